@@ -19,8 +19,8 @@
 namespace {
 
 constexpr std::string_view kListHint =
-    "Pick a row and call fusion_set_design_rules {fab, process, layers}. Layers auto-detects when omitted (2 or 4 from "
-    "the open board).";
+    "Pick a row and call fusion_set_design_rules {expectDocument, fab, process, layers}. Layers auto-detects when "
+    "omitted (2 or 4 from the open board).";
 constexpr std::string_view kNoListHint =
     "The wiki page zurn/pcb-design-rules did not answer; the bundled 3rd party fab rules still apply with no fab "
     "argument.";

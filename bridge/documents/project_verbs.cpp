@@ -27,7 +27,7 @@ constexpr double kBetweenDocuments = 2;
 constexpr std::size_t kLongestName = 64;
 constexpr const char* kCreatedHint =
     "An empty schematic and board, open in Fusion as a new design. Save it to the cloud with fusion_save_to_cloud "
-    "{name, projectName, folderPath}; the EAGLE files stay in project as the source. ";
+    "{documentId, name, projectName, folderPath}; the EAGLE files stay in project as the source. ";
 constexpr const char* kRenamedHint = " In Fusion the design is called {}: that is its name in expectDocument.";
 
 struct NewProject {
@@ -119,7 +119,8 @@ OpenedProject open_project(const NewProject& project, const Json& plan, HandlerC
 Json recorded_fab(const Json& args) {
   const std::optional<std::string> fab = arg_str(args, {"fab", "fabRules"});
   if (!fab) return {};
-  return Json::object({{"recorded", *fab}, {"apply", "fusion_set_design_rules {fab} once the board has content"}});
+  return Json::object(
+      {{"recorded", *fab}, {"apply", "fusion_set_design_rules {expectDocument, fab} once the board has content"}});
 }
 
 Json handle_project_create(const Json& args, HandlerContext& context) {

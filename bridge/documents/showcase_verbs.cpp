@@ -39,8 +39,8 @@ constexpr std::string_view showcase_opened_hint =
     "{1} (the sheet with the symbols). NEXT: fusion_show_3d_board {capture:true} then fusion_view "
     "{action:\"orbit\", degrees:45} / {action:\"iso\"} to turn the board (the bound 3D bodies render where the "
     "library carries package3d urns); fusion_show_2d_board for copper; fusion_activate_document {name:\"{2}\"} then "
-    "fusion_schematic {action:\"show\", capture:true} for the sheet; fusion_save_to_cloud {name} to keep either. No "
-    "nets were drawn: this is a display, not a circuit.";
+    "fusion_schematic {action:\"show\", capture:true} for the sheet; fusion_save_to_cloud {documentId, name} to keep "
+    "either. No nets were drawn: this is a display, not a circuit.";
 
 std::string document_base(const Json& args, const std::string& library_name) {
   const std::string name = text_arg(args, "name");

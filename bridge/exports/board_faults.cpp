@@ -22,7 +22,8 @@ constexpr std::string_view kRuleHint =
     "fusion_run_drc lists them all. What is right as it is can be approved in Fusion's list of errors.";
 
 constexpr std::string_view kPlaneHint =
-    "Pours keep the rules' distance from the edge: fusion_set_design_rules {druText: \"mdCopperDimension = 0.3mm\"}.";
+    "Pours keep the rules' distance from the edge: fusion_set_design_rules {expectDocument, druText: "
+    "\"mdCopperDimension = 0.3mm\"}.";
 constexpr std::string_view kOpenEdgeHint =
     "Draw the board's edge on the dimension layer as one closed line, and other boards in designs of their own.";
 constexpr std::string_view kWrongPartHint =

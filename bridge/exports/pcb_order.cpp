@@ -36,7 +36,7 @@ constexpr std::string_view kHint =
     "(fusion_apply_silkscreen tidies it).";
 constexpr std::string_view kUnknownStack =
     "the board's rules give no thickness, or not for all of its layers: set them with "
-    "fusion_set_design_rules {druText}, for {} layers in 1.6 mm the lines {}";
+    "fusion_set_design_rules {expectDocument, druText}, for {} layers in 1.6 mm the lines {}";
 constexpr std::string_view kTwoLayers = "'mtCopper = 0.035mm 0.035mm' and 'mtIsolate = 1.53mm'";
 constexpr std::string_view kFourLayers =
     "'mtCopper = 0.035mm 0.0175mm 0.0175mm 0.035mm' and 'mtIsolate = 0.2mm 1.1mm 0.2mm'";

@@ -17,8 +17,9 @@ namespace {
 
 constexpr const char* kNewDesignHint =
     "A new electronics design named {} is open with its (empty) schematic editor active. NEXT: put circuitry on it: "
-    "fusion_sch_place_part {library, symbol} places parts, fusion_sch_connect joins their pins. A finished EAGLE .sch "
-    "opens with fusion_schematic {action:\"open\", schPath}. fusion_save_to_cloud puts the design in the hub.";
+    "fusion_sch_place_part {expectDocument, library, symbol} places parts, fusion_sch_connect joins their pins. A "
+    "finished EAGLE .sch opens with fusion_schematic {action:\"open\", schPath}. fusion_save_to_cloud puts the design "
+    "in the hub.";
 
 std::string usual_name() { return "zurn-schematic-" + std::to_string(unix_now() % 100000); }
 

@@ -39,7 +39,7 @@ void save_changes(HandlerContext& context, const Json& args, Json& reply) {
   if (!args["save"].is_true() || !reply["success"].is_true() || !reply["mutated"].is_true()) return;
   const Json& comment = args["saveComment"];
   const Json request = Json::object({
-      {"expectDocument", args["expectDocument"]},  // and not the answer's name, which may fit another design
+      {"expectDocument", reply["documentId"]},
       {"comment", comment.is_text() ? comment : Json("velquin schematic edit")},
   });
   const Json answer = run_module(context, "documents/save_document.py", "save_document", request);

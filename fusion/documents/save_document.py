@@ -1,6 +1,6 @@
 """Saves an open electronics design in place, as new versions of its files in the cloud.
 
-handle(app, {documentName or expectDocument (else the design in front, if a verb has opened it), comment}) ->
+handle(app, {documentName or expectDocument (else the design in front, if verbs have opened no other), comment}) ->
   saved        False when nothing was unsaved
   design       the design's name
   files        [{kind, name, path}] that were saved
@@ -19,7 +19,7 @@ def handle(app, args, action):
     try:
         design = asked_design(app, args)
         if not asked_name(args):
-            own_in_front(app)
+            own_in_front(app, kinds=["project", "schematic", "board"])
         return save_design(app, design, args.get("comment") or DEFAULT_COMMENT)
     except Refused as refused:
         return refused.answer
@@ -37,7 +37,7 @@ def save_design(app, documents, comment):
         raise Refused(
             "not_saved_yet",
             f"{name} was never saved, so it has no place to be saved to",
-            _hint="fusion_save_to_cloud {name, projectName} gives it one.",
+            _hint="fusion_save_to_cloud {documentId, name, projectName} gives it one.",
         )
     before = {kind: version(document) for kind, document in documents.items()}
     for kind in changed:

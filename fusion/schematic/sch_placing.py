@@ -123,8 +123,8 @@ def _free_spot(edit, device, gate, args):
 
 
 _WIRE_IT = (
-    "Then wire it: fusion_sch_connect {connections:[{designator, pin, net}]}. Fusion adds it to the board as well "
-    "(beside the outline): place it with fusion_move_parts."
+    "Then wire it: fusion_sch_connect {expectDocument, connections:[{designator, pin, net}]}. Fusion adds it to the "
+    "board as well (beside the outline): place it with fusion_move_parts."
 )
 
 

@@ -54,7 +54,7 @@ def handle(app, args, action):
             return _act(app, args, action)
         document = sch_doc(app, args)
         if _changes(action, args) and not asked_name(args):
-            own_in_front(app, document)
+            own_in_front(app, document, ["schematic"])
         if args.get("stay") is True:
             bring_forward(app, document)
         with in_front(app, document):

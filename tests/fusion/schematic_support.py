@@ -8,6 +8,7 @@ from test_addin_commands import CommandsTest
 from support import LIBRARY
 
 from bundle import bundle
+from zurn_bridge.open_documents import identity
 
 MODULE = bundle("schematic/schematic.py")
 
@@ -122,7 +123,15 @@ class SchematicTest(CommandsTest):
         self.app.executeTextCommand = watched
         self.addCleanup(self.app.__dict__.pop, "executeTextCommand")
 
+    def open(self, name, text):
+        """A schematic that is opened is the one meant from then on."""
+        document = super().open(name, text)
+        if name.endswith(".sch"):
+            self.schematic = identity(document)
+        return document
+
     def run_verb(self, action, /, **args):
+        args = {"expectDocument": self.schematic, **args}
         script = f"{MODULE}\n\nresult = handle(app, {args!r}, {action!r})"
         answer = self.run_command("run_modeling_script", script=script)
         self.assertTrue(answer["success"], answer)

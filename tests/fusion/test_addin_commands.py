@@ -121,7 +121,10 @@ class Documents(CommandsTest):
         self.assertIn("'amp' was closed 0 s ago", self.refused("activate_document", name="Amp")["error"])
 
     def test_what_a_person_has_opened_must_be_named(self):
-        self.open_by_hand("his.sch", SCHEMATIC_FILE)
+        self.open_by_hand("his.brd", BOARD_FILE)
+        self.ask("show_3d_board")
+        self.assertEqual(self.refused("save_to_cloud", name="amp")["errorCode"], "document_not_named")
+        self.ask("close_document")
         for command, args in [("close_document", {}), ("save_to_cloud", {"name": "amp"})]:
             with self.subTest(command):
                 refusal = self.refused(command, **args)
@@ -330,7 +333,7 @@ class Scratch(CommandsTest):
 
         def saved(name):
             changed(name)
-            self.ask("save_to_cloud", name=name[:-4])
+            self.ask("save_to_cloud", documentId=self.id_in_front(), name=name[:-4])
 
         cases = [
             ("unchanged", by_verb, ".", None),
@@ -406,8 +409,9 @@ class Scratch(CommandsTest):
         for name in ("amp.brd", "coil.brd", "mixer.brd"):
             self.ask("close_document", documentId=self.open_scratch(name, BOARD_FILE))
         self.open("Coil.lbr", LIBRARY_FILE)
-        self.ask("save_to_cloud", name="Coil", folderPath="other")
-        self.ask("close_document")  # unchanged, but a prompt may be about the other one
+        second = self.id_in_front()
+        self.ask("save_to_cloud", documentId=second, name="Coil", folderPath="other")
+        self.ask("close_document", documentId=second)  # unchanged, but a prompt may be about the other one
         self.assertEqual([*told, as_opened.discarding], ["amp", None, None, None, None])
 
     def test_invisible_documents_are_neither_listed_nor_closed(self):
@@ -656,7 +660,7 @@ class Electronics(CommandsTest):
                         self.assertIn('"make": true', answer["_hint"])
                         self.assertEqual(len(self.names()), len(tabs))
                 if not saved:
-                    self.ask("save_to_cloud")
+                    self.ask("save_to_cloud", documentId=self.id_in_front())
         self.assertEqual(self.show("schematic", make=True)[1], "SchematicProductType")
 
     def test_a_verb_that_only_reads_ends_no_command_of_the_users(self):

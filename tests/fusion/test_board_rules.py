@@ -121,7 +121,7 @@ class Checks(BoardTest):
 class RuleFiles(BoardTest):
     def apply(self, name, text):
         (self.home / name).write_text(text)
-        return self.run_command("set_design_rules", druPath=str(self.home / name))
+        return self.run_command("set_design_rules", expectDocument=self.board, druPath=str(self.home / name))
 
     def rules(self, *names):
         rules = self.ask("set_design_rules", action="show")["rules"]

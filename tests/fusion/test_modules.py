@@ -68,7 +68,7 @@ class SaveDocument(ModulesTest):
     def test_of_two_designs_of_one_name_none_is_saved_by_a_guess(self):
         for name, text, folder in [("amp.brd", BOARD_FILE, "Video"), ("amp.sch", SCHEMATIC_FILE, "Audio")]:
             self.open(name, text)
-            self.ask("save_to_cloud", name="amp", folderPath=folder)
+            self.ask("save_to_cloud", documentId=self.id_in_front(), name="amp", folderPath=folder)
             self.session.mark_modified(self.session.active)
         refusal = self.save(documentName="amp")
         self.assertEqual(refusal["errorCode"], "ambiguous_document")

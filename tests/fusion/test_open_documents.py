@@ -8,7 +8,7 @@ from support import SCHEMATIC_FILE
 from test_addin_commands import BOARD_FILE, CommandsTest
 
 import hub_designs
-from zurn_bridge import design_documents, named_documents, open_documents
+from zurn_bridge import design_documents, named_documents, open_documents, own_documents
 from zurn_bridge.refusals import Refused
 
 AMBIGUOUS = "ambiguous_document"
@@ -19,7 +19,7 @@ class OpenDocumentsTest(CommandsTest):
         """Its documentId."""
         self.open("saved.brd", text)
         for _ in range(versions):
-            self.ask("save_to_cloud", name=name, folderPath=folder)
+            self.ask("save_to_cloud", documentId=self.in_front(), name=name, folderPath=folder)
         return self.in_front()
 
     def open_from(self, folder, name, text):
@@ -104,7 +104,7 @@ class Names(OpenDocumentsTest):
             self.open_from("old", f"{name}.sch", SCHEMATIC_FILE)
             self.open_from("old", f"{name}.brd", BOARD_FILE)
         self.ask("show_schematic")
-        self.ask("electron_run", command="VALUE 'R1' '2k';", fromCaller=True)
+        self.ask("electron_run", command="VALUE 'R1' '2k';", expectDocument="psu", fromCaller=True)
         for flags in ({}, {"save": True}, {"save": False}):
             self.refused("close_document", name="psu", **flags)
         self.ask("close_document", name="amp")
@@ -114,6 +114,41 @@ class Names(OpenDocumentsTest):
         self.open("Amp.brd", BOARD_FILE)
         self.open("amp.sch", SCHEMATIC_FILE)
         self.assertEqual(self.ask("activate_document", name="Amp")["productType"], "BoardProductType")
+
+
+class WithoutAName(OpenDocumentsTest):
+    edits = (
+        ("set_design_rules", {}),
+        ("electron_run", {"command": "MOVE 'R1' (3 3);", "fromCaller": True}),
+        ("save_to_cloud", {"name": "mine"}),
+        ("close_document", {}),
+    )
+
+    def test_of_several_designs_that_verbs_have_opened_none_is_guessed(self):
+        """Another agent's may be in front."""
+        boards = [open_documents.identity(self.open_from("old", name, BOARD_FILE)) for name in ("amp.brd", "psu.brd")]
+        for front in boards:
+            self.ask("activate_document", name=front)
+            for command, args in self.edits:
+                with self.subTest(command, front=front):
+                    refusal = self.refused(command, **args)
+                    self.assertEqual(refusal["errorCode"], AMBIGUOUS)
+                    self.assertEqual([one["documentId"] for one in refusal["candidates"]], boards)
+        self.ask("close_document", documentId=boards[0], save=False)
+        for command, args in self.edits:
+            self.assertEqual(self.ask(command, **args).get("closed", "mine v1"), "mine v1")
+
+    def test_what_is_no_other_design_asks_for_no_name(self):
+        self.ask("close_document", documentId=self.in_front())  # Fusion opens an empty design in its place
+        self.open("chip.brd", BOARD_FILE)
+        own_documents.note_made(self.app.activeDocument)  # the program's scratch
+        self.open_from("old", "amp.sch", SCHEMATIC_FILE)
+        self.open_from("old", "amp.brd", BOARD_FILE)
+        self.ask("show_3d_board")
+        self.ask("show_2d_board")
+        for command, args in self.edits:
+            with self.subTest(command):
+                self.ask(command, **args)
 
 
 class Designs(OpenDocumentsTest):

@@ -30,22 +30,27 @@ class OneEdit(EditTest):
         self.assertEqual((plan["mutated"], len(plan["commands"]), self.typed), (False, 3, []))
         self.assertIn("TEXT 'a' R0 (10.0000mm 10.0000mm);", plan["commands"][0])
 
-    def test_a_persons_schematic_is_only_edited_by_its_name(self):
-        """He has clicked on his tab since the caller's last edit."""
-        self.open_by_hand("his.sch", self.source)
+    def test_a_schematic_of_somebody_else_is_only_edited_by_its_name(self):
+        """A person, or another agent, has clicked on his tab since the caller's last edit."""
         text = {"text": "a", "at": [10, 10]}
         cases = [
-            ("sch_text", text, "document_not_named"),
-            ("doc_params", {"set": {"REV": "B"}}, "document_not_named"),
-            ("sch_batch", {"ops": [{"op": "sch_text", **text}]}, "document_not_named"),
-            ("sch_fix_connectivity", {"dryRun": False}, "document_not_named"),
-            ("sch_fix_connectivity", {}, None),
-            ("sch_text", {**text, "dryRun": True}, None),
-            ("doc_params", {}, None),
+            ("sch_text", text, True),
+            ("doc_params", {"set": {"REV": "B"}}, True),
+            ("sch_batch", {"ops": [{"op": "sch_text", **text}]}, True),
+            ("sch_fix_connectivity", {"dryRun": False}, True),
+            ("sch_fix_connectivity", {}, False),
+            ("sch_text", {**text, "dryRun": True}, False),
+            ("doc_params", {}, False),
         ]
-        for action, args, code in cases:
-            with self.subTest(action, **args):
-                self.assertEqual(self.run_verb(action, **args).get("errorCode"), code)
+        for open_another, name, code in [
+            (self.open_by_hand, "his.sch", "document_not_named"),
+            (self.open, "another.sch", "ambiguous_document"),
+        ]:
+            open_another(name, self.source)
+            for action, args, is_edit in cases:
+                with self.subTest(action, front=name, **args):
+                    answer = self.run_verb(action, expectDocument=None, **args)
+                    self.assertEqual(answer.get("errorCode"), code if is_edit else None)
         self.assertEqual(self.typed, [])
         self.assertEqual(self.verb("sch_text", **text, expectDocument="his")["documentName"], "his")
         self.verb("sch_text", **text, expectDocument="amp")

@@ -80,7 +80,9 @@ class WhoseDocument : public TwoParts {
       return answer;
     };
   }
-  void caller_types(const char* line) const { succeeds("electron_run", {{"command", line}}); }
+  void caller_types(const char* line) {
+    succeeds("electron_run", {{"expectDocument", id_in_front()}, {"command", line}});
+  }
   void caller_models() const {
     succeeds("run_modeling_script",
              {{"script", "app.activeProduct.rootComponent.occurrences.addNewComponent(adsk.core.Matrix3D.create())"}});
@@ -102,7 +104,11 @@ class WhoseDocument : public TwoParts {
         {"a built board that a person edited", [&] { build_board("zurn-test-hand"), person_edits("zurn-test-hand"); }},
         {"a built board that a caller edited", [&] { build_board("zurn-test-verb"), caller_types("MOVE R1 (4 4);"); }},
         {"a built board, saved and edited",
-         [&] { build_board("zurn-test-saved"), succeeds("save_to_cloud", {}), person_edits("zurn-test-saved"); }},
+         [&] {
+           build_board("zurn-test-saved");
+           succeeds("save_to_cloud", {{"documentId", id_in_front()}});
+           person_edits("zurn-test-saved");
+         }},
         {"a minted design, saved and edited", [&] { mint("saved_3d", model("chip")), caller_models(); }},
         {"a failed mint that a caller went on with", [&] { mint("failed_3d", "missing.step"), caller_models(); }},
         {"a library that a verb opened, edited", [&] { open_lbr("ZurnDemoSample"), person_edits("ZurnDemoSample"); }},
@@ -114,7 +120,11 @@ class WhoseDocument : public TwoParts {
            fusion.control("open_document", Json::object({{"path", file("Mixer.sch")}}));
          }},
         {"a later document with the name of scratch",
-         [&] { build_board("Later"), succeeds("close_document", {}), open_changed_document(fusion, "Later"); }},
+         [&] {
+           build_board("Later");
+           succeeds("close_document", {{"documentId", id_in_front()}});
+           open_changed_document(fusion, "Later");
+         }},
         {"an unsaved board of the user's with the name of scratch",
          [&] {
            build_board("Twin");

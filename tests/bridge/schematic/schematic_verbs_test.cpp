@@ -62,7 +62,11 @@ TEST(schematic_verbs, SaveOnlyWhatChangedAndOnlyWhenAsked) {
   EXPECT_EQ(unplaced["saveResult"]["errorCode"], Json("not_saved_yet")) << unplaced;
 
   ASSERT_TRUE(open.program.run("fusion_save_to_cloud", Json::object({{"name", "amp"}}))["success"].is_true());
-  EXPECT_TRUE(open.program.run("fusion_sch_text", text)["saved"].is_true());
+  const std::string board = path_text(open.fusion.home() / "psu.brd");
+  ASSERT_EQ(write_file(board, "<eagle version=\"9.6.2\"><drawing><layers/><board/></drawing></eagle>"), "");
+  ASSERT_TRUE(open.program.run("open_board", Json::object({{"filePath", board}}))["success"].is_true());
+  ASSERT_TRUE(open.program.run("activate_document", Json::object({{"name", "amp"}}))["success"].is_true());
+  EXPECT_TRUE(open.program.run("fusion_sch_text", text)["saved"].is_true()) << "whatever else is open";
   Json no_save = text;
   no_save.set("save", "false");
   EXPECT_TRUE(!open.program.run("fusion_sch_text", no_save)["saved"].is_true());

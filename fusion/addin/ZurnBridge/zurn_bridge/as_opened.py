@@ -22,7 +22,7 @@ import xml.etree.ElementTree as ElementTree
 
 import adsk.fusion
 
-from . import arguments, designs, documents, eagle
+from . import arguments, designs, documents, eagle, own_documents
 from .design_contents import DesignContents
 from .named_documents import told_apart
 from .open_documents import file_state, full_path, is_older_than_file, note_file
@@ -34,7 +34,6 @@ OTHER_HALF = {documents.BOARD: documents.SCHEMATIC, documents.SCHEMATIC: documen
 
 _digests = {}  # by document id, for as long as no change was found
 _opened_contents = {}  # by document id, for those that were opened from a file
-_made = set()  # ids of the program's own scratch, as against copies of a caller's files
 discarding = None  # the name under which Fusion may be told "Don't Save" at this moment; read by the server's threads
 
 
@@ -135,12 +134,7 @@ def of_kind(app, kind):
 def note(app, document, is_scratch):
     _digests[documents.identity(document)] = _digest(app, document)
     if is_scratch:
-        _made.add(documents.identity(document))
-
-
-def is_made(document):
-    """The program began it, whatever has become of it."""
-    return documents.identity(document) in _made
+        own_documents.note_made(document)
 
 
 def is_noted(document):
@@ -186,7 +180,7 @@ def showing_view(app, document, kind):
         yield
     if not existing and (kind == documents.MODEL or is_noted(document)):  # a 3D board only shows the board
         with contextlib.suppress(Exception):
-            note(app, designs.member(app, document, kind), is_made(document))
+            note(app, designs.member(app, document, kind), own_documents.is_made(document))
 
 
 @contextlib.contextmanager

@@ -10,7 +10,7 @@ import time
 from .design_documents import design_of
 from .front_tab import CLOCK_SPEED
 from .named_documents import told_apart
-from .open_documents import identity, kept_in_fusion, open_tabs
+from .open_documents import MODEL, identity, kept_in_fusion, kind_of, open_tabs, product_type
 from .refusals import Refused
 from .verb_steps import used_document
 
@@ -19,6 +19,7 @@ _MOST_CLOSED = 50
 _noted = kept_in_fusion(
     "own_documents",
     opened=set(),  # ids
+    made=set(),  # ids of the program's own scratch, as against copies of a caller's files
     closed=[],  # (name, file, moment), the latest last
 )
 
@@ -35,15 +36,35 @@ def noting_own(app):
             _noted.opened.update(identity(tab) for tab in new)
 
 
-def own_in_front(app, document=None):
-    """For closing, saving, renaming and editing where no document is named: what a person has opened must be named.
+def note_made(document):
+    _noted.made.add(identity(document))
 
-    A step that has looked for its verb's design means that, whatever the user has brought to the front since.
-    `document` is another one of the design in front, such as the schematic beside a board.
+
+def is_made(document):
+    """The program began it, whatever has become of it."""
+    return identity(document) in _noted.made
+
+
+def own_in_front(app, document=None, kinds=()):
+    """For closing, saving and editing where no document is named: the one in front, if it can't be another's.
+
+    Where verbs have opened several designs that fit, it may be another agent's; what a person has opened must be named.
+    `kinds`, such as "schematic", are those that fit; without them all do. A step that has looked for its verb's design
+    means that, whatever the user has brought to the front since. `document` is another one of the design in front,
+    such as the schematic beside a board.
     """
     document = document or used_document(app)
     if not document:
         raise Refused("no_document", "No document is open.")
+    own = [tab for tab in open_tabs(app) if identity(tab) in _noted.opened and (tab == document or _is_work(tab))]
+    fitting = [tab for tab in own if not kinds or kind_of(tab) in kinds]
+    if any(tab not in design_of(app, fitting[0]).values() for tab in fitting):
+        raise Refused(
+            "ambiguous_document",
+            f"No document is named, and verbs have opened {len(fitting)} that may be meant.",
+            candidates=[told_apart(app, tab) for tab in fitting],
+            _hint="Nothing was done. Pass the documentId of the one that you mean.",
+        )
     if identity(document) not in _noted.opened:
         raise Refused(
             "document_not_named",
@@ -52,6 +73,12 @@ def own_in_front(app, document=None):
             _hint="Nothing was done. Name the document that you mean; documentId names this one.",
         )
     return document
+
+
+def _is_work(document):
+    """Neither scratch nor the empty design that Fusion opens when the last document closes."""
+    is_empty = product_type(document) == MODEL and not (document.isSaved or document.isModified)
+    return not (is_made(document) or is_empty)
 
 
 def note_closed(name, file):

@@ -5,7 +5,7 @@
                          without a tab has changes)
     activate_document    name, productType? (among documents of one name) -> activeDocument, activeWorkspace,
                          productType
-    close_document       documentId or name (else the active one, if a verb has opened it), save?, saveToClose? ->
+    close_document       documentId or name (else the active one, if verbs have opened no other), save?, saveToClose? ->
                          closed: its name. A name closes the whole design that bears it
     close_all_documents  save?, force? -> closed [name], saved [name], wouldPrompt [name]: changes that nobody decided
                          about. While there are any, nothing is saved or closed; with force true, for whoever ends
@@ -43,7 +43,7 @@ def row(app, document, compare):
     return {
         **documents.row(document),
         "documentId": documents.identity(document),
-        "bridgeMade": as_opened.is_made(document),
+        "bridgeMade": own_documents.is_made(document),
         "asOpened": as_opened.is_noted(document) and not (compare and as_opened.holds_work(app, document)),
         "openedFrom": documents.opened_from(document),
         "fileIsNewer": is_older_than_file(document),

@@ -92,7 +92,7 @@ def set_design_rules(app, args):
 
 def apply_rules(app, args):
     if not arguments.text(args, "documentName", "expectDocument", default=None):
-        own_documents.own_in_front(app, board_document(app, args))
+        own_documents.own_in_front(app, board_document(app, args), ["board"])
     if arguments.text(args, "druPath", default=None):
         path = arguments.existing_file(args, "druPath")
     else:

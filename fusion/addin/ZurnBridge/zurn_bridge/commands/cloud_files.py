@@ -6,11 +6,11 @@ projectName is a project's exact name (else the active project), folderPath a pa
     list_cloud_files          projectName?, folderPath? -> files [file], folders [name], project, folder
     create_cloud_folder       folderName (may be a path), projectName? -> existed, id, folder, project
     save_to_cloud             name?, projectName?, folderPath?, description?, documentId? or documentName? (else the
-                              active one, if a verb has opened it), nextVersionOf? -> project, folder, fileId, fileName,
-                              versionId, versionNumber. A document that has a file is saved there, unless another name
-                              or place is asked for, which gets a copy. A schematic or board takes the rest of its
-                              design along. Where another design has the name there, nextVersionOf must name one of its
-                              files
+                              active one, if verbs have opened no other), nextVersionOf? -> project, folder, fileId,
+                              fileName, versionId, versionNumber. A document that has a file is saved there, unless
+                              another name or place is asked for, which gets a copy. A schematic or board takes the
+                              rest of its design along. Where another design has the name there, nextVersionOf must
+                              name one of its files
     walk_cloud_tree           projectName?, folderPath?, limit (500) -> files [file with folder], count, complete
     search_cloud_files        query, projectName? (else all), limit (50) -> files [file with folder, project], count,
                               complete
@@ -68,12 +68,14 @@ def create_cloud_folder(app, args):
 
 def save_to_cloud(app, args):
     named = arguments.text(args, "documentId", "documentName", "expectDocument", default=None)
-    document = documents.find(app, named) if named else own_documents.own_in_front(app)
-    if documents.identity(document) != named:
+    document = documents.find(app, named) if named else app.activeDocument
+    if not named or documents.identity(document) != named:
         document = behind_view(app, document)
+    if not named:
+        own_documents.own_in_front(app, document)
     name = arguments.text(args, "name", default=documents.plain_name(document)).strip().rstrip("*")
     design = [document, *partners(app, document)]
-    is_ours = all(as_opened.is_made(one) and not as_opened.holds_work(app, one) for one in design)
+    is_ours = all(own_documents.is_made(one) and not as_opened.holds_work(app, one) for one in design)
     description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
 
     file = next((file for file in map(documents.file_of, design) if file), None)

@@ -13,6 +13,7 @@
 """
 
 from .. import arguments, as_opened, clock, designs, documents, editor, own_documents
+from ..open_documents import kind_of
 from ..replies import CommandFailed, success
 
 FRAME_SECONDS = 0.03
@@ -56,7 +57,7 @@ def electron_run(app, args):
         editor.require_editor(app)
         is_named = args.get("expectDocument") or args.get("documentId")
         if args.get("fromCaller") is True and not is_named and editor.changes_design(line):
-            own_documents.own_in_front(app)
+            own_documents.own_in_front(app, kinds=[kind_of(app.activeDocument)])
         return success({"output": editor.run(app, line, confirm) or ""})
 
 
