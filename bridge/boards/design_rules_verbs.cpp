@@ -253,8 +253,7 @@ Json handle_set_design_rules(const Json& args, HandlerContext& context) {
   if (action.empty() && path.empty() && fab_arg(args).empty())
     refuse("bad_args", "Which rules? Nothing names any.",
            "fab loads a fabricator's, druPath or druText a file's, {\"action\": \"apply\"} alone the JLCPCB rules that "
-           "the "
-           "add-in carries, and {\"action\": \"show\"} tells the board's.");
+           "the add-in carries, and {\"action\": \"show\"} tells the board's.");
 
   const Json request = args.is_object() ? args : Json::object();
   const bool only_reads = action == "show" || action == "export";

@@ -37,8 +37,8 @@ constexpr const char* kKicadHint =
     "fusion_create_library shape A {libraryPath, stepPath}.";
 constexpr const char* kNoInputError = "libraryPath (a ready .lbr) is required.";
 constexpr const char* kNoInputHint =
-    "{libraryPath, stepPath}. Importing a "
-    "whole wiki Cloud Library? fusion_install_library_bundle {zipPath} pairs every deviceset to its STEP for you.";
+    "{libraryPath, stepPath}. Importing a whole wiki Cloud Library? fusion_install_library_bundle {zipPath} pairs "
+    "every deviceset to its STEP for you.";
 constexpr const char* kPreflightError =
     "Pre-analysis says Fusion will NOT open this library (re-checked {} times over {}s): {}";
 constexpr const char* kPreflightHint =

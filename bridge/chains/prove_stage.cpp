@@ -41,8 +41,8 @@ constexpr const char* kNoEvidenceHint =
     "document to photograph.";
 constexpr const char* kNotProvenHint =
     "prove.parts says what each part lacks. One without a 3D package needs a model: fusion_create_library "
-    "{libraryPath, "
-    "name, stepPath} binds it and proves the part anew. fusion_generate_body makes one from the datasheet's sizes.";
+    "{libraryPath, name, stepPath} binds it and proves the part anew. fusion_generate_body makes one from the "
+    "datasheet's sizes.";
 constexpr const char* kCancelled =
     "{} of {} parts were proven before the stop; the library keeps every binding. Run the import again for a full "
     "proof for every part";

@@ -30,8 +30,7 @@ constexpr std::size_t kLongestName = 200;  // comparing takes time that grows wi
 
 constexpr const char* kUnreadable =
     "Cannot read any {} names from {} - the library is unparseable or empty, so EDIT was NOT issued (it would "
-    "certainly "
-    "raise Fusion's Create-new prompt).";
+    "certainly raise Fusion's Create-new prompt).";
 constexpr const char* kUnreadableHint =
     "Validate the .lbr first (fusion_open_lbr now refuses garbage with lbr_invalid + the file size/head). Re-stage the "
     "file from its source and compare hashes.";

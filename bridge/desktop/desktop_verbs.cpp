@@ -26,11 +26,9 @@ constexpr double kInputSeconds = 15;
 constexpr double kTypingSeconds = 30;
 constexpr const char* kDialogsHint =
     "Each dialog carries its title, text and buttons, read through UI Automation (no screenshot needed), and `whose` "
-    "it "
-    "is. The bridge expires leftovers, and what its own commands raised, by itself before the next add-in verb, and "
+    "it is. The bridge expires leftovers, and what its own commands raised, by itself before the next add-in verb, and "
     "never the user's; fusion_state reports the same list plus the window capture. In-canvas alerts that have no "
-    "window "
-    "are in fusion_alerts.";
+    "window are in fusion_alerts.";
 
 Json agent_unavailable(std::string_view why) {
   return failure("kelo_loopback_unavailable", why,

@@ -32,8 +32,7 @@ constexpr const char* kScratchStays = "it was never saved: pass includeScratch t
 constexpr const char* kWorkStays = "it has changes and was never saved: fusion_save_to_cloud gives it a place";
 constexpr const char* kCloseAllHint =
     "keptOpen lists what stays open. fusion_close_document {documentId, save: false} gives the changes of one up. "
-    "Fusion "
-    "keeps one blank design open when the last document closes.";
+    "Fusion keeps one blank design open when the last document closes.";
 constexpr double kCloseSeconds = 60;
 
 /// Each document that stays open, and what was closed along with another, goes by what the add-in says of it.

@@ -39,8 +39,7 @@ constexpr std::string_view kHint =
     "files. silkPrep:false leaves the silkscreen as drawn.";
 constexpr std::string_view kNoBoardHint =
     "The board could not be read, so nothing was cleaned away: files may list an earlier set. Open the board and name "
-    "it "
-    "in expectDocument.";
+    "it in expectDocument.";
 
 /// The files of a set: where they lie and how their names end.
 struct SetFile {

@@ -164,8 +164,7 @@ constexpr const char* kEditedHint =
     "updated from the library.";
 constexpr const char* kRenumberedHint =
     " Pins went with their renumbered pads, so each is soldered where it was. Where the old numbers were wrong, join "
-    "the "
-    "pins anew: fusion_add_models {symbolName, models: [{name: the footprint, pinmap}]}.";
+    "the pins anew: fusion_add_models {symbolName, models: [{name: the footprint, pinmap}]}.";
 
 Json handle_edit_footprint(const Json& args, HandlerContext&) {
   const std::string path = path_arg(args, {"libraryPath", "lbrPath", "filePath"});

@@ -61,11 +61,9 @@ constexpr const char* kNoPickerHint =
     "alerts[].";
 constexpr const char* kListedHint =
     "Pass name:<one of these> to link. This is what THIS Autodesk account can reach: {}'s public managed folders plus "
-    "any "
-    "managed folder this account belongs to. A managed library owned by another account does NOT appear until its "
-    "managed "
-    "folder is shared with this one. Qt virtualizes the list, so only realized rows are returned - scroll or filter in "
-    "the dialog if the one you want is missing.";
+    "any managed folder this account belongs to. A managed library owned by another account does NOT appear until its "
+    "managed folder is shared with this one. Qt virtualizes the list, so only realized rows are returned - scroll or "
+    "filter in the dialog if the one you want is missing.";
 constexpr const char* kNotListedHint =
     "Names are exact. If you expect a library shared from another Autodesk account, it only appears once its MANAGED "
     "FOLDER is shared with this account on {} - being in the same Fusion hub is not enough.";
@@ -180,10 +178,8 @@ constexpr std::string_view library_manager_texts[] = {"Library Manager",
 constexpr const char* kManagerHint =
     "Hub Libraries = libraries in the Fusion hub (what our bind chain produces, and what Autodesk recommends for "
     "sharing). Private Libraries = {} managed libraries in folders THIS account belongs to. Public Libraries = {}'s "
-    "public "
-    "catalogue. NOTE: the library TABLE is CEF-drawn and invisible to UIA, so libraries[] is normally EMPTY and that "
-    "is "
-    "not a failure - screenshot the hwnd to read the rows. Close it with fusion_close_window when done.";
+    "public catalogue. NOTE: the library TABLE is CEF-drawn and invisible to UIA, so libraries[] is normally EMPTY and "
+    "that is not a failure - screenshot the hwnd to read the rows. Close it with fusion_close_window when done.";
 
 std::string_view tab_label(const std::string& tab) {
   return tab == "hub" ? "Hub Libraries" : tab == "public" ? "Public Libraries" : "Private Libraries";

@@ -21,8 +21,7 @@ constexpr std::string_view kUpToDateDialog = "Up to Date";
 
 constexpr const char* kCreateOutsideHint =
     "fusion_save_to_cloud {documentName, projectName, folderPath} on this library first; a real library save returns a "
-    "fileId "
-    "ending in .flbr (a .f3d means the WRONG document was in front).";
+    "fileId ending in .flbr (a .f3d means the WRONG document was in front).";
 constexpr const char* kNoCreateDialogHint =
     "Push offers Create only for a library that is NOT yet linked. If this library is already linked, "
     "fusion_managed_library_push pushes a new version instead - check fusion_alerts.";
@@ -88,16 +87,14 @@ Json managed_library_create(const Json& args, HandlerContext& context) {
 
 constexpr const char* kNotLinkedHint =
     "This library is not linked yet - Fusion offered Create Managed Library. Call fusion_managed_library_create "
-    "instead "
-    "(it completes that dialog), or fusion_managed_library_link to attach it to an existing one. The dialog is still "
-    "open; answer or close it before the next verb.";
+    "instead (it completes that dialog), or fusion_managed_library_link to attach it to an existing one. The dialog is "
+    "still open; answer or close it before the next verb.";
 constexpr const char* kNoConfirmationHint =
     "Nothing was pushed. Check that this library is linked to a managed library (fusion_managed_library_link) and read "
     "alerts[].";
 constexpr const char* kPushedHint =
     "A new version was pushed to the managed library. Library Manager still shows the IMPORTED version number until "
-    "you "
-    "pull, so the row gains an update-available badge rather than incrementing.";
+    "you pull, so the row gains an update-available badge rather than incrementing.";
 constexpr const char* kPushFailedHint =
     "The confirmation did not close or Fusion alerted - treat this as NOT pushed and read alerts[].";
 constexpr const char* kPushCancelledHint =

@@ -26,16 +26,14 @@ constexpr const char* kMechanical = "DesignProductType";
 
 constexpr const char* kUsage =
     "action \"open\" takes ONE of: fileName (+projectName) for a cloud design, urn for a cloud design by lineage, "
-    "query "
-    "to find-and-open by name, schPath for a local EAGLE .sch (its sibling .brd is imported too unless "
+    "query to find-and-open by name, schPath for a local EAGLE .sch (its sibling .brd is imported too unless "
     "withBoard:false), or filePath for a Fusion-native .fsch. action \"create\" takes an optional name for a new blank "
     "schematic (dialog-free). action \"show\" switches the open design to its schematic view. A schematic is a VIEW of "
     "an electronics design, never a file on its own.";
 constexpr const char* kDesignHint =
     "Open the electronics DESIGN document (EcadDesignProductType): pick it from candidates (it usually carries the "
     "plain name; its 3D PCB and drawings are siblings), then call fusion_schematic {action:\"open\", urn:<its "
-    "lineage>} "
-    "or {action:\"open\", fileName, projectName} with its exact name.";
+    "lineage>} or {action:\"open\", fileName, projectName} with its exact name.";
 constexpr const char* kSwitchFailedHint =
     "The design opened ({}) but the switch to its schematic view failed: {}. If the open landed on a mechanical design "
     "(DesignProductType) it has no schematic; check fusion_get_app_state and open the electronics DESIGN document "

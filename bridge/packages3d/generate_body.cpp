@@ -15,8 +15,7 @@ namespace {
 constexpr std::string_view kHint =
     "Compare bboxMm with the datasheet's body size, then fusion_bind_library_3d {libraryPath, stepPath, deviceset} "
     "binds the file to the component that uses the footprint. The body is in the package's own frame: IPC-7351 zero "
-    "orientation, pin 1 "
-    "top-left, seated on z = 0.";
+    "orientation, pin 1 top-left, seated on z = 0.";
 
 /// The caller's file, else one that bears the part's name. Bodies without a name don't replace each other.
 std::string step_path(HandlerContext& context, const Json& args, const std::string& family) {

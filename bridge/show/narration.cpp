@@ -20,10 +20,9 @@ constexpr std::string_view kExtension = ".mp3";
 /// Gives the player half a second to open the file, and the clip 40 seconds at most.
 constexpr std::string_view kPlayerScript =
     "Add-Type -AssemblyName presentationCore; $p = New-Object System.Windows.Media.MediaPlayer; $p.Open([uri]{}); "
-    "$p.Volume = 0.9; $p.Play(); Start-Sleep -Milliseconds 500; $t0 = Get-Date; "
-    "while (((Get-Date) - $t0).TotalSeconds -lt 40 -and "
-    "(-not $p.NaturalDuration.HasTimeSpan -or $p.Position -lt $p.NaturalDuration.TimeSpan)) "
-    "{ Start-Sleep -Milliseconds 100 }; $p.Close()";
+    "$p.Volume = 0.9; $p.Play(); Start-Sleep -Milliseconds 500; $t0 = Get-Date; while (((Get-Date) - $t0).TotalSeconds "
+    "-lt 40 -and (-not $p.NaturalDuration.HasTimeSpan -or $p.Position -lt $p.NaturalDuration.TimeSpan)) { Start-Sleep "
+    "-Milliseconds 100 }; $p.Close()";
 
 /// The process that plays the latest clip, also after it has ended.
 struct PlayerSlot {

@@ -34,8 +34,7 @@ constexpr double kCommandSeconds = 45;
 
 constexpr const char* kNoDialog =
     "ATTRIBUTE did not raise the Variant Attributes dialog within 12 s (a deviceset with no device, or the device "
-    "editor "
-    "did not take focus). attributes in this reply is still complete.";
+    "editor did not take focus). attributes in this reply is still complete.";
 constexpr const char* kDialog =
     "text is the whole table read through UI Automation (full values). The screenshot shows Fusion's own dialog, where "
     "the DEFAULT column truncates long URLs.";
@@ -43,17 +42,15 @@ constexpr const char* kStillOpen =
     "The dialog is still open and holds Fusion up: fusion_dismiss_blocking_dialogs closes it.";
 constexpr const char* kOnScreen =
     "the DEVICE editor for the deviceset (symbol, Packages table with the Mapped check, footprint and 3D previews), "
-    "then "
-    "Fusion's own Variant Attributes table, opened and closed by the bridge";
+    "then Fusion's own Variant Attributes table, opened and closed by the bridge";
 constexpr const char* kRecording =
     "To film the table: call this verb with {dialog:false}, start desktop_record_window_start on Fusion, run "
     "fusion_electron_run ATTRIBUTE from a second call, record the dialog's own hwnd from fusion_state.dialogs[], then "
     "desktop_ui_click Cancel. A recording of the main window does not include an owned dialog.";
 constexpr const char* kHint =
     "attributes = the component's metadata from the library file, both EAGLE <attribute> and Fusion <att_value> "
-    "dialects, "
-    "full values. variantAttributesDialog.text is the same table as Fusion shows it, read by UI Automation, and its "
-    "screenshot is the dialog itself. The dialog is already closed. Pass dialog:false to skip it.";
+    "dialects, full values. variantAttributesDialog.text is the same table as Fusion shows it, read by UI Automation, "
+    "and its screenshot is the dialog itself. The dialog is already closed. Pass dialog:false to skip it.";
 
 /// What the library's file says of a component, or the refusal.
 struct Component {

@@ -45,8 +45,7 @@ constexpr const char* kOtherInFront =
     "opened {} but the ACTIVE document is {} - the view you would screenshot is not the library.";
 constexpr const char* kOtherInFrontHint =
     "Fusion switched or left another tab in front. Re-call fusion_show_library {libraryPath} once. What is in front "
-    "may "
-    "be the user's: leave it open.";
+    "may be the user's: leave it open.";
 
 constexpr const char* kOpenFirstHint =
     "Pass libraryPath (WINDOWS .lbr path) to open it; name alone only handles the already-open case.";

@@ -32,8 +32,7 @@ constexpr const char* kUsersError =
 constexpr const char* kUsersHint =
     "Wait, and call again: the verb runs as soon as the user has closed the dialog. Tell them what you are waiting for "
     "if it takes long. Only if they ask you to answer it: fusion_click_fusion {hwnd, name: \"<button>\"}. A dialog "
-    "that "
-    "nobody touches for ten minutes is closed with Cancel.";
+    "that nobody touches for ten minutes is closed with Cancel.";
 
 struct DialogContent {
   std::vector<std::string> texts;

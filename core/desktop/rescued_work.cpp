@@ -12,14 +12,11 @@ namespace {
 
 constexpr const char* kNotice =
     "Fusion ended with unsaved changes. What it kept of them ({} file(s)) now lies in {}. To have Fusion offer it "
-    "again, "
-    "close Fusion, move the files back to {}, and start Fusion yourself.";
+    "again, close Fusion, move the files back to {}, and start Fusion yourself.";
 constexpr const char* kHint =
     "UNSAVED WORK WAS RESCUED (rescuedWork): Fusion had ended with unsaved changes, and what it kept of them was moved "
-    "to "
-    "rescuedWork[].folder, where Fusion no longer offers it. TELL THE USER where it is; moved back to `from` while "
-    "Fusion "
-    "is closed, Fusion offers it when the user starts it.";
+    "to rescuedWork[].folder, where Fusion no longer offers it. TELL THE USER where it is; moved back to `from` while "
+    "Fusion is closed, Fusion offers it when the user starts it.";
 constexpr const char* kCopiedHint =
     "CHANGES WERE DISCARDED, AND COPIED FIRST (rescuedWork): rescuedWork[].documents were closed unsaved, and as they "
     "were they lie in rescuedWork[].folder, from where fusion_open_design opens them. TELL THE USER, if some of it may "

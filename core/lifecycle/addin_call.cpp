@@ -59,8 +59,7 @@ constexpr const char* kUnknownError =
     "'{}' gave no answer within its time of {}s: nobody can tell whether it was carried out.";
 constexpr const char* kSentHint =
     "Do NOT post it again before you have looked: it may be done twice. Wait until fusion_readiness says ready, and "
-    "read "
-    "the document's state.";
+    "read the document's state.";
 constexpr const char* kNotRunHint = "Nothing of '{}' was run: it can be posted again.";
 
 Json has_run(Fate fate) { return fate == Fate::not_run ? Json(false) : fate == Fate::unknown ? Json() : Json(true); }

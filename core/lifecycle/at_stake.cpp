@@ -18,12 +18,10 @@ namespace {
 
 constexpr const char* kAdvice =
     " WAIT and poll fusion_readiness: most of these end by themselves. Whatever ends Fusion loses its unsaved changes, "
-    "so "
-    "ASK THE USER before you end or restart it. {}";
+    "so ASK THE USER before you end or restart it. {}";
 constexpr const char* kLost =
     "NO COPIES OF UNSAVED CHANGES COULD BE MADE, because Fusion didn't answer. {} TELL THE USER. What Fusion itself "
-    "kept "
-    "of them, fusion_start moves to a folder, and tells it (rescuedWork).";
+    "kept of them, fusion_start moves to a folder, and tells it (rescuedWork).";
 constexpr const char* kAtStake = "Unsaved, as far as Fusion told {}s ago: {}. There may be more by now.";
 constexpr const char* kNothingSeen = "{}s ago Fusion told of no unsaved changes; there may be some by now.";
 constexpr const char* kUnknown = "Fusion has not told which documents have unsaved changes.";

@@ -43,10 +43,8 @@ constexpr const char* kDialogSuffix =
     "re-run the verb.";
 constexpr const char* kStuckMessage =
     "The ZurnBridge add-in is alive but its main thread takes up no work (status: {}, pending: {}), and no dialog is "
-    "to "
-    "be seen. Fusion most likely works on something, or through a queue of commands: WAIT and poll fusion_readiness. "
-    "Do "
-    "NOT press Escape: it would end the command that the user is in.";
+    "to be seen. Fusion most likely works on something, or through a queue of commands: WAIT and poll "
+    "fusion_readiness. Do NOT press Escape: it would end the command that the user is in.";
 constexpr const char* kQueuedError =
     "The add-in is BUSY running a long command, not dead - your command is queued behind it.";
 constexpr const char* kQueuedHint =

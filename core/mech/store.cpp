@@ -12,10 +12,9 @@ namespace {
 constexpr std::int64_t kApplicationId = 0x5A524E4D;  // "ZRNM"
 constexpr const char* kCorrupt = "operation_storage_corrupt";
 constexpr const char* kCreation =
-    "PRAGMA synchronous=FULL; BEGIN IMMEDIATE; "
-    "CREATE TABLE operations (session_id TEXT NOT NULL, operation_id TEXT NOT NULL, record_json BLOB NOT NULL, "
-    "record_digest TEXT NOT NULL, PRIMARY KEY(session_id,operation_id)); "
-    "PRAGMA application_id={}; PRAGMA user_version={}; COMMIT;";
+    "PRAGMA synchronous=FULL; BEGIN IMMEDIATE; CREATE TABLE operations (session_id TEXT NOT NULL, operation_id TEXT "
+    "NOT NULL, record_json BLOB NOT NULL, record_digest TEXT NOT NULL, PRIMARY KEY(session_id,operation_id)); PRAGMA "
+    "application_id={}; PRAGMA user_version={}; COMMIT;";
 
 void write_empty_journal(const fs::path& file) {
   Database(file).execute(fill(kCreation, {std::to_string(kApplicationId), std::to_string(kStorageVersion)}));

@@ -30,9 +30,8 @@ constexpr const char* kOkHint =
     "needs neededPerLayerChange of them side by side.";
 constexpr const char* kShortHint =
     "shortOn names the layers whose narrowest copper is under neededMm: widen it (set_track_width, or a width rule "
-    "with "
-    "add_rule) or pour the net (apply_pours). A pour on the same layer (poursOn) may already carry the current; the "
-    "check reads tracks only.";
+    "with add_rule) or pour the net (apply_pours). A pour on the same layer (poursOn) may already carry the current; "
+    "the check reads tracks only.";
 
 constexpr const char* kNoTracksHint =
     "A net without tracks has nothing to judge: neededMm of its layers is the width to route it with. What a pour "

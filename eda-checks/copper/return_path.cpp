@@ -33,13 +33,11 @@ constexpr const char* kNoReferenceNote =
     "(apply_pours) or name referenceNets.";
 constexpr const char* kFixNote =
     "A plan only: nothing changed. Gaps within a pour that is drawn there already have none: move what keeps it away, "
-    "or "
-    "tie the piece that was left out to its net with a via. Each patch is a pour of the reference net round one gap "
-    "run, on the neighbouring "
-    "layer with the most reference copper. Read it (a patch can cut through other routing's space: the tool pours "
-    "round it, keeping clearance), then run the verb with args, repour, and run return_path again. Pouring leaves out "
-    "what hangs on no pad, via or track of its net. So it would floating patches: tie each to its net first, with a "
-    "via in it (place_vias).";
+    "or tie the piece that was left out to its net with a via. Each patch is a pour of the reference net round one gap "
+    "run, on the neighbouring layer with the most reference copper. Read it (a patch can cut through other routing's "
+    "space: the tool pours round it, keeping clearance), then run the verb with args, repour, and run return_path "
+    "again. Pouring leaves out what hangs on no pad, via or track of its net. So it would floating patches: tie each "
+    "to its net first, with a via in it (place_vias).";
 constexpr const char* kGapsHint =
     "Each row is a net whose tracks on that layer run over no pour or plane on either neighbouring layer for "
     "unreferencedMm (from firstGapAt). Its return current detours around the gap: more loop area, more emission and "

@@ -17,17 +17,12 @@ namespace {
 
 constexpr const char* kHint =
     "One line for each kind of part: value, footprint and order numbers are the same. Write files[] (bom.csv, "
-    "bom-jlcpcb.csv + cpl-jlcpcb.csv for JLCPCB "
-    "assembly, "
-    "bom-mouser.csv and bom-digikey.csv for those sites' BOM tools). checks: parts with no MPN or distributor number "
-    "(find "
-    "them with zurn-parts-search and write them back with sheet_params), parts of one part number that differ "
-    "otherwise (checks.inconsistent), parts with another number on the board than in the schematic "
-    "(checks.numbersDiffer), parts to buy whose footprint has no paste on any pad (checks.withoutPaste), JLCPCB lines "
-    "with no LCSC number, and parts on the sheets but not the board or "
-    "the other "
-    "way "
-    "round.";
+    "bom-jlcpcb.csv + cpl-jlcpcb.csv for JLCPCB assembly, bom-mouser.csv and bom-digikey.csv for those sites' BOM "
+    "tools). checks: parts with no MPN or distributor number (find them with zurn-parts-search and write them back "
+    "with sheet_params), parts of one part number that differ otherwise (checks.inconsistent), parts with another "
+    "number on the board than in the schematic (checks.numbersDiffer), parts to buy whose footprint has no paste on "
+    "any pad (checks.withoutPaste), JLCPCB lines with no LCSC number, and parts on the sheets but not the board or the "
+    "other way round.";
 
 /// The numbers that a part is ordered by, under their names in a line.
 struct OrderNumber {

@@ -20,9 +20,8 @@ constexpr double kThicknessTolerance = 0.05;  // mm
 
 constexpr const char* kNumbersHint =
     "The board's numbers only: the engine carries no rates. Pass a price record as prices ({vendor, url, read, "
-    "currency, "
-    "pcb: [{layers, setup, perM2, promo?}], thickness?, assembly?, excludes?}), read from the fab's own page with the "
-    "date, and the reply prices these quantities from it.";
+    "currency, pcb: [{layers, setup, perM2, promo?}], thickness?, assembly?, excludes?}), read from the fab's own page "
+    "with the date, and the reply prices these quantities from it.";
 constexpr const char* kPricesHint =
     "A rough estimate from the price record named in source, as of its read date: get a real quote from the fab before "
     "ordering.";

@@ -23,8 +23,7 @@ constexpr const char* kCheckedHint =
     "outsideLimits names each feature below the fab's limit, where it is, and the page the limit came from. notChecked "
     "lists limits the input gave nothing to measure against (pass rules, stack or silk). Read fab.notes: costlier "
     "options and recommended sizes are there. Fix the board (set_track_width, add_rule, a footprint change) or choose "
-    "the "
-    "fab's advanced service; then run run_drc.";
+    "the fab's advanced service; then run run_drc.";
 
 struct LeastLimit {
   const char* limit;

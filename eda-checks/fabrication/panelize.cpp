@@ -25,16 +25,12 @@ constexpr double kLineWidth = 0.1, kLabelSize = 1, kBiteDrill = 0.6, kToolingDri
 
 constexpr const char* kHint =
     "A plan in panel mm from its lower-left corner. Place each copy of the board shifted by copyShift (board "
-    "coordinates "
-    "plus the shift land it at boardsAt), draw the panel's outline (0, 0, panelMm) and outlineLayer's lines and texts "
-    "on "
-    "the outline layer, drill holes (non-plated mouse bites) and toolingHoles, and place the fiducials. jlcpcb.rules "
-    "lists "
-    "each rule with ok true, false or null (a note).";
+    "coordinates plus the shift land it at boardsAt), draw the panel's outline (0, 0, panelMm) and outlineLayer's "
+    "lines and texts on the outline layer, drill holes (non-plated mouse bites) and toolingHoles, and place the "
+    "fiducials. jlcpcb.rules lists each rule with ok true, false or null (a note).";
 constexpr const char* kOutlineHint =
     "Use separation: \"vscore\", or panelize without separation and order the fab's own panel with mouse bites, or "
-    "move "
-    "the outline to a layer the Gerbers leave out.";
+    "move the outline to a layer the Gerbers leave out.";
 
 // ---- the request
 
@@ -229,8 +225,8 @@ Json copper_warnings(const EdgeCopper& copper) {
 Json outline_on_mechanical_layer() {
   Json failure = engine_fail("outline_on_mechanical_layer",
                              "the board draws its outline on a mechanical layer, and every copy in the panel brings "
-                             "that outline along closed: a "
-                             "router following it cuts each board free, so mouse-bite tabs cannot hold");
+                             "that outline along closed: a router following it cuts each board free, so mouse-bite "
+                             "tabs cannot hold");
   failure.set("_hint", kOutlineHint);
   return failure;
 }

@@ -21,8 +21,7 @@ namespace {
 constexpr const char* kHint =
     "Read the plan, then send moveArgs to move_parts. The caps' tracks follow them, whatever lies there: take those in "
     "its conflicts away (remove_items), route the stubs again (plan_route, route_net) and repour. leftOut lists caps "
-    "the default left for another IC or a signal net; name them "
-    "in caps to place them here.";
+    "the default left for another IC or a signal net; name them in caps to place them here.";
 
 constexpr int kTrials = 13;
 constexpr double kRounding = 0.001;  // of planned positions

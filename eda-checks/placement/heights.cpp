@@ -18,11 +18,9 @@ namespace {
 
 constexpr const char* kHint =
     "Heights are each part's tallest body above the surface it sits on (bottom-side parts below the bottom), and how "
-    "far its leads come out on the other side (leads true). "
-    "collisions and tooClose compare body boxes; the tool's component clearance DRC (run_drc) checks the real shapes. "
-    "ok covers the parts that have bodies; complete is false while noBody lists parts with no 3D body and so no "
-    "height: "
-    "give them one (add_body) before trusting the check.";
+    "far its leads come out on the other side (leads true). collisions and tooClose compare body boxes; the tool's "
+    "component clearance DRC (run_drc) checks the real shapes. ok covers the parts that have bodies; complete is false "
+    "while noBody lists parts with no 3D body and so no height: give them one (add_body) before trusting the check.";
 
 const char* side_name(bool bottom) { return bottom ? "bottom" : "top"; }
 

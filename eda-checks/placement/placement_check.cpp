@@ -17,13 +17,11 @@ namespace {
 constexpr const char* kHint =
     "collisions: parts whose pads or bodies meet, so that both can't be soldered: move them apart (move_parts, "
     "find_space); with leadOf, leads of that part come out of the board inside the other. courtyardOverlaps are closer "
-    "than twice marginMm, and only a note. offOrOverEdge parts must "
-    "come onto the board; nearEdge pads risk the router or the V-cut (JLCPCB: "
-    "0.4 mm from a V-cut, 0.2 from a routed edge). onMountingHoles: a screw head lands on the part. Without bodies "
-    "(bodiesUsed false) the drawn ones count. score "
-    "(0-100, grade A-F) weighs these with connectorsOffEdge (a connector deep inside the board), decouplingFar (a "
-    "capacitor far from its IC's supply pin: place_decoupling) and the ratsnest's length; ok counts only collisions, "
-    "off-board parts and parts on holes.";
+    "than twice marginMm, and only a note. offOrOverEdge parts must come onto the board; nearEdge pads risk the router "
+    "or the V-cut (JLCPCB: 0.4 mm from a V-cut, 0.2 from a routed edge). onMountingHoles: a screw head lands on the "
+    "part. Without bodies (bodiesUsed false) the drawn ones count. score (0-100, grade A-F) weighs these with "
+    "connectorsOffEdge (a connector deep inside the board), decouplingFar (a capacitor far from its IC's supply pin: "
+    "place_decoupling) and the ratsnest's length; ok counts only collisions, off-board parts and parts on holes.";
 
 struct Overlaps {
   Json collisions = Json::array();

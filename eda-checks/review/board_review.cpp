@@ -66,8 +66,8 @@ Json not_judged() {
 
 constexpr std::string_view kHint =
     "The worst comes first; what holds for many parts is one finding with their count, and of whom. skipped names the "
-    "checks a missing companion stopped (pass sheetParts and rules for "
-    "all of them); notImplemented names what this review does not judge, so silence there is not a clean board.";
+    "checks a missing companion stopped (pass sheetParts and rules for all of them); notImplemented names what this "
+    "review does not judge, so silence there is not a clean board.";
 
 std::vector<const Component*> placed_components(const BoardModel& board) {
   std::vector<NameId> refs;

@@ -314,8 +314,8 @@ void check_annotation(const Schematic& schematic, SchFindings& findings) {
   }
   for (const std::string& label : unannotated) {
     add_design_finding(findings, Severity::error, "annotation", {label}, {}, label + " is not annotated",
-                       "Annotate the schematic, or give the part a designator, before "
-                       "updating the board: an unannotated part never becomes a footprint.");
+                       "Annotate the schematic, or give the part a designator, before updating the board: an "
+                       "unannotated part never becomes a footprint.");
   }
   for (const auto& [designator, count] : duplicate_designators(schematic.sheet_parts())) {
     add_design_finding(findings, Severity::error, "annotation", {designator}, {},

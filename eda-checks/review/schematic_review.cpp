@@ -19,13 +19,12 @@ namespace {
 constexpr std::string_view kHint =
     "errors stop a board (a power pin joined to nothing, a resistor, diode or the like with one end open, an LED or "
     "capacitor the wrong way round, two outputs on one net, a floating reset or enable, a designator unannotated or "
-    "used twice); warnings deserve a look (pins on no net, one-pin nets, inputs nothing drives, an IC "
-    "supply with no capacitor to ground, I2C with no pull-up, an LED with no resistor, a regulator without its "
-    "capacitors, a no-connect flag on a wired pin, two names on one net); infos are gaps (a rail with no bulk "
-    "capacitor). Each design finding has message and fix; what holds for many is one "
-    "finding with their count, and of whom. Pin types come from the symbols, but for a chip's VDD, GND and "
-    "the like: those are power pins. A passive pin is never 'undriven'. Fix on the sheets (sch_connect, "
-    "sch_place_part), then update_pcb.";
+    "used twice); warnings deserve a look (pins on no net, one-pin nets, inputs nothing drives, an IC supply with no "
+    "capacitor to ground, I2C with no pull-up, an LED with no resistor, a regulator without its capacitors, a "
+    "no-connect flag on a wired pin, two names on one net); infos are gaps (a rail with no bulk capacitor). Each "
+    "design finding has message and fix; what holds for many is one finding with their count, and of whom. Pin types "
+    "come from the symbols, but for a chip's VDD, GND and the like: those are power pins. A passive pin is never "
+    "'undriven'. Fix on the sheets (sch_connect, sch_place_part), then update_pcb.";
 
 using Names = std::set<std::string_view>;
 

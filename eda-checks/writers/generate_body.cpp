@@ -20,8 +20,7 @@ constexpr std::size_t kLongestMarking = 200;
 
 constexpr std::string_view kHint =
     "The body is in the package's own frame (IPC-7351 zero orientation, pin 1 top-left, seated on z = 0). Write text "
-    "to "
-    "a .step file and attach it (add_body). Compare bboxMm with the datasheet's body size before attaching it.";
+    "to a .step file and attach it (add_body). Compare bboxMm with the datasheet's body size before attaching it.";
 
 Json unknown_family(const Json& family) {
   Json names = Json::array();

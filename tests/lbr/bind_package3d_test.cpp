@@ -42,8 +42,7 @@ const BindCase kBindCases[] = {
      "<packages>\n</packages>\n<packages3d>\n" + new_package3d("SOIC8", "U") +
          "\n</packages3d>\n\n<symbols/><device package=\"SOIC8\">\n<connects>\n</connects>\n" + link("U") +
          "\n</device><device package=\"SOIC8\"><connects/>\n" + link("U") +
-         "</device><device "
-         "package=\"DIP8\"><connects>\n</connects></device>"},
+         "</device><device package=\"DIP8\"><connects>\n</connects></device>"},
     {"a new body takes the older one's place",
      "<packages></packages>\n<packages3d>\n" + new_package3d("A", "1") + "\n" + new_package3d("B", "2") +
          "\n</packages3d>\n<device package=\"A\"><connects></connects>\n" + link("1") + "</device>",

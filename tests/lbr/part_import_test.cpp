@@ -92,8 +92,7 @@ TEST(lbr_import_part, LeavesTheFootprintsOfOthersAlone) {
   const std::string same = fill(drawn, {fill(pads, {"1"})}), other = fill(drawn, {fill(pads, {"1.5"})});
   const std::string refused =
       "footprint soic8 is there with other copper, used by OLD: import under another name, pass footprint to join the "
-      "one "
-      "that is there, or change it for all with edit_footprint";
+      "one that is there, or change it for all with edit_footprint";
   const struct {
     const char* name;
     const std::string& there;

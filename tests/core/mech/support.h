@@ -45,8 +45,8 @@ class RefusedPhase {
     opener_.open(true);
     Database(opener_.database)
         .execute(fill("CREATE TRIGGER refusal BEFORE INSERT ON operations "
-                      "WHEN json_extract(CAST(NEW.record_json AS TEXT), '$.phase') = '{}' "
-                      "BEGIN SELECT RAISE(ABORT, 'no room'); END",
+                      "WHEN json_extract(CAST(NEW.record_json AS TEXT), '$.phase') = '{}' BEGIN SELECT RAISE(ABORT, "
+                      "'no room'); END",
                       {phase}));
   }
   ~RefusedPhase() { Database(opener_.database).execute("DROP TRIGGER refusal"); }

@@ -34,8 +34,7 @@ const ShareCase kShares[] = {
     {"a plane covers the board, whatever is on it", "'pads': []", "[]", "F.Cu 0.0 In1.Cu 100.0 In2.Cu 0.0 B.Cu 0.0 "},
     {"a through pad is on every layer, a pad on its own",
      "'pads': [{'layer': '*.Cu', 'x': 5, 'y': 5, 'sizeX': 4, 'sizeY': 5}, {'layer': 'B.Cu', 'x': 15, 'y': 5, 'sizeX': "
-     "4, "
-     "'sizeY': 5, 'rotation': 90}, {'layer': 'b.cu', 'x': 9, 'y': 9, 'sizeX': 9, 'sizeY': 9}]",
+     "4, 'sizeY': 5, 'rotation': 90}, {'layer': 'b.cu', 'x': 9, 'y': 9, 'sizeX': 9, 'sizeY': 9}]",
      "[]", "F.Cu 10.0 In1.Cu 100.0 In2.Cu 10.0 B.Cu 20.0 "},
     {"copper beyond the edge doesn't count",
      "'tracks': [{'layer': 'F.Cu', 'start': {'x': -5, 'y': 5}, 'end': {'x': 25, 'y': 5}, 'width': 2}]", "[]",
@@ -56,8 +55,8 @@ TEST(copper_balance, MeasuresEachLayer) {
 TEST(copper_balance, ComparesMirroredLayers) {
   // 20 and 40 percent, with a layer between them that has no partner
   const char* const board =
-      "'pads': [{'layer': 'F.Cu', 'x': 5, 'y': 5, 'sizeX': 4, 'sizeY': 10}, "
-      "{'layer': 'B.Cu', 'x': 5, 'y': 5, 'sizeX': 8, 'sizeY': 10}{}]";
+      "'pads': [{'layer': 'F.Cu', 'x': 5, 'y': 5, 'sizeX': 4, 'sizeY': 10}, {'layer': 'B.Cu', 'x': 5, 'y': 5, 'sizeX': "
+      "8, 'sizeY': 10}{}]";
   const Json answer = balance(fill(board, {""}), "{'layers': [{}, {}, {}]}");
   EXPECT_EQ(plain(answer["pairs"]), "[{layers:[F.Cu,B.Cu],percent:[20.0,40.0],differencePoints:20.0,ok:true}]");
   EXPECT_TRUE(answer["balanced"].is_true());

@@ -169,8 +169,7 @@ TEST(return_path, PlansNoPourWhereNoneCanLie) {
             "{'board': {'outline': [[0, 0], [40, 0], [40, 10], [0, 10]], 'tracks': [{}], 'polygons': [{}], "
             "'pourCutouts': [{}], 'vias': [{'net': 'CLK', 'size': 0.6, 'position': {'x': 5, 'y': 5}}]}, 'stack': {}, "
             "'pours': [{'layer': 'B.Cu', 'net': 'GND', 'filled': true, 'fills': [{'outline': [[0, 0], [20, 0], [20, "
-            "10], "
-            "[0, 10]], 'holes': [[[4.5, 4.5], [5.5, 4.5], [5.5, 5.5], [4.5, 5.5]]]}]}]}",
+            "10], [0, 10]], 'holes': [[[4.5, 4.5], [5.5, 4.5], [5.5, 5.5], [4.5, 5.5]]]}]}]}",
             {track("CLK", "F.Cu", 5, end), polygons, cutouts, kTwoLayers})));
   };
   EXPECT_EQ(rows(check(15, "")), "") << "round its own via";

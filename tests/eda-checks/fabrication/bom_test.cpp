@@ -40,13 +40,12 @@ const LineCase kLines[] = {
      "[R1][R2]"},
     {"by value and footprint without a number",
      "{'designator': 'R1', 'value': '10k', 'footprint': 'S'}, {'designator': 'R2', 'comment': '', 'value': '10K', "
-     "'pattern': "
-     "'S'}, {'designator': 'R3', 'value': '10k', 'footprint': 'L'}, {'designator': 'R4', 'value': '1k', 'footprint': "
-     "'S'}",
+     "'pattern': 'S'}, {'designator': 'R3', 'value': '10k', 'footprint': 'L'}, {'designator': 'R4', 'value': '1k', "
+     "'footprint': 'S'}",
      "[R1,R2][R3][R4]"},
     {"formulas are no part numbers",
-     "{'designator': 'R1', 'params': {'MPN': '=X', 'Part Number': ' A '}}, "
-     "{'designator': 'R2', 'params': {'MPN': 'A'}}",
+     "{'designator': 'R1', 'params': {'MPN': '=X', 'Part Number': ' A '}}, {'designator': 'R2', 'params': {'MPN': "
+     "'A'}}",
      "[R1,R2]"},
     {"names of attributes as others write them",
      "{'designator': 'R1', 'params': {'MANUFACTURER_PART_NUMBER': 'A', 'MOUSER_PART_NUMBER': 'M'}}, {'designator': "
@@ -73,9 +72,8 @@ const LineCase kLines[] = {
      "[D1,D2][Q1]"},
     {"what is not fitted or no part",
      "{'designator': 'R1', 'dnp': true}, {'designator': 'R2', 'params': {'DNP': 'Yes'}}, {'designator': 'R3', "
-     "'params': "
-     "{'fitted': 'FALSE'}}, {'designator': 'X1', 'kind': 2, 'inBom': true}, {'designator': 'X2', 'inBom': false}, "
-     "{'designator': 'R4', 'params': {'DNP': 'No'}, 'inBom': 'false', 'kind': 3}",
+     "'params': {'fitted': 'FALSE'}}, {'designator': 'X1', 'kind': 2, 'inBom': true}, {'designator': 'X2', 'inBom': "
+     "false}, {'designator': 'R4', 'params': {'DNP': 'No'}, 'inBom': 'false', 'kind': 3}",
      "[R4]"},
 };
 

@@ -9,9 +9,7 @@ constexpr const char* kBoard =
     "{'ref': 'R1', 'pattern': 'R'}, {'ref': 'R2', 'pattern': 'R'}, {'ref': 'J1', 'side': 'bottom'}, {'ref': 'X1'},"
     "{'ref': 'R3', 'pattern': 'S', 'fitted': false}, {'ref': 'JP7', 'soldered': false}],"
     "'pads': [{'ref': 'JP7'}, {'ref': 'R1'}, {'ref': 'R1'}, {'ref': 'R2', 'layer': 'F.Cu'}, {'ref': 'R2'}, {'ref': "
-    "'J1'}, {'ref': "
-    "'R3'}, "
-    "{'ref': 'J1', 'drill': 1, 'layer': '*.Cu'}, {'drill': 3}]}";
+    "'J1'}, {'ref': 'R3'}, {'ref': 'J1', 'drill': 1, 'layer': '*.Cu'}, {'drill': 3}]}";
 constexpr const char* kRows = "[{'layers': 6, 'setup': 90}, {'layers': 2, 'setup': 10, 'perM2': 100}, {'layers': 2}]";
 
 Json estimate(std::string_view args, std::string_view more = "") {
@@ -88,8 +86,7 @@ TEST(estimate_cost, PricesAssembly) {
   const Json assumptions = estimate("{'assembly': true}", ", 'prices': " + record)["assumptions"];
   EXPECT_EQ(assumptions[1].as_text(),
             "Assembly: setup and stencil per assembled side (2 side(s)), per joint, and a loading fee per extended "
-            "part (2 of "
-            "2 unique parts counted as extended; pass basicParts to count the basic ones).");
+            "part (2 of 2 unique parts counted as extended; pass basicParts to count the basic ones).");
   EXPECT_EQ(assumptions[3].as_text(), "Not included: tax.");
   EXPECT_EQ(prices("{'assembly': true}", fill("{'pcb': {}}", {kRows})),
             "assembly was asked for, but the price record has no assembly rates");

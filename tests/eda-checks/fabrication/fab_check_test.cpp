@@ -30,8 +30,7 @@ const MeasureCase kMeasures[] = {
      "viaAnnularRing", "{mm:0.15,at:{net:A,at:[1,2]}}"},
     {"a bare hole has no ring",
      "'pads': [{'drill': 0.8, 'sizeX': 0.8, 'sizeY': 2}, {'ref': 'J1', 'name': '2', 'x': 4, 'y': 5, 'drill': 0.8, "
-     "'sizeX': "
-     "1.6, 'sizeY': 1.2}]",
+     "'sizeX': 1.6, 'sizeY': 1.2}]",
      "padAnnularRing", "{mm:0.2,at:{pad:J1.2,at:[4,5]}}"},
     {"copper nearest to the edge",
      "'tracks': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.2, 'start': {'x': 0.15, 'y': 4}, 'end': {'x': 5, 'y': 4}}],"
@@ -40,8 +39,8 @@ const MeasureCase kMeasures[] = {
     {"a long pad along the edge", "'pads': [{'name': '1', 'x': 10, 'y': 1, 'sizeX': 4, 'sizeY': 1}]", "edgeClearance",
      "{pad:1,at:[10.0,1.0],mm:0.5}"},
     {"a track that passes a slot",
-     "'outlineCutouts': [[[9, 4.2], [11, 4.2], [10, 6]]], "
-     "'tracks': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.2, 'start': {'x': 4, 'y': 4}, 'end': {'x': 16, 'y': 4}}]",
+     "'outlineCutouts': [[[9, 4.2], [11, 4.2], [10, 6]]], 'tracks': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.2, "
+     "'start': {'x': 4, 'y': 4}, 'end': {'x': 16, 'y': 4}}]",
      "edgeClearance", "{track:A,layer:F.Cu,at:[10.0,4.0],mm:0.1}"},
     {"a slot that is drawn as one line",
      "'outlineLines': [{'points': [[10, 2], [10, 3.5]], 'width': 0.4}, {'points': [[0, 0], [20, 0]], 'width': 1}], "
@@ -50,20 +49,20 @@ const MeasureCase kMeasures[] = {
     {"a hole is no copper", "'pads': [{'name': 'H1', 'x': 10, 'y': 7.6, 'drill': 0.6, 'sizeX': 0.6, 'sizeY': 0.6}]",
      "edgeClearance", "null"},
     {"a plated slot is no edge",
-     "'outlineCutouts': [[[9.5, 3.8], [10.5, 3.8], [10.5, 4.2], [9.5, 4.2]]], "
-     "'pads': [{'ref': 'J1', 'name': 'S', 'x': 10, 'y': 4, 'sizeX': 2, 'sizeY': 1, 'drill': 0.4}]",
+     "'outlineCutouts': [[[9.5, 3.8], [10.5, 3.8], [10.5, 4.2], [9.5, 4.2]]], 'pads': [{'ref': 'J1', 'name': 'S', 'x': "
+     "10, 'y': 4, 'sizeX': 2, 'sizeY': 1, 'drill': 0.4}]",
      "edgeClearance", "{pad:J1.S,at:[10.0,4.0],mm:3.5}"},
     {"nor is one in the copper that is drawn round its pad",
-     "'outlineCutouts': [[[9.2, 3.8], [10.8, 3.8], [10.8, 4.2], [9.2, 4.2]]], "
-     "'polygons': [{'kind': 'copper', 'layer': 'F.Cu', 'points': [[9, 3], [11, 3], [11, 5], [9, 5]]}], "
-     "'pads': [{'ref': 'J1', 'name': 'S', 'x': 10, 'y': 4, 'sizeX': 1, 'sizeY': 1, 'drill': 0.4}]",
+     "'outlineCutouts': [[[9.2, 3.8], [10.8, 3.8], [10.8, 4.2], [9.2, 4.2]]], 'polygons': [{'kind': 'copper', 'layer': "
+     "'F.Cu', 'points': [[9, 3], [11, 3], [11, 5], [9, 5]]}], 'pads': [{'ref': 'J1', 'name': 'S', 'x': 10, 'y': 4, "
+     "'sizeX': 1, 'sizeY': 1, 'drill': 0.4}]",
      "edgeClearance", "{copper:null,layer:F.Cu,at:[10.0,3.0],mm:3.0}"},
     {"copper that is drawn over the edge",
      "'polygons': [{'kind': 'copper', 'net': 'A', 'layer': 'F.Cu', 'points': [[15, 3], [25, 3], [25, 5], [15, 5]]}]",
      "edgeClearance", "{copper:A,layer:F.Cu,at:[20.0,3.0],mm:0.0}"},
     {"an arc narrower than the tracks",
-     "'tracks': [{'layer': 'F.Cu', 'width': 0.2}], "
-     "'arcs': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.05, 'center': {'x': 3, 'y': 4}, 'radius': 1}]",
+     "'tracks': [{'layer': 'F.Cu', 'width': 0.2}], 'arcs': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.05, 'center': "
+     "{'x': 3, 'y': 4}, 'radius': 1}]",
      "track", "{mm:0.05,at:{net:A,layer:F.Cu,center:[3,4]}}"},
     {"the hole for a part's peg",
      "'pads': [{'ref': 'J1'}], 'vias': [{'drill': 0.3}], 'holes': [{'ref': 'J1', 'drill': 7, 'x': 5, 'y': 5}]",

@@ -64,8 +64,7 @@ const LintCase kCases[] = {
      {"error pin_without_pad: pin GND has no pad on P"}},
     {"a pad on two pins; the same name on two gates is two pins",
      "{'symbols': [{'pins': [{'number': '1', 'pad': '1', 'gate': 'A', 'name': 'IN'}, {'number': '1', 'pad': '1', "
-     "'gate': "
-     "'B', 'name': 'IN'}, {'number': '2', 'pad': '2', 'gate': 'A', 'name': 'X'}]}]}",
+     "'gate': 'B', 'name': 'IN'}, {'number': '2', 'pad': '2', 'gate': 'A', 'name': 'X'}]}]}",
      {"error pad_on_two_pins: pad 1 is on the pins IN, IN"}},
     {"pads on each other, and on the wrong side",
      "{'footprints': [{'pads': [{'number': '1', 'w': 1, 'h': 1, 'bottom': true}, {'number': '2', 'w': 1, 'h': 1, "
@@ -96,8 +95,7 @@ TEST(lint_library, PassesOnWhatOthersFoundAndChecksWhatIsWanted) {
       run("lint_library",
           json("{'library': {'findings': [{'rule': 'tool_refuses_file', 'severity': 'error'}], 'unread': ['x'],"
                " 'footprints': [{'name': 'P'}, {'name': 7}], 'symbols': [{'name': 'Q'}, {'name': 'Q-SOT', 'component': "
-               "'7', 'pins': "
-               "[{'number': '1'}]}]}, 'args': {'names': [7]}}"));
+               "'7', 'pins': [{'number': '1'}]}]}, 'args': {'names': [7]}}"));
   EXPECT_EQ(findings(answer),
             (std::vector<std::string>{"error tool_refuses_file: ", "error no_pads: the footprint has no pads"}));
   EXPECT_EQ(answer["checked"].as_int(), 2);

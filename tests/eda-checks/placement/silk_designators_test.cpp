@@ -45,9 +45,8 @@ const DesignatorCase kDesignators[] = {
      "", "R1 above 9.7,10.7 1.0"},
     {"smaller when it must be", "{'minSize': 0.5, 'gap': 0.1}",
      "{'x': 10, 'y': 12, 'sizeX': 20, 'sizeY': 1, 'layer': 'F.Cu'}, {'x': 10, 'y': 7, 'sizeX': 20, 'sizeY': 3, "
-     "'layer': "
-     "'F.Cu'}, {'x': 4, 'y': 10, 'sizeX': 9, 'sizeY': 9, 'layer': 'F.Cu'}, {'x': 16, 'y': 10, 'sizeX': 9, 'sizeY': 9, "
-     "'layer': 'F.Cu'}",
+     "'layer': 'F.Cu'}, {'x': 4, 'y': 10, 'sizeX': 9, 'sizeY': 9, 'layer': 'F.Cu'}, {'x': 16, 'y': 10, 'sizeX': 9, "
+     "'sizeY': 9, 'layer': 'F.Cu'}",
      "", "R1 above 9.52,10.6 0.6"},
     {"the text as it stands tells length and margin", "{'size': 2}", "",
      ", {'ref': 'C1', 'body': [4, 4, 6, 5], 'name': {'size': 1, 'rotation': 270, 'box': [0, 0, 1.2, 3.2]}}",
@@ -64,9 +63,7 @@ const DesignatorCase kDesignators[] = {
     {"hidden ones are left alone", "{}", "", ", {'ref': 'C1', 'body': [4, 4, 6, 5], 'name': {'shown': false}}",
      "R1 above 9.2,10.7 1.0"},
     {"never lower than 0.1 mm", "{'size': 0.5, 'minSize': -1}",
-     "{'x': 10, 'y': 10, 'sizeX': 20, 'sizeY': 20, 'layer': "
-     "'F.Cu'}",
-     "", ""},
+     "{'x': 10, 'y': 10, 'sizeX': 20, 'sizeY': 20, 'layer': 'F.Cu'}", "", ""},
     {"never higher than the board", "{'size': 1e300, 'minSize': 1}", "", "", "R1 above 2.88,10.7 8.9"},
 };
 

@@ -57,8 +57,8 @@ const TuneCase kTunes[] = {
     {"a via on the left", ", 'targetMm': 23", "", ", 'vias': [{'position': {'x': 9.7, 'y': 1}, 'size': 0.5}]",
      "1 1.5 right"},
     {"pads on both sides", ", 'targetMm': 23", "",
-     ", 'pads': [{'x': 9.7, 'y': 1, 'sizeX': 1, 'sizeY': 1, 'layer': 'F.Cu'}, "
-     "{'x': 9.7, 'y': -1, 'sizeX': 1, 'sizeY': 1, 'drill': 0.5, 'layer': 'B.Cu'}]",
+     ", 'pads': [{'x': 9.7, 'y': 1, 'sizeX': 1, 'sizeY': 1, 'layer': 'F.Cu'}, {'x': 9.7, 'y': -1, 'sizeX': 1, 'sizeY': "
+     "1, 'drill': 0.5, 'layer': 'B.Cu'}]",
      "no clear room on either side for the bumps"},
     {"lower bumps between vias on both sides", ", 'targetMm': 23", "",
      ", 'vias': [{'position': {'x': 9.7, 'y': 1}, 'size': 0.6}, {'position': {'x': 9.7, 'y': -1}, 'size': 0.6}]",
