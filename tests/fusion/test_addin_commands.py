@@ -498,6 +498,23 @@ class Cloud(CommandsTest):
         self.app.data.activeProject.rootFolder._entity.save("lid", "step", b"")
         self.ask("open_cloud_file", fileName="lid")
 
+    def test_an_older_version_that_is_open_is_not_taken_for_the_newest(self):
+        self.open("amp.brd", BOARD_FILE)
+        saved = self.run_command("save_to_cloud", name="amp")
+        urn, older = saved["data"]["fileId"], saved["documentId"]
+        (self.home / "corrected").mkdir()
+        self.open("corrected/amp.brd", BOARD_FILE)
+        corrected = self.id_in_front()
+        self.ask("save_to_cloud", documentId=corrected, name="amp", nextVersionOf=urn)
+        self.ask("close_document", documentId=corrected)
+        for command, args in [("open_by_urn", {"urn": urn}), ("open_cloud_file", {"fileName": "amp"})]:
+            refusal = self.refused(command, **args)
+            self.assertEqual((refusal["errorCode"], refusal["documentId"]), ("older_version_open", older))
+        self.assertIn("version 2", str(self.run_command("save_to_cloud", documentId=older)["warnings"]))
+        self.assertNotIn("warnings", self.run_command("save_to_cloud", documentId=older))
+        self.ask("close_document", documentId=older, save=False)
+        self.assertEqual(self.ask("open_by_urn", urn=urn)["activeDocument"], "amp v4")
+
     def test_only_a_design_that_was_not_open_counts_as_opened(self):
         self.open("amp.sch", SCHEMATIC_FILE)
         urn = self.ask("save_to_cloud", name="amp")["fileId"]

@@ -101,6 +101,12 @@ def plain_name(document):
     return file.name if file else document.name
 
 
+def newer_version(document):
+    """The newest version of its file in the cloud, where that came after the one that is open; else None."""
+    file = file_of(document)
+    return file.latestVersionNumber if file and file.latestVersionNumber > file.versionNumber else None
+
+
 def note_file(document, path, state):
     """`state` is file_state() as it was before Fusion read the file."""
     _known.files[identity(document)] = full_path(path), state

@@ -11,6 +11,8 @@
                      complete false tells that not all folders could be looked at
     open_design      any of the above: filePath, urn, fileId, or fileName; an open document of that name comes forward
 
+A schematic or board of which an older version is open is refused (older_version_open).
+
 All answer activeDocument and activeWorkspace, and of the document that was opened documentId, documentName and
 productType. For a file from the cloud, openedId is the same unless it was open before, and openedIds are all of its
 design that weren't.
@@ -20,7 +22,7 @@ import os
 
 from .. import arguments, as_opened, closing, cloud, documents, drawing_files
 from ..named_documents import find_document
-from ..open_documents import full_path
+from ..open_documents import full_path, newer_version
 from ..refusals import the_one
 from ..replies import AnswerFirst, CommandFailed, success
 from . import earlier_copies
@@ -96,10 +98,29 @@ def open_files(app, files, **more):
         document = app.documents.open(file, True)
         if not document:
             raise CommandFailed(f"Fusion did not open '{file.name}.{file.fileExtension}'.", "open_failed")
+    refuse_older_version(app, files)
     state = documents.state(app, document)
     if document not in before:
         state["openedId"] = state["documentId"]
     return success({**state, **documents.newly_open(app, document, before), **more})
+
+
+def refuse_older_version(app, files):
+    """Fusion brings forward the version that is open, though another document was saved to that file since."""
+    designs = {(file.parentFolder.id, file.name) for file in files}
+    for document in documents.open_tabs(app):
+        version = documents.product_type(document) in DRAWINGS.values() and newer_version(document)
+        if version and (document.dataFile.parentFolder.id, document.dataFile.name) in designs:
+            raise CommandFailed(
+                f"'{document.name}' is open, which is older than the file's newest version, {version}.",
+                "older_version_open",
+                "To work with the newest, close that one without saving it (fusion_close_document with its documentId "
+                "and save false; ask first where it may be a person's), then post this again. To work with the older "
+                "one, name it by its documentId.",
+                documentName=documents.plain_name(document),
+                documentId=documents.identity(document),
+                isModified=document.isModified,
+            )
 
 
 def open_cloud_file(app, args):
@@ -112,6 +133,7 @@ def open_cloud_file(app, args):
         if not complete:
             return open_files(app, files, complete=False)
     if args.get("wait") is False:
+        refuse_older_version(app, files)
         return AnswerFirst(success({"opening": cloud.row(files[-1])}), lambda: open_files(app, files))
     return open_files(app, files)
 
