@@ -5,14 +5,17 @@ handle(app, {documentName or expectDocument (else the design in front, if verbs 
   design       the design's name
   files        [{kind, name, path}] that were saved
   versions     {kind: {before, after}} of the design's open documents
+  warnings     where a file had a newer version than the one that was open
   linkedBoard  the name of the design's board, None when no board is open
 """
 
 from open_design import Refused, asked_design, asked_name, identity, path_of, plain_name, wait_until
+from open_documents import newer_version
 from own_documents import own_in_front
 
 DEFAULT_COMMENT = "velquin: saved"
 UPLOAD_SECONDS = 60
+COVERED = "The {} was no longer the newest: version {} had come after it, and what was saved lacks what that changed."
 
 
 def handle(app, args, action):
@@ -40,6 +43,7 @@ def save_design(app, documents, comment):
             _hint="fusion_save_to_cloud {documentId, name, projectName} gives it one.",
         )
     before = {kind: version(document) for kind, document in documents.items()}
+    covered = [COVERED.format(kind, newer) for kind in changed if (newer := newer_version(documents[kind]))]
     for kind in changed:
         if documents[kind].isModified:  # saving one document can save the others with it
             save(documents[kind], kind, comment)
@@ -55,6 +59,8 @@ def save_design(app, documents, comment):
         "versions": {kind: {"before": before[kind], "after": after[kind]} for kind in documents},
         "linkedBoard": plain_name(documents["board"]) if "board" in documents else None,
     }
+    if covered:
+        answer["warnings"] = covered
     missing = [kind for kind in changed if kind in ("schematic", "board") and after[kind] == before[kind]]
     if missing:
         answer["success"] = answer["saved"] = False

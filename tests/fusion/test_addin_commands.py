@@ -510,10 +510,14 @@ class Cloud(CommandsTest):
         for command, args in [("open_by_urn", {"urn": urn}), ("open_cloud_file", {"fileName": "amp"})]:
             refusal = self.refused(command, **args)
             self.assertEqual((refusal["errorCode"], refusal["documentId"]), ("older_version_open", older))
+        self.session.mark_modified(self.session.active)
+        self.assertEqual(self.refused("close_document", documentId=older, save=True)["errorCode"], "newer_version")
+        self.assertEqual(self.refused("close_all_documents", save=True)["data"]["saved"], [])
         self.assertIn("version 2", str(self.run_command("save_to_cloud", documentId=older)["warnings"]))
         self.assertNotIn("warnings", self.run_command("save_to_cloud", documentId=older))
-        self.ask("close_document", documentId=older, save=False)
-        self.assertEqual(self.ask("open_by_urn", urn=urn)["activeDocument"], "amp v4")
+        self.session.mark_modified(self.session.active)
+        self.ask("close_document", documentId=older, save=True)
+        self.assertEqual(self.ask("open_by_urn", urn=urn)["activeDocument"], "amp v5")
 
     def test_only_a_design_that_was_not_open_counts_as_opened(self):
         self.open("amp.sch", SCHEMATIC_FILE)

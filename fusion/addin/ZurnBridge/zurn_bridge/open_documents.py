@@ -8,6 +8,7 @@ For the add-in and for the modules that are sent to Fusion, which bring this fil
 """
 
 import os
+import re
 import sys
 import types
 import uuid
@@ -104,7 +105,11 @@ def plain_name(document):
 def newer_version(document):
     """The newest version of its file in the cloud, where that came after the one that is open; else None."""
     file = file_of(document)
-    return file.latestVersionNumber if file and file.latestVersionNumber > file.versionNumber else None
+    if file is None:
+        return None
+    shown = re.search(r" v(\d+)$", document.name)  # Fusion may tell the file's version late after a save
+    version = max(file.versionNumber, int(shown[1]) if shown else 0)
+    return file.latestVersionNumber if file.latestVersionNumber > version else None
 
 
 def note_file(document, path, state):

@@ -28,7 +28,7 @@ is dropped leaves a copy (closing.py).
 import contextlib
 
 from .. import arguments, as_opened, closing, documents, front_tab, own_documents
-from ..open_documents import is_older_than_file
+from ..open_documents import is_older_than_file, newer_version
 from ..replies import AnswerFirst, CommandFailed, Refused, success
 
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
@@ -82,6 +82,8 @@ def close_document(app, args):
         found, halves = found[:1], found[1:]
     if args.get("save") is True:
         for document in found:
+            refuse_to_cover_newer(document)
+        for document in found:
             if documents.product_type(document) == documents.PROJECT:
                 refuse_to_leave_work(app, document)
             if document.isModified:
@@ -129,6 +131,19 @@ def refuse_to_lose_work(app, document):
         )
 
 
+def refuse_to_cover_newer(document):
+    """What another document, or a colleague, has saved to its file since would no longer be what people open."""
+    version = document.isModified and newer_version(document)
+    if version:
+        raise CommandFailed(
+            f"'{document.name}' has changes, and its file has a newer version, {version}, which saving would cover.",
+            "newer_version",
+            "To give the changes up, pass save false with this documentId; a copy stays. fusion_save_to_cloud with it "
+            "makes this the newest version all the same.",
+            documentId=documents.identity(document),
+        )
+
+
 def save_in_place(document):
     if not document.isSaved:
         raise CommandFailed(
@@ -161,7 +176,10 @@ def close_all_documents(app, args):
     to_save = [(document, name) for document, name in changed if args.get("save") is True and document.isSaved]
     would_prompt = [name for document, name in changed if (document, name) not in to_save]
     closed, saved, failed = [], [], []
-    if not would_prompt or args.get("force") is True:
+    for document, name in [] if args.get("force") is True else to_save:
+        with noting_failure(failed, name):
+            refuse_to_cover_newer(document)
+    if not (would_prompt or failed) or args.get("force") is True:
         for document, name in to_save:
             with noting_failure(failed, name):
                 save_in_place(document)
