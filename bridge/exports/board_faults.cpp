@@ -14,6 +14,8 @@
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
+#include "eda-checks/base/designators.h"
+#include "eda-checks/base/records.h"
 
 namespace {
 
@@ -49,7 +51,8 @@ constexpr std::string_view kOnePlate =
     "The panel's {} copies come as one plate: nothing cuts them apart. fusion_panelize with separation vscore or tabs "
     "does.";
 constexpr std::string_view kNoPasteHint =
-    "They would be placed and not soldered: edit their footprints in the library, or mark them as not fitted.";
+    "They would be placed and not soldered: edit their footprints in the library, or mark them as not fitted. What is "
+    "soldered by hand, or only pressed on, has the attribute EXCLUDE_FROM_POS with the value yes.";
 constexpr std::string_view kClosedPadHint = "Its footprint leaves the opening out: edit it in the library.";
 
 /// The first few of them, and how many more there are.
@@ -186,12 +189,20 @@ void check_circuit(HandlerContext& context, const Json& named, const Json& board
 
 // The pads' openings
 
+/// Pads on no net may be for tests, and a cell's holder touches the cell with bare copper.
+bool needs_paste(const Json& pad) {
+  return !pad["net"].as_text().empty() &&
+         !eda::is_one_of(eda::designator_prefix(pad["ref"].as_text()), {"BT", "BAT", "BATT"});
+}
+
 void check_openings(const Json& board, Json::Array& faults) {
   for (const auto& [opening, what] :
        {std::pair("mask", "The solder mask covers {}"), std::pair("paste", "The stencil has no opening for {}")}) {
     std::vector<std::string> pads;
     for (const Json& pad : board["pads"].items())
-      if (std::ranges::count(pad["closed"].items(), Json(opening)) > 0) pads.push_back(pad["key"].as_text());
+      if (std::ranges::count(pad["closed"].items(), Json(opening)) > 0 &&
+          (opening != std::string_view("paste") || needs_paste(pad)))
+        pads.push_back(pad["key"].as_text());
     if (!pads.empty())
       faults.push_back(order_issue("routing_state", fill(what, {some_of(pads, ", ")}), kClosedPadHint));
   }

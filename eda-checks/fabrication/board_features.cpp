@@ -219,6 +219,18 @@ Json parts_off_board(const BoardModel& board, const NearestToEdge& edge) {
   return refs;
 }
 
+/// Where another pour of its net has copper, nothing is missing.
+bool is_covered(const Json& empty, const Json::Array& pours) {
+  const Ring corners = json_point_list(empty["points"]);
+  return !corners.empty() && std::ranges::any_of(pours, [&](const Json& pour) {
+    return pour["net"] == empty["net"] && pour["layer"] == empty["layer"] &&
+           std::ranges::any_of(pour["fills"].items(), [&](const Json& fill) {
+             const Ring outline = json_point_list(fill["outline"]);
+             return std::ranges::all_of(corners, [&](Point corner) { return point_in_polygon(corner, outline); });
+           });
+  });
+}
+
 void add_edge_clearance(const BoardModel& board, const Json::Array& pours, Json& measured) {
   // Of an open edge nobody can tell what lies within it.
   if (board.outline.size() < 3 || (*board.json)["outlineClosed"].is_false()) return;
@@ -245,7 +257,7 @@ void add_edge_clearance(const BoardModel& board, const Json::Array& pours, Json&
     if (!pour["layer"].as_text().ends_with(".Cu")) continue;
     if (!pour["fills"].empty())
       is_poured = true;
-    else if (pour["pour"] != Json("hatch"))
+    else if (pour["pour"] != Json("hatch") && !is_covered(pour, pours))
       empty.push_back(Json::object({{"net", pour["net"]}, {"layer", pour["layer"]}}));
     double gap = kFarAway;
     for (const Json& fill : pour["fills"].items()) {

@@ -244,7 +244,8 @@ Json order_checks(const BomRecords& parts, const Json& lines, bool has_board) {
        {"numbersDiffer", disputed_numbers(records)},
        {"withoutPaste", designators_where(records,
                                           [](const BomRecord& record) {
-                                            return record.orderable() && !record.soldered && record.pads.size() > 1;
+                                            return record.orderable() && !record.kept_from_the_machine() &&
+                                                   !record.soldered && record.pads.size() > 1;
                                           })},
        {"dnp", designators_where(records, [](const BomRecord& record) { return record.dnp; })},
        {"excludedKinds",

@@ -10,6 +10,7 @@
 #include <tuple>
 
 #include "core/base/text.h"
+#include "eda-checks/base/designators.h"
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
@@ -148,8 +149,8 @@ std::set<NameId> joining_nets(const BoardModel& board) {
   return nets;
 }
 
-/// Parts that somebody would solder, and that no net joins to anything. Not so what has fewer than two pins to be
-/// wired, such as a spacer; without any sheets the pads alone tell.
+/// Parts that somebody would solder, and that no net joins to anything. Not so heat sinks and what has fewer than two
+/// pins to be wired, such as a spacer; without any sheets the pads alone tell.
 Json unwired(const BoardModel& board, const SheetParts& sheet_parts) {
   const std::set<NameId> nets = joining_nets(board);
   std::map<NameId, int> pads;
@@ -159,6 +160,7 @@ Json unwired(const BoardModel& board, const SheetParts& sheet_parts) {
     if (has_copper(pad)) ++pads[pad.ref];
   }
   const auto has_pins = [&](const Component& component) {
+    if (is_one_of(designator_prefix(board.ref(component)), {"HS", "MH", "SH"})) return false;
     if (sheet_parts.empty()) return true;
     const auto part = sheet_parts.find(ascii_upper(board.ref(component)));
     if (part == sheet_parts.end()) return false;

@@ -1,3 +1,5 @@
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <map>
 #include <optional>
@@ -154,10 +156,15 @@ void check_led_resistor(const Schematic& schematic, SchFindings& findings) {
   }
 }
 
-// Where the design has a rail below ground, nobody can tell the right way round.
+/// By its name, as -5V, VCC-, N12V, or by the chip that has it as its negative supply.
 bool is_below_ground(const SchNet& net) {
-  const std::string name = ascii_upper(net.name);
-  return name.starts_with("-") || name.starts_with("V-") || contains(name, "VEE") || contains(name, "NEG");
+  static const RE2 rails(
+      R"((?i)-.*|V-.*|.*(?:VEE|NEG|MINUS).*|[MN]\d+(?:\.\d+)?V.*|(?:V(?:CC|DD|S)|\d+(?:\.\d+)?V\d*)[-N]|VN)");
+  static const RE2 pins(R"((?:P\$)?(?:V-|-VS?|VS?-|V(?:CC|DD)-|VEE))");
+  if (RE2::FullMatch(net.name, rails)) return true;
+  return (!net.ground || ascii_iequals(net.name, "VSS")) && std::ranges::any_of(net.nodes, [](const SchNode& node) {
+           return node.pin && node.is(PartRole::ic) && RE2::FullMatch(normalize_pin_name(node.pin->name), pins);
+         });
 }
 
 const SchNet* net_of_pin(const SchPart& part, std::initializer_list<std::string_view> names) {
@@ -168,6 +175,7 @@ const SchNet* net_of_pin(const SchPart& part, std::initializer_list<std::string_
 
 /// An LED that would never light, and a capacitor across a supply that would burst.
 void check_polarity(const Schematic& schematic, SchFindings& findings) {
+  // Nobody can tell the right way round then.
   if (std::ranges::any_of(schematic.nets(), is_below_ground)) return;
   for (const auto& [designator, part] : schematic.parts()) {
     const bool is_led = part.role == PartRole::led;
@@ -175,7 +183,11 @@ void check_polarity(const Schematic& schematic, SchFindings& findings) {
     const SchNet *plus = net_of_pin(part, {"A", "ANODE", "+"}), *minus = net_of_pin(part, {"C", "K", "CATHODE", "-"});
     if (!plus || !minus) continue;
     const bool from_ground = plus->ground && !minus->ground, to_supply = minus->supply && !plus->supply;
-    if (is_led ? !from_ground && !to_supply : !from_ground || !to_supply) continue;
+    // From 5V to 3V3, or to a chip's signal that is called after a rail, such as 3V3_PG.
+    const bool from_supply =
+        std::ranges::any_of(schematic.two_pin_parts_on_net(*plus, PartRole::resistor),
+                            [&](const TwoPinPart& one) { return one.other_net->supply && one.other_net != minus; });
+    if (is_led ? !from_ground && (!to_supply || from_supply) : !from_ground || !to_supply) continue;
     add_design_finding(findings, Severity::error, "polarity", {designator}, {plus->name, minus->name},
                        fill("{} is the wrong way round: its positive pin is on {}, its negative one on {}",
                             {designator, plus->name, minus->name}),

@@ -1,12 +1,15 @@
 // The schematic review: pins, their electrical types and the compiled netlist
 // against each other, then the design of the parts and the drawing of the sheets.
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <map>
 #include <set>
 
 #include "core/base/text.h"
 #include "eda-checks/base/designators.h"
+#include "eda-checks/base/net_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/fabrication/bom_records.h"
@@ -31,8 +34,25 @@ using Names = std::set<std::string_view>;
 Json names_json(const Names& names) { return std::vector<std::string_view>(names.begin(), names.end()); }
 
 bool is_named_unconnected(const SchPin& pin) {
-  const std::string name = ascii_upper(pin.name);
-  return is_one_of(name, {"NC", "N/C", "DNC", "NO CONNECT"}) || name.starts_with("NC_");
+  static const RE2 names(R"((?i)(?:NC|N/C|DNC)\d*|NC_.*|NO CONNECT)");
+  return RE2::FullMatch(pin.name, names);
+}
+
+/// Whether the part is fed, or grounded, by another pin and works without this one: an output for others, a reference,
+/// a backup battery; and all pins of one kind on a module, which joins or makes them itself.
+bool is_spare_supply(const SchPart& part, const SchPin& pin) {
+  static const RE2 spare(
+      R"(.*OUT.*|3?VO|(?:ADC_)?[AV]?_?REF.*|V?_?(?:BAT|BCKP|BKP|BACKUP).*|VPP|V_?(?:BUS|USB)|RAW|RSVD.*)");
+  static const RE2 of_module(R"(\+?\d+(?:\.\d+)?V\d*(?:[_@]\d+)?|RAW)");  // 3V3, 5V: chips have VDD
+  const auto is_named = [](const SchPin& one, const RE2& names) {
+    return RE2::FullMatch(normalize_pin_name(one.name), names);
+  };
+  const bool is_module = std::ranges::any_of(part.pins, [&](const SchPin* one) { return is_named(*one, of_module); });
+  const bool is_ground = is_ground_name(pin.name);
+  return (is_module || is_named(pin, spare)) && std::ranges::any_of(part.pins, [&](const SchPin* one) {
+           const bool feeds = one->type == "power" || is_power_net(one->name);
+           return feeds && is_ground_name(one->name) == is_ground && one->net && one->net->nodes.size() > 1;
+         });
 }
 
 /// Without it the part does nothing: a supply, and one end of a resistor, a diode and the like whose other end is
@@ -40,7 +60,7 @@ bool is_named_unconnected(const SchPin& pin) {
 bool is_needed(const SchPart& part, const SchPin& pin) {
   const std::string prefix = designator_prefix(part.designator);
   if (part.role == PartRole::connector || is_one_of(prefix, {"BAT", "CON", "JP", "K", "SV", "USB", "X"})) return false;
-  if (pin.type == "power") return true;
+  if (pin.type == "power") return !is_spare_supply(part, pin);
   const bool has_two_ends = part.pins.size() == 2 && (part.pins[0]->net || part.pins[1]->net);
   return has_two_ends && (part.role == PartRole::capacitor || part.role == PartRole::resistor ||
                           part.role == PartRole::led || is_one_of(prefix, {"D", "F", "FB", "L"}));

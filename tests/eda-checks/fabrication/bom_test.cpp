@@ -302,6 +302,9 @@ TEST(cross_check, FindsPartsThatNoNetJoinsToAnything) {
                                                      {c.sheet_parts, c.component, c.pads, c.tracks})));
     EXPECT_EQ(plain(answer["unwiredParts"]), c.unwired) << c.name;
   }
+  const Json heat_sink =
+      json("{'sheetParts': [], 'board': {'components': [{'ref': 'HS1'}], 'pads': [{'ref': 'HS1'}, {'ref': 'HS1'}]}}");
+  EXPECT_EQ(plain(run("cross_check", heat_sink)["unwiredParts"]), "[]");
 }
 
 TEST(cross_check, ABoardMayKeepAValueWithoutWhatASheetAdds) {
