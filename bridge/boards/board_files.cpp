@@ -19,6 +19,9 @@ constexpr std::string_view kEarlierCopies =
     "{} What was opened from this file before has changes that the file lacks, so it stays open, as {}; this board is "
     "documentId {}.";
 
+constexpr std::string_view kOwnPathHint =
+    "Another caller uses this file too: post this again with a pcbPath of your own.";
+
 /// The board is on disk all the same, and `backup` has the one before it.
 [[noreturn]] void refuse_opening(std::string_view code, const Json& error, const std::string& board_path,
                                  const Json& backup, const std::string& document = {}) {
@@ -77,7 +80,8 @@ std::optional<std::pair<std::string, std::string>> pad_entry(std::string_view en
   return std::pair(std::string(trim(entry.substr(0, sign))), std::string(trim(entry.substr(sign + 1))));
 }
 
-OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path, const Json& backup) {
+OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path, const Json& backup,
+                               std::string_view written) {
   const LocalDesign design = open_remade_design(context, board_path, kPolls);
   if (design.id.is_null())
     refuse_opening(
@@ -88,6 +92,10 @@ OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board
   Json state = when_free(context, [&] {
     return live_module_call(context, "routing_state", Json::object({{"expectDocument", design.id}}));
   });
+  if (!written.empty() && read_file(board_path).text != written)
+    refuse("board_replaced",
+           fill("Another board was written to {} meanwhile, and Fusion may have opened that one.", {board_path}),
+           kOwnPathHint);
   if (state["success"].is_false()) refuse_opening("readback_failed", state["error"], board_path, backup, design.name);
   return {design.name, design.id, std::move(state), design.earlier_copies};
 }

@@ -167,7 +167,8 @@ Json handle_build_board(const Json& args, HandlerContext& context) {
   std::optional<LbrElement> board;
   const designs::BoardBuildReport report =
       or_refuse("build_refused", [&] { return designs::board_document_build(board, input); });
-  const std::optional<std::string> backup = write_board_file(path, lbr::lbr_to_xml(*board));
+  const std::string text = lbr::lbr_to_xml(*board);
+  const std::optional<std::string> backup = write_board_file(path, text);
 
   Json reply = success({{"mutated", true},
                         {"pcbPath", path},
@@ -178,7 +179,7 @@ Json handle_build_board(const Json& args, HandlerContext& context) {
   if (args["open"].is_false())
     reply.set("_hint", "Written, not opened (open:false): no read back.");
   else
-    add_read_back(open_and_read_back(context, path, backup), parts, assigns, reply);
+    add_read_back(open_and_read_back(context, path, backup, text), parts, assigns, reply);
   return reply;
 }
 

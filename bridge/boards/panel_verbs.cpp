@@ -74,9 +74,10 @@ Panel make_panel(const std::string& source, const Json& plan) {
   }
 }
 
-OpenedBoard open_panel(const std::string& path, const Json& backup, const Json& plan, HandlerContext& context) {
+OpenedBoard open_panel(const std::string& path, const Json& backup, const std::string& text, const Json& plan,
+                       HandlerContext& context) {
   try {
-    return open_and_read_back(context, path, backup);
+    return open_and_read_back(context, path, backup, text);
   } catch (const Refusal& refusal) {
     throw Refusal{with_plan(refusal.reply, plan)};
   }
@@ -109,7 +110,7 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
     reply.set("_hint", "The panel is written (open:false); the board you panelized is untouched.");
     return reply;
   }
-  const OpenedBoard opened = open_panel(path, backup, plan, context);
+  const OpenedBoard opened = open_panel(path, backup, text, plan, context);
   const Json& components = opened.state["components"];
   reply.set("readBack", Json::object({{"components", components.is_array() ? Json(components.size()) : Json()},
                                       {"expected", built.parts},

@@ -154,3 +154,25 @@ TEST(build_board, WaitsForOtherVerbsAndTakesNoneOfTheirBoards) {
   EXPECT_EQ(lost["errorCode"], Json("open_failed")) << "theirs is another Buck: " << lost;
   EXPECT_EQ(build(library.board, true)["placed"], Json(1));
 }
+
+TEST(build_board, TakesNoBoardForItsOwnThatAnotherCallerWroteToItsFile) {
+  const LibraryOnDisk library;
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const auto build = [&](const char* x, bool open) {
+    const std::string part = fill(R"({"parts": [{"ref": "R1", "footprint": "R0603", "x": {}, "y": 5}]})", {x});
+    Json args = library.args(part);
+    args.set("open", open);
+    return program.run("build_board", args);
+  };
+  bool is_alone = false;
+  program.program()->gates.around = [&](HandlerContext&, const std::string& command, const Json& args,
+                                        const std::function<Json()>& send) {
+    const bool opens_ours = command == "execute_text_command" && contains(args["command"].as_text(), library.board);
+    if (opens_ours && !is_alone) build("9", false);
+    return send();
+  };
+  EXPECT_EQ(build("5", true)["errorCode"], Json("board_replaced"));
+  is_alone = true;
+  EXPECT_EQ(build("5", true)["placed"], Json(1));
+}
