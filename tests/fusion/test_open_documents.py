@@ -69,6 +69,12 @@ class Names(OpenDocumentsTest):
                     self.assertEqual(self.found(name), meant)
             self.assertEqual(self.found(None), front)
 
+    def test_a_version_that_a_namesake_had_before_it_was_saved_again_means_neither(self):
+        """Whoever saw "amp v1" before he saved it may mean what is "amp v2" now."""
+        newer, older = self.open_saved("amp", "Audio", versions=2), self.open_saved("amp", "Video")
+        found = [self.found(name) for name in ("amp v1", "amp v2", older)]
+        self.assertEqual(found, [AMBIGUOUS, newer, older])
+
     def test_every_command_refuses_a_name_of_two_designs_and_lists_them(self):
         first, second = self.open_saved("amp", "Audio"), self.open_saved("amp", "Video")
         self.session.mark_modified(self.session.active)

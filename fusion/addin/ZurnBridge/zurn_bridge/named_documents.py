@@ -72,10 +72,26 @@ def find_to_close(app, name):
 
 def _of_one_design(app, name, may_be=lambda document: True):
     """The open documents that a caller's name fits, of those that `may_be` meant."""
-    found = _named([document for document in open_tabs(app) if may_be(document)], name)
-    if found and any(document not in design_of(app, found[0]).values() for document in found):
-        raise _ambiguous(app, name, found)
+    meant = [document for document in open_tabs(app) if may_be(document)]
+    found = _named(meant, name)
+    if found:
+        design = design_of(app, found[0]).values()
+        others = [document for document in _once_called(meant, name) if document not in found]
+        others = [document for document in others if document not in design]
+        if others or any(document not in design for document in found):
+            raise _ambiguous(app, name, found + others)
     return found
+
+
+def _once_called(documents, name):
+    """Those that had this name, with its version, before they were saved again: a caller may still call them so."""
+    asked = re.fullmatch(r"(.+) v(\d+)", name.strip().rstrip("*").strip())
+
+    def had_it(document):
+        shown = re.search(r" v(\d+)$", document.name)
+        return shown and plain_name(document) == asked[1] and int(shown[1]) > int(asked[2])
+
+    return list(filter(had_it, documents)) if asked else []
 
 
 def _named(documents, name):
