@@ -31,16 +31,20 @@ def destination(app, args, report):
 
 def save(document, name, folder, report):
     """Never over a file of that name: then the time is added to it, and the report has renamedTo."""
-    try:
-        saved = document.saveAs(name, folder, _DESCRIPTION, "")
-    except Exception as error:
-        if not _is_name_taken(error):
-            raise
-        name += time.strftime("-%m%d%H%M%S")
-        saved = document.saveAs(name, folder, _DESCRIPTION, "")
-        report["renamedTo"] = name
+    later = name + time.strftime("-%m%d%H%M%S")
+    for free_name in [name, later, *(f"{later}-{number}" for number in range(2, 10))]:
+        try:
+            saved = document.saveAs(free_name, folder, _DESCRIPTION, "")
+            break
+        except Exception as error:
+            if not _is_name_taken(error):
+                raise
+    else:
+        raise RuntimeError(f"the folder has files called {name} already")
+    if free_name != name:
+        report["renamedTo"] = free_name
     if not saved:
-        raise RuntimeError(f"Fusion did not save {name}")
+        raise RuntimeError(f"Fusion did not save {free_name}")
 
 
 def wait_for_cloud_id(document):
