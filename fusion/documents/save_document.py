@@ -10,12 +10,11 @@ handle(app, {documentName or expectDocument (else the design in front, if verbs 
 """
 
 from open_design import Refused, asked_design, asked_name, identity, path_of, plain_name, wait_until
-from open_documents import newer_version
+from open_documents import covered_by_saving
 from own_documents import own_in_front
 
 DEFAULT_COMMENT = "velquin: saved"
 UPLOAD_SECONDS = 60
-COVERED = "The {} was no longer the newest: version {} had come after it, and what was saved lacks what that changed."
 
 
 def handle(app, args, action):
@@ -43,7 +42,7 @@ def save_design(app, documents, comment):
             _hint="fusion_save_to_cloud {documentId, name, projectName} gives it one.",
         )
     before = {kind: version(document) for kind, document in documents.items()}
-    covered = [COVERED.format(kind, newer) for kind in changed if (newer := newer_version(documents[kind]))]
+    covered = [warning for kind in changed if (warning := covered_by_saving(documents[kind]))]
     for kind in changed:
         if documents[kind].isModified:  # saving one document can save the others with it
             save(documents[kind], kind, comment)

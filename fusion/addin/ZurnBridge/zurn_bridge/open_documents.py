@@ -112,6 +112,17 @@ def newer_version(document):
     return file.latestVersionNumber if file.latestVersionNumber > version else None
 
 
+def covered_by_saving(document):
+    """For whoever saves it: that this covers a newer version of its file; else None."""
+    version = newer_version(document)
+    if not version:
+        return None
+    return (
+        f"{document.name} was no longer the newest: version {version} had come after it, and what was saved lacks what "
+        "that changed."
+    )
+
+
 def note_file(document, path, state):
     """`state` is file_state() as it was before Fusion read the file."""
     _known.files[identity(document)] = full_path(path), state

@@ -24,7 +24,7 @@ A file: name, id, fileExtension, versionNumber. A walk that takes too long ends 
 import re
 
 from .. import arguments, as_opened, cloud, designs, documents, own_documents
-from ..open_documents import is_older_than_file, newer_version
+from ..open_documents import covered_by_saving, is_older_than_file
 from ..replies import CommandFailed, success
 
 SAVED_BY_US = "Saved by Zurn"  # whoever has made it
@@ -32,7 +32,6 @@ MADE_BY_US = "Made by Zurn"
 OURS = re.compile(r"\b(made|imported) by zurn\b", re.IGNORECASE)
 UPLOAD_SECONDS = 60
 NEWER_FILE = "{} was changed after Fusion had opened it, and what was saved lacks that: open it anew to save it."
-NEWER_VERSION = "{} was no longer the newest: version {} had come after it, and what was saved lacks what that changed."
 
 
 def list_cloud_projects(app, args):
@@ -87,7 +86,7 @@ def save_to_cloud(app, args):
         folder, _ = cloud.make_folder(project.rootFolder, arguments.text(args, "folderPath", default=""))
         if documents.product_type(document) in documents.ELECTRONICS:
             refuse_to_join(folder, name, arguments.text(args, "nextVersionOf", default=None))
-    overtaken = [(one.name, newer_version(one)) for one in design if is_file(one, name, folder) and newer_version(one)]
+    covered = [covered_by_saving(one) for one in design if is_file(one, name, folder)]
     for one in design:
         is_there = is_file(one, name, folder)
         if is_there and one != document and not one.isModified:
@@ -97,7 +96,7 @@ def save_to_cloud(app, args):
     saved = {"project": project.name, "folder": folder.name, **saved_file(document)}
     names = {"documentName": documents.plain_name(document), "documentId": documents.identity(document)}
     warnings = [NEWER_FILE.format(documents.opened_from(one)) for one in design if is_older_than_file(one)]
-    warnings += [NEWER_VERSION.format(*one) for one in overtaken]
+    warnings += filter(None, covered)
     return success(saved, **names, **({"warnings": warnings} if warnings else {}))
 
 
