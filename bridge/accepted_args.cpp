@@ -4,7 +4,6 @@
 #include <map>
 #include <vector>
 
-#include "bridge/common/part_names.h"
 #include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
@@ -13,31 +12,63 @@
 namespace {
 
 constexpr std::string_view kAnyOther = "*";  // the handler has a list of its own for what its entry leaves out
-constexpr double kSimilarEnough = 0.6;
 constexpr double kListSeconds = 10;
+
+/// A dry run, a save or a force that was meant otherwise costs work.
+constexpr std::string_view kProtecting[] = {"dryRun", "save", "force"};
+
+/// What any verb takes that may show something to the user (core/lifecycle/etiquette.h).
+constexpr std::string_view kOfEveryVerb[] = {"foreground", "foregroundReason", "captureMaxWidth",
+                                             "captureTimeoutSeconds", "capturePaintDelay"};
 
 /// Programs add them to any verb, and people never do.
 bool is_between_programs(std::string_view name) {
   return name.starts_with('_') || name == "caller" || name == "noAutoStart";
 }
 
-bool is_flag(const Json& said) { return said.as_text().starts_with("true") || said.as_text().starts_with("false"); }
-
-double similarity(std::string_view a, std::string_view b) {
-  const std::u32string left = code_points(lower(a)), right = code_points(lower(b));
-  return 2 * static_cast<double>(name_similarity(left, right)) / static_cast<double>(left.size() + right.size());
+bool is_flag(const VerbSpec& entry, std::string_view name) {
+  const std::string_view said = entry["input"][name].as_text();
+  return said.starts_with("true") || said.starts_with("false") || name == "foreground";
 }
 
-BadArgument unknown_argument(const VerbSpec& entry, const std::string& name) {
+bool is_known(const VerbSpec& entry, std::string_view name) {
+  return entry["input"].contains(name) || entry["input"].contains(kAnyOther) ||
+         std::ranges::count(kOfEveryVerb, name) > 0;
+}
+
+void refuse_slip(const VerbSpec& entry, const std::string& name, const Json& args) {
   std::vector<std::string> known;
   for (const auto& [argument, said] : entry["input"].members())
-    if (first_name(entry, argument) == argument && argument != kAnyOther) known.push_back(argument);
-  const auto likeness = [&](const std::string& one) { return similarity(one, name); };
-  const auto closest = std::ranges::max_element(known, {}, likeness);
-  const std::string meant =
-      closest != known.end() && likeness(*closest) >= kSimilarEnough ? fill(" Did you mean {}?", {*closest}) : "";
-  return {name, fill("is no argument of {}, so nothing was done.{} It takes {}.",
-                     {entry["name"].as_text(), meant, known.empty() ? "none" : join(known, ", ")})};
+    if (args[first_name(entry, argument)].is_null()) known.push_back(argument);
+  if (const std::string meant = slip_of(name, known, args); !meant.empty())
+    throw BadArgument(
+        name, fill("is no argument of {}, so nothing was done. Did you mean {}?", {entry["name"].as_text(), meant}));
+}
+
+/// Null for a flag that is neither true nor false.
+Json as_read(const VerbSpec& entry, const Json& args, const std::string& name) {
+  if (is_document_name(name)) return arg_str(args, name) ? Json(*arg_str(args, name)) : Json();
+  if (!is_flag(entry, first_name(entry, name))) return args[name];
+  const std::optional<bool> flag =
+      std::ranges::count(kProtecting, name) ? exact_flag(args, name) : arg_flag(args, name);
+  return flag ? Json(*flag) : Json();
+}
+
+/// Of two names of one argument, whether `name` counts and not `before`. What is empty, or no text where the other is
+/// one, counts less.
+bool counts_more(const VerbSpec& entry, const Json& args, const std::string& name, std::string_view before,
+                 bool reads) {
+  const Json &value = args[name], &other = args[before];
+  if (value == other || value == Json("")) return false;
+  if (other == Json("")) return true;
+  const bool is_first = first_name(entry, name) == name;
+  const bool same_kind = value.is_text() == other.is_text();
+  if (same_kind && !reads && !first_name_wins(entry, is_first ? before : name))
+    throw BadArgument(
+        name, fill("and {} are two names of one argument, and say different things: pass one of them.", {before}));
+  const bool counts = same_kind ? is_first : value.is_text();
+  ignore_argument(counts ? before : name, counts ? other : value);
+  return counts;
 }
 
 /// Whether the open document with that id is called so, with or without its version; false when that can't be told.
@@ -64,26 +95,23 @@ Json without_repeated_names(const VerbSpec& entry, const Json& args, HandlerCont
   return rest;
 }
 
-Json accepted_args(const VerbSpec& entry, const Json& args) {
+Json accepted_args(const VerbSpec& entry, const Json& args, bool reads) {
   Json accepted = Json::object();
-  std::map<std::string_view, std::string_view> given_as;
+  std::map<std::string_view, std::string_view> given_as;  // the name that counts, by the first one
   for (const auto& [name, value] : args.members()) {
     if (value.is_null()) continue;
     if (is_between_programs(name)) {
       accepted.set(name, value);
-      continue;
+    } else if (!is_known(entry, name)) {
+      refuse_slip(entry, name, args);
+      ignore_argument(name, value);
+    } else if (Json read = as_read(entry, args, name); !read.is_null()) {
+      const std::string_view first = first_name(entry, name);
+      const auto [before, is_new] = given_as.emplace(first, name);
+      if (!is_new && !counts_more(entry, args, name, before->second, reads)) continue;
+      before->second = name;
+      accepted.set(first, std::move(read));
     }
-    if (!entry["input"].contains(name) && !entry["input"].contains(kAnyOther)) throw unknown_argument(entry, name);
-    const std::string_view first = first_name(entry, name);
-    Json read = is_flag(entry["input"][first]) ? Json(flag_arg(args, name)) : value;
-    if (is_document_name(name)) read = arg_str(args, name);
-    const auto [before, is_new] = given_as.emplace(first, name);
-    const Json& other = accepted[first];
-    if (!is_new && read == Json("")) continue;
-    if (!is_new && !(other == read) && !(other == Json("")))
-      throw BadArgument(name, fill("and {} are two names of one argument, and say different things: pass one of them.",
-                                   {before->second}));
-    accepted.set(first, std::move(read));
   }
   return accepted;
 }

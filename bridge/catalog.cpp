@@ -12,13 +12,21 @@
 namespace {
 
 constexpr std::string_view kSameAs = "the same as ";
+constexpr std::string_view kWhichWins = ", which wins";
 constexpr std::array<std::string_view, 3> kDocumentNames = {"expectDocument", "documentName", "documentId"};
 
 }  // namespace
 
 std::string_view first_name(const VerbSpec& verb, std::string_view name) {
   const std::string_view said = verb["input"][name].as_text();
-  return said.starts_with(kSameAs) ? said.substr(kSameAs.size()) : name;
+  if (!said.starts_with(kSameAs)) return name;
+  const std::string_view first = said.substr(kSameAs.size());
+  return first.substr(0, first.find(','));
+}
+
+bool first_name_wins(const VerbSpec& verb, std::string_view name) {
+  const std::string_view said = verb["input"][name].as_text();
+  return said.starts_with(kSameAs) && said.ends_with(kWhichWins);
 }
 
 bool is_document_name(std::string_view argument) { return std::ranges::count(kDocumentNames, argument) > 0; }

@@ -9,11 +9,15 @@
 #include "core/base/json.h"
 
 /// {name, summary, input, output, example, longRunning, statusVerb, timeoutSeconds}. `input` has a text for each
-/// argument: of a flag it begins with true or false, of a second name it is "the same as" the first one.
+/// argument: of a flag it begins with true or false, of a second name it is "the same as" the first one, with ", which
+/// wins" where a caller may pass both.
 using VerbSpec = Json;
 
 /// The argument for which `name` is a second name, or `name` itself.
 std::string_view first_name(const VerbSpec& verb, std::string_view name);
+
+/// Whether `name` is a second name that gives way to the first.
+bool first_name_wins(const VerbSpec& verb, std::string_view name);
 
 /// Verbs on documents take the document under each of these.
 bool is_document_name(std::string_view argument);

@@ -2,13 +2,13 @@
 
 #include <iostream>
 #include <stdexcept>
-#include <thread>
 
 #include "bridge/catalog.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/router.h"
 #include "bridge/server.h"
 #include "bridge/signin/signin_windows.h"
+#include "core/background.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/channels/addin_files.h"
@@ -82,8 +82,8 @@ int serve(const Options& options) {
                 Json::object({{"orphanedRunsFailed", orphans}, {"shell", kShell}}));
   deploy_addin(*program->host);
   program->gates = addin_gates();
-  std::thread(janitor_loop, program).detach();
-  std::thread(signin_janitor, program).detach();
+  in_background("janitor", [program] { janitor_loop(program); });
+  in_background("sign-in janitor", [program] { signin_janitor(program); });
 
   log_line(fill("zurn-velquin v{} listens on {}:{} (catalogue frozen {}, sidecar {})",
                 {kVersion, host, std::to_string(port), program->catalog->frozen, sidecar_state(*program)}));

@@ -114,10 +114,19 @@ std::optional<double> seconds_of(const Catalog* catalog, std::string_view full_n
 }
 
 /// As the verb's handler reads them. What has no entry is promised to nobody, and only its own callers know it.
-Json args_by_entry(HandlerContext& context, const Json& args) {
+Json args_by_entry(const Verb& verb, HandlerContext& context, const Json& args) {
   const Catalog* catalog = context.program().catalog.get();
   const VerbSpec* entry = catalog && args.is_object() ? catalog->find("fusion_" + context.verb) : nullptr;
-  return entry ? accepted_args(*entry, without_repeated_names(*entry, args, context)) : args;
+  if (!entry) return args;
+  Json accepted = accepted_args(*entry, without_repeated_names(*entry, args, context), verb.turn == Turn::reads);
+  const bool changes = verb.turn == Turn::changes || verb.turn == Turn::keeps;
+  const std::string_view document = first_name(*entry, "documentId");
+  if (changes && accepted[document].is_null() && means_what_is_in_front(accepted)) check_default_target(document);
+  return accepted;
+}
+
+void tell_ignored(Json& reply, const IgnoredArguments& ignored) {
+  if (reply.is_object() && !ignored.names().empty()) reply.set("ignoredArguments", ignored.names());
 }
 
 }  // namespace
@@ -148,6 +157,7 @@ Json Router::run(std::string_view command, const Json& args, const CallerContext
   if (const auto seconds = seconds_of(program_->catalog.get(), "fusion_" + context.verb))
     due.emplace(context, *seconds);
   const double began_at = now_secs();
+  const IgnoredArguments ignored;
   Json reply;
   try {
     const auto found = verbs_.find(context.verb);
@@ -157,13 +167,14 @@ Json Router::run(std::string_view command, const Json& args, const CallerContext
     else if (found == verbs_.end())
       reply = hand_to_sidecar(resolved.name, resolved.args, context);
     else
-      reply = dispatch(*found->second, args_by_entry(context, resolved.args), context);
+      reply = dispatch(*found->second, args_by_entry(*found->second, context, resolved.args), context);
   } catch (const std::exception& error) {
     reply = handler_failed(resolved.name, error);
   } catch (...) {
     reply = handler_failed(resolved.name, std::runtime_error("unknown exception"));
   }
   tell_of_rescued_work(context, began_at, reply);
+  tell_ignored(reply, ignored);
   finish_reply(reply, command, resolved.name);
   return reply;
 }

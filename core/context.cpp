@@ -1,6 +1,7 @@
 #include "core/context.h"
 
 #include "core/base/hashes.h"
+#include "core/base/ignored_arguments.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/sidecar.h"
@@ -84,6 +85,7 @@ std::optional<std::filesystem::path> HandlerContext::launcher() { return host().
 Json HandlerContext::addin(std::string_view command, const Json& args) {
   const auto send = [&](const Json& sent) {
     Json answer = addin_call_ ? addin_call_(command, sent) : gated_addin_call(*this, command, sent);
+    take_ignored(answer);
     const Json& data = answer["data"];
     for (const Json& id : {data["openedId"], data["blankId"]}) note_opened(id);
     for (const Json& id : data["openedIds"].items()) note_opened(id);

@@ -73,7 +73,8 @@ LbrElements polygon(const std::vector<std::vector<double>>& points) {
 
 LbrElements outline_wires(const Json& outline) {
   check_members(outline, {"rect", "cornerRadius", "points"});
-  if (const auto rect = arg_numbers(outline, "rect", 4)) return rectangle(*rect, number_arg(outline, "cornerRadius"));
+  if (const auto rect = arg_numbers(outline, "rect", 4))
+    return rectangle(*rect, exact_number(outline, "cornerRadius", 0));
   if (!outline["points"].is_null()) return polygon(number_rows_arg(outline, "points", 2));
   throw LbrError::refused("outline is {rect: [x0, y0, w, h], cornerRadius?} or {points: [[x, y], ...]} (mm)");
 }

@@ -85,7 +85,7 @@ void add_package(LbrElement& root, LbrElement package) {
 
 // A land-pattern layout
 
-double number(const Json& record, std::string_view key) { return number_arg(record, key); }
+double number(const Json& record, std::string_view key) { return exact_number(record, key, 0); }
 LbrPoint point(const Json& record, std::string_view x, std::string_view y) {
   return {number(record, x), number(record, y)};
 }

@@ -104,8 +104,8 @@ class PadEdit {
       shape = land.shape;
       upright = land.upright;
     }
-    if (const auto drill = arg_number(set, "drillMm")) set_drill(*drill);
-    if (const auto degrees = arg_number(set, "rotation")) {
+    if (const auto drill = exact_number(set, "drillMm")) set_drill(*drill);
+    if (const auto degrees = exact_number(set, "rotation")) {
       turn_to(*degrees + (upright ? 90 : 0));
       record("rotation");
     } else if (upright) {
@@ -157,7 +157,7 @@ class PadEdit {
       change.set("drawnMm", drawn);
     // A pad without a diameter gets it from the design rules. It still does when somebody posts back what he read.
     const bool is_as_before = land.diameter == now.diameter && land.shape == now.shape && !land.upright &&
-                              number_arg(set, "drillMm", drill()) == drill();
+                              exact_number(set, "drillMm", drill()) == drill();
     if (!is_as_before) lbr_element_set(pad_, "diameter", lbr_edit_fmt_num(land.diameter));
     if (shape.empty() && land.shape == now.shape) land.shape.clear();
     return land;
@@ -271,7 +271,7 @@ class PadEditor {
       deleted_.splice(deleted_.end(), package_.children, place);
       return;
     }
-    const Json& set = object_arg(edit, "set");
+    const Json& set = exact_object(edit, "set");
     if (lbr_pad_number(set["number"]).value_or(*number) != *number)
       throw LbrError::refused(fill("pad {}: newNumber gives it another number", {*number}));
     Json described = set;
@@ -287,7 +287,7 @@ class PadEditor {
   LbrRenames read_renumbering(const Json& order) {
     LbrRenames pairs;
     check_members(order, {"map", "sequential", "start"});
-    if (const Json& map = object_arg(order, "map"); !map.is_null()) {
+    if (const Json& map = exact_object(order, "map"); !map.is_null()) {
       for (const auto& [from, to] : map.members()) pairs.emplace_back(from, text_arg(map, from));
     } else if (flag_arg(order, "sequential")) {
       std::int64_t next = count_arg(order, "start", 1);
@@ -381,10 +381,10 @@ Json lbr_edit_footprint(LbrElement& root, std::string_view name, const Json& req
   PadEditor pads(package, root, changes);
   pads.edit(request);
   pads.add(request);
-  pads.renumber(object_arg(request, "renumber"));
+  pads.renumber(exact_object(request, "renumber"));
   lbr_refuse_touching_pads(package, touching);
   lbr_edit_graphics(package, request, root, changes);
-  lbr_edit_description(package, object_arg(request, "metadata"), changes);
+  lbr_edit_description(package, exact_object(request, "metadata"), changes);
   lbr_element_set(package, "locally_modified", "yes");
 
   Json dropped = Json::array();

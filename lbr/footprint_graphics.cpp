@@ -24,7 +24,7 @@ std::vector<double> point_of(const Json& shape, std::string_view key) {
 }
 
 LbrElement new_shape(const Json& shape, const std::string& width, const std::string& layer) {
-  const std::string type = word_arg(shape, "type", {"line", "arc", "rect", "circle", "poly"});
+  const std::string type = exact_word(shape, "type", {"line", "arc", "rect", "circle", "poly"});
   LbrElement element;
   const auto add = [&](const char* key, const std::string& value) { element.attributes.emplace_back(key, value); };
   if (type == "line" || type == "arc") {
@@ -34,7 +34,7 @@ LbrElement new_shape(const Json& shape, const std::string& width, const std::str
     add_point(element, "x2", "y2", point_of(shape, "end"));
     add("width", width);
     add("layer", layer);
-    if (const auto angle = arg_number(shape, "angle")) add("curve", lbr_edit_fmt_num(*angle));
+    if (const auto angle = exact_number(shape, "angle")) add("curve", lbr_edit_fmt_num(*angle));
   } else if (type == "rect") {
     check_members(shape, {"type", "start", "end"});
     element.tag = "rectangle";
@@ -45,7 +45,7 @@ LbrElement new_shape(const Json& shape, const std::string& width, const std::str
     check_members(shape, {"type", "center", "radius"});
     element.tag = "circle";
     add_point(element, "x", "y", point_of(shape, "center"));
-    add("radius", lbr_edit_fmt_num(number_arg(shape, "radius", 0.5)));
+    add("radius", lbr_edit_fmt_num(exact_number(shape, "radius", 0.5)));
     add("width", width);
     add("layer", layer);
   } else if (type == "poly") {
@@ -68,14 +68,14 @@ void record(Json& changes, const std::string& layer, const std::string& what) {
 
 void edit_layer(LbrElement& package, const Json& entry, const std::string& layer, Json& changes) {
   check_members(entry, {"layer", "mode", "widthMm", "shapes"});
-  const std::string mode = word_arg(entry, "mode", {"append", "replace", "delete"});
+  const std::string mode = exact_word(entry, "mode", {"append", "replace", "delete"});
   if (mode == "replace" || mode == "delete") {
     const std::size_t removed =
         package.children.remove_if([&](const LbrElement& child) { return !lbr_keep_for_layer(child, layer); });
     record(changes, layer, std::to_string(removed) + " graphics removed");
     if (mode == "delete") return;
   }
-  const std::string width = lbr_edit_fmt_num(number_arg(entry, "widthMm", 0.12));
+  const std::string width = lbr_edit_fmt_num(exact_number(entry, "widthMm", 0.12));
   for_each_row(entry, "shapes", [&](const Json& shape) { package.children.push_back(new_shape(shape, width, layer)); });
   if (const std::size_t added = entry["shapes"].size(); added > 0)
     record(changes, layer, std::to_string(added) + " graphics added");

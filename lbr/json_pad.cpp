@@ -17,7 +17,7 @@ namespace {
 constexpr double kSameSize = 0.0005;  // mm
 
 double required_drill(const Json& pad, std::string_view what) {
-  const double drill = number_arg(pad, "drillMm");
+  const double drill = exact_number(pad, "drillMm", 0);
   if (!(drill > 0)) throw LbrError::refused(fill("{} needs drillMm, above 0", {what}));
   return drill;
 }
@@ -38,7 +38,7 @@ void add_smd_attributes(const Json& pad, const LbrElement& root, LbrAttributes& 
   const std::vector<double> size = lbr_pad_size(pad);
   if (size.size() < 2) throw LbrError::refused("an SMD pad needs sizeMm [w, h]");
   // A drill would be left out, and the pad have no hole.
-  if (number_arg(pad, "drillMm") != 0) throw LbrError::refused("a pad with drillMm needs type thru");
+  if (exact_number(pad, "drillMm", 0) != 0) throw LbrError::refused("a pad with drillMm needs type thru");
   attributes.emplace_back("dx", lbr_edit_fmt_num(size[0]));
   attributes.emplace_back("dy", lbr_edit_fmt_num(size[1]));
   attributes.emplace_back("layer", lbr_pad_layer(pad, root));
@@ -68,12 +68,12 @@ void lbr_check_pad_members(const Json& pad) {
 }
 
 std::string_view lbr_pad_tag(const Json& pad) {
-  const std::string type = word_arg(pad, "type", {"smd", "thru", "tht", "pad", "npth"});
-  const std::string_view tag = type == "smd"                    ? "smd"
-                               : type == "npth"                 ? "hole"
-                               : !type.empty()                  ? "pad"
-                               : number_arg(pad, "drillMm") > 0 ? "pad"
-                                                                : "smd";
+  const std::string type = exact_word(pad, "type", {"smd", "thru", "tht", "pad", "npth"});
+  const std::string_view tag = type == "smd"                         ? "smd"
+                               : type == "npth"                      ? "hole"
+                               : !type.empty()                       ? "pad"
+                               : exact_number(pad, "drillMm", 0) > 0 ? "pad"
+                                                                     : "smd";
   if (tag == "pad" && !flag_arg(pad, "plated", true))
     throw BadArgument("plated", "is false: such a hole has type npth");
   return tag;
@@ -95,8 +95,8 @@ std::string lbr_pad_layer(const Json& pad, const LbrElement& root) {
 }
 
 std::string lbr_smd_roundness(const Json& pad) {
-  const std::string shape = word_arg(pad, "shape", {"rect", "roundrect", "round", "oval", "circle"});
-  const std::optional<double> exact = arg_number(pad, "roundness");
+  const std::string shape = exact_word(pad, "shape", {"rect", "roundrect", "round", "oval", "circle"});
+  const std::optional<double> exact = exact_number(pad, "roundness");
   if (!exact) return shape.empty() || shape == "rect" ? "0" : shape == "roundrect" ? "25" : "100";
   if (!(*exact >= 0 && *exact <= 100)) throw BadArgument("roundness", pad["roundness"], "0 to 100");
   const bool fits = shape.empty() || (shape == "rect"        ? *exact == 0
@@ -108,7 +108,7 @@ std::string lbr_smd_roundness(const Json& pad) {
 
 std::string lbr_through_pad_shape(const Json& pad) {
   const std::string shape =
-      word_arg(pad, "shape", {"round", "circle", "rect", "square", "oval", "long", "octagon", "offset"}, "round");
+      exact_word(pad, "shape", {"round", "circle", "rect", "square", "oval", "long", "octagon", "offset"}, "round");
   if (shape == "rect" || shape == "square") return "square";
   if (shape == "oval" || shape == "long") return "long";
   return shape == "circle" ? "round" : shape;
@@ -156,7 +156,7 @@ LbrElement new_pad(const Json& pad, std::string_view number, const LbrElement& r
   if (tag == "hole") return new_hole(pad, *at);
   LbrElement element = lbr_element_with_attrs(
       tag, {{"name", std::string(number)}, {"x", lbr_edit_fmt_num(at->front())}, {"y", lbr_edit_fmt_num(at->back())}});
-  double degrees = number_arg(pad, "rotation");
+  double degrees = exact_number(pad, "rotation", 0);
   if (tag == "smd")
     add_smd_attributes(pad, root, element.attributes);
   else if (add_through_attributes(pad, element.attributes))

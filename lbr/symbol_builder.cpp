@@ -178,8 +178,8 @@ Json create_component(LbrElement& library, const Json& request) {
 
   const PinsByPart parts = read_pins(request["pins"].as_text());
   const std::size_t letters = parts.size() - parts.count(kPowerPart);
-  const Body body = {number_arg(request, "bodyWidthMil", 800) * kMmPerMil,
-                     number_arg(request, "bodyHeightMil", 600) * kMmPerMil};
+  const Body body = {exact_number(request, "bodyWidthMil", 800) * kMmPerMil,
+                     exact_number(request, "bodyHeightMil", 600) * kMmPerMil};
   ComponentParts made{name, body, letters, lbr_element_new("gates"), {}};
   LbrElements& symbols = lbr_container_elem(library, "symbols").children;
   for (const auto& [part, pins] : parts) add_part(part, pins, made, symbols);

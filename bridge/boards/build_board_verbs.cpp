@@ -28,9 +28,19 @@ std::string pin_key(std::string_view ref, std::string_view pad) { return fill("{
 PlacedPart part_arg(const Json& part, const std::string& footprint) {
   return {.name = text_arg(part, "ref"),
           .footprint = footprint,
-          .value = text_arg(part, "comment", text_arg(part, "footprint")),
-          .at = {number_arg(part, "x"), number_arg(part, "y")},
-          .rotation = number_arg(part, "rotation")};
+          .value = text_arg(part, "comment", text_arg(part, "value", text_arg(part, "footprint"))),
+          .at = {exact_number(part, "x", 0), exact_number(part, "y", 0)},
+          .rotation = exact_number(part, "rotation", 0)};
+}
+
+/// All parts stand on the top: one that was meant for the other side would be another board.
+void refuse_bottom(const Json& part) {
+  if (part["mirror"].is_true()) throw BadArgument("mirror", "can't be had: all parts stand on the top");
+  for (const char* key : {"side", "layer"}) {
+    const std::string side = lower(text_arg(part, key));
+    if (side == "b" || side == "back" || side == "16" || side.starts_with("bottom") || side.starts_with("b."))
+      throw BadArgument(key, fill("can't be {}: all parts stand on the top", {side}));
+  }
 }
 
 [[noreturn]] void refuse_footprints(const Json& missing, const LbrElement& packages) {
@@ -45,7 +55,8 @@ std::vector<PlacedPart> parts_arg(const Json& args, const LbrElement& packages) 
   std::vector<PlacedPart> parts;
   Json missing = Json::array();
   for_each_row(args, "parts", [&](const Json& part) {
-    check_members(part, {"ref", "footprint", "x", "y", "rotation", "comment"});
+    check_members(part, {"ref", "footprint", "x", "y", "rotation", "comment", "value", "side", "layer", "mirror"});
+    refuse_bottom(part);
     const std::string ref = text_arg(part, "ref"), footprint = text_arg(part, "footprint");
     if (ref.empty()) throw BadArgument("ref", "is required");
     if (footprint.empty()) throw BadArgument("footprint", "is required");
@@ -64,7 +75,7 @@ std::vector<PlacedPart> parts_arg(const Json& args, const LbrElement& packages) 
 
 designs::PadAssigns nets_arg(const Json& args) {
   designs::PadAssigns assigns;
-  const Json& nets = object_arg(args, "nets");
+  const Json& nets = exact_object(args, "nets");
   for (const auto& [net, pins] : nets.members())
     for (const std::string& pin : names_arg(nets, net, ",")) {
       const std::size_t point = pin.find('.');
@@ -76,7 +87,7 @@ designs::PadAssigns nets_arg(const Json& args) {
 
 /// The caller's outline, else a rectangle around the parts.
 Json outline_arg(const Json& args, const std::vector<PlacedPart>& parts, const LbrElement& packages) {
-  if (object_arg(args, "outline").is_object()) return args["outline"];
+  if (exact_object(args, "outline").is_object()) return args["outline"];
   lbr::LbrBox all;
   for (const PlacedPart& part : parts) {
     const LbrElement& package = *lbr::lbr_find_named(packages.children, "package", part.footprint);

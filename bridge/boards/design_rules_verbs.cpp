@@ -239,7 +239,7 @@ Json load_pack(HandlerContext& context, Json request) {
 }
 
 Json handle_set_design_rules(const Json& args, HandlerContext& context) {
-  const std::string action = word_arg(args, "action", {"apply", "list", "show", "export"});
+  const std::string action = exact_word(args, "action", {"apply", "list", "show", "export"});
   const std::optional<std::string> sent = sent_rules(args);
   if (action == "list" && !sent) return list_packs(context);
 

@@ -115,7 +115,7 @@ WrittenBoard write_parts(const Json& args, const std::string& path, const Librar
   const designs::RowStart start = appended ? designs::row_after(*board, prefix) : designs::RowStart{};
   designs::FootprintRow row = designs::footprint_row(library, footprints, prefix, start);
 
-  const double width = number_arg(args, "wMm", row.end), height = number_arg(args, "hMm", row.tallest + 8);
+  const double width = exact_number(args, "wMm", row.end), height = exact_number(args, "hMm", row.tallest + 8);
   if (!appended)
     for (designs::PlacedPart& part : row.parts) part.at.y += height / 2;
   const std::string& last = row.parts.back().name;

@@ -1,10 +1,10 @@
 #include "bridge/chains/create_library.h"
 
 #include <algorithm>
-#include <thread>
 
 #include "bridge/chains/chain_stages.h"
 #include "bridge/records/run_not_recorded.h"
+#include "core/background.h"
 #include "core/base/arguments.h"
 #include "core/base/hashes.h"
 #include "core/base/members.h"
@@ -159,7 +159,8 @@ Json handle_create_library(std::shared_ptr<ChainHost> host, const Json& asked) {
   if (other) return *other;
   if (!problem.empty()) return run_not_recorded(problem);
 
-  std::thread([host = std::move(host), run_id, args] { chain_run_create_library(*host, run_id, args); }).detach();
+  in_background("library chain",
+                [host = std::move(host), run_id, args] { chain_run_create_library(*host, run_id, args); });
   return success({{"started", true},
                   {"runId", run_id},
                   {"statusVerb", "fusion_prove_result"},

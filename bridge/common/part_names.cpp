@@ -10,6 +10,7 @@
 #include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
 #include "core/base/choice.h"
+#include "core/base/likeness.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -26,7 +27,6 @@ namespace {
 constexpr double kSimilarEnough = 0.6;
 constexpr std::size_t kClosestMatches = 5;
 constexpr std::size_t kListedNames = 40;
-constexpr std::size_t kLongestName = 200;  // comparing takes time that grows with the square
 
 constexpr const char* kUnreadable =
     "Cannot read any {} names from {} - the library is unparseable or empty, so EDIT was NOT issued (it would "
@@ -80,15 +80,10 @@ std::vector<std::string> closest_matches(const View& view, const std::string& wa
     const std::vector<std::string>& own = component->second;
     return {own.begin(), own.begin() + static_cast<std::ptrdiff_t>(std::min(own.size(), kClosestMatches))};
   }
-  const std::u32string letters = code_points(wanted);
-  if (letters.size() > kLongestName) return {};
   std::multimap<double, std::string, std::greater<>> by_similarity;
   for (const std::string& name : names_where(view, [](const std::string&) { return true; })) {
-    const std::u32string candidate = code_points(name);
-    const double length = static_cast<double>(letters.size() + candidate.size());
-    if (candidate.size() > kLongestName || length == 0) continue;
-    const double similarity = 2 * static_cast<double>(name_similarity(letters, candidate)) / length;
-    if (similarity >= kSimilarEnough) by_similarity.emplace(similarity, name);
+    if (const double similarity = likeness(wanted, name); similarity >= kSimilarEnough)
+      by_similarity.emplace(similarity, name);
   }
   std::vector<std::string> closest;
   for (const auto& [similarity, name] : by_similarity)
@@ -150,32 +145,7 @@ Json not_there(const View& view, const std::string& wanted, const std::vector<st
        {"_hint", kNotThereHint}});
 }
 
-struct Run {
-  std::size_t in_a = 0, in_b = 0, length = 0;
-};
-
-/// The first of the longest runs that both have.
-Run longest_common_run(std::u32string_view a, std::u32string_view b) {
-  Run best;
-  std::vector<std::size_t> before(b.size() + 1), now(b.size() + 1);  // lengths of the runs that end here
-  for (std::size_t i = 1; i <= a.size(); ++i) {
-    for (std::size_t j = 1; j <= b.size(); ++j) {
-      now[j] = a[i - 1] == b[j - 1] ? before[j - 1] + 1 : 0;
-      if (now[j] > best.length) best = {i - now[j], j - now[j], now[j]};
-    }
-    std::swap(before, now);
-  }
-  return best;
-}
-
 }  // namespace
-
-std::size_t name_similarity(std::u32string_view a, std::u32string_view b) {
-  const Run run = longest_common_run(a, b);
-  if (run.length == 0) return 0;
-  return run.length + name_similarity(a.substr(0, run.in_a), b.substr(0, run.in_b)) +
-         name_similarity(a.substr(run.in_a + run.length), b.substr(run.in_b + run.length));
-}
 
 LibraryNames::LibraryNames(const std::string& path) : path_(path) {
   const FileText file = read_text_file(path);

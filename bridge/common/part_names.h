@@ -49,7 +49,3 @@ const std::string* only_component(const std::vector<std::string>& components, st
 
 /// The arguments of `electron_run` that show the part in the editor.
 Json edit_command(std::string_view name, std::string_view view);
-
-/// How many characters of `a` are in runs that `b` has in the same order: the longest
-/// common run, and so on to its left and right.
-std::size_t name_similarity(std::u32string_view a, std::u32string_view b);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/background.h"
 #include "core/base/text.h"
 #include "core/channels/agent_calls.h"
 #include "core/system/clock.h"
@@ -44,7 +45,8 @@ void demo_record_presses(DemoRecord& record, const Json::Array& events) {
 DemoPanel::DemoPanel(const DemoRun& run) : caller_(run.context.caller()), demo_id_(run.demo_id) {
   for (const DemoStep& step : run.plan) labels_.push_back(step.label);
   demo_panel_show(true);
-  listener_ = std::jthread([this](const std::stop_token& stop) { demo_panel_poll(stop); });
+  listener_ =
+      std::jthread([this](const std::stop_token& stop) { survives("demo panel", [&] { demo_panel_poll(stop); }); });
 }
 
 DemoPanel::~DemoPanel() {

@@ -1,11 +1,10 @@
 // The start of a step-list tour: its plan, its record and its thread.
 
-#include <thread>
-
 #include "bridge/demo/demo.h"
 #include "bridge/demo/demo_registry.h"
 #include "bridge/demo/steps.h"
 #include "bridge/demo/texts.h"
+#include "core/background.h"
 #include "core/base/hashes.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -55,6 +54,6 @@ Json handle_demo_legacy(const Json& args, HandlerContext& context) {
                        .cold_start = cold_start,
                        .started_at = now_secs()};
   demo_registry_insert(run.demo_id, first_record(run));
-  std::thread(demo_tour_runner, run).detach();
+  in_background("demo", [run] { demo_tour_runner(run); });
   return start_reply(run);
 }

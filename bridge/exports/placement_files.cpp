@@ -145,7 +145,7 @@ Json export_pos(const Json& args, HandlerContext& context) {
   const std::string name = file_word(text_member(board, "documentName", "board"));
   DesignFiles design_files(context, board);
   const std::string stem = design_files.folder(args, "zurn-pos/" + not_a_device(name)) + "/" + name;
-  const bool inches = word_arg(args, "units", {"mm", "in"}) == "in";
+  const bool inches = exact_word(args, "units", {"mm", "in"}) == "in";
   Json files = Json::array(), parts = Json::object();
   const auto write = [&](const std::string& path, const std::string& text) {
     design_files.write(path, text);

@@ -182,7 +182,7 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
                              {"files", files},
                              {"poursAsDrawn", engine_result["poursAsDrawn"]},
                              {"notes", notes},
-                             {"units", word_arg(args, "units", {"mm", "in"}, "mm")},
+                             {"units", exact_word(args, "units", {"mm", "in"}, "mm")},
                              {"engine", engine_result["engine"]},
                              {"_hint", kDxfHint}});
   design_files.tell(reply);

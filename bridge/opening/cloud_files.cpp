@@ -6,11 +6,11 @@
 #include <functional>
 #include <map>
 #include <ranges>
-#include <thread>
 
 #include "bridge/cloud/cloud.h"
 #include "bridge/cloud/cloud_file.h"
 #include "bridge/common/refusal.h"
+#include "core/background.h"
 #include "core/base/arguments.h"
 #include "core/base/choice.h"
 #include "core/base/members.h"
@@ -118,9 +118,9 @@ Json open_and_wait(const FoundFile& file, HandlerContext& context) {
 }
 
 Json open_in_background(const FoundFile& file, HandlerContext& context) {
-  std::thread([file, own = HandlerContext(context.program_pointer(), context.caller())]() mutable {
-    open_found(file, own);
-  }).detach();
+  in_background(
+      "opening of a cloud file",
+      [file, own = HandlerContext(context.program_pointer(), context.caller())]() mutable { open_found(file, own); });
   return success({{"output", file.found() + " — opening in Fusion."},
                   {"data", Json::object({{"match", file.match}, {"opening", true}})},
                   {"statusVerb", "fusion_get_app_state"},

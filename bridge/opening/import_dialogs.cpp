@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <atomic>
-#include <thread>
 
 #include "bridge/common/refusal.h"
+#include "core/background.h"
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
@@ -112,7 +112,8 @@ void stop_on_crash_dialog(HandlerContext& context, const std::string& phase, con
 unsigned begin_import() { return ++latest_import; }
 
 void close_late_dialogs(HandlerContext& context, const std::string& wanted_file, unsigned number) {
-  std::thread([own = HandlerContext(context.program_pointer(), context.caller()), wanted_file, number]() mutable {
-    watch_for_late_dialogs(own, wanted_file, number);
-  }).detach();
+  in_background("watch for late dialogs",
+                [own = HandlerContext(context.program_pointer(), context.caller()), wanted_file, number]() mutable {
+                  watch_for_late_dialogs(own, wanted_file, number);
+                });
 }

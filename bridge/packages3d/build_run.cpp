@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <exception>
-#include <thread>
 
 #include "bridge/common/background_steps.h"
 #include "bridge/packages3d/build_library.h"
@@ -11,6 +10,7 @@
 #include "bridge/packages3d/step_stories.h"
 #include "bridge/packages3d/texts.h"
 #include "bridge/records/run_not_recorded.h"
+#include "core/background.h"
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -199,6 +199,6 @@ Json handle_build_library_3d_start(const Json& args, HandlerContext& context) {
   BuildInFlight build(context, args);
   if (const std::string problem = build.announce(); !problem.empty()) return run_not_recorded(problem);
   const Json reply = build.start_reply();
-  std::thread([build = std::move(build)]() mutable { build.run(); }).detach();
+  in_background("3D build", [build = std::move(build)]() mutable { build.run(); });
   return reply;
 }

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <mutex>
-#include <thread>
 
 #include "bridge/show/feed_buffer.h"
+#include "core/background.h"
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -99,9 +99,9 @@ Json start(LiveFeedState& state, const Json& args, HandlerContext& context) {
   const double interval_seconds = std::max(number_arg(args, "intervalSec", 1.0), 0.5);
   const double max_seconds = std::min(number_arg(args, "maxSec", 600), 3600.0);
   const double now = now_secs();
-  std::thread(live_feed_thread, HandlerContext(context.program_pointer(), context.caller()), interval_seconds,
-              now + max_seconds)
-      .detach();
+  in_background("live feed",
+                [own = HandlerContext(context.program_pointer(), context.caller()), interval_seconds,
+                 until = now + max_seconds]() mutable { live_feed_thread(std::move(own), interval_seconds, until); });
   state.running = true;
   state.stop_requested = false;
   state.started_at = now;

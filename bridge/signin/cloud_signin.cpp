@@ -4,13 +4,13 @@
 // before the exchange.
 
 #include <algorithm>
-#include <thread>
 
 #include "bridge/cloud/cloud.h"
 #include "bridge/signin/consent_page.h"
 #include "bridge/signin/signin.h"
 #include "bridge/signin/signin_browser.h"
 #include "bridge/signin/signin_callback.h"
+#include "core/background.h"
 #include "core/base/arguments.h"
 #include "core/base/hashes.h"
 #include "core/base/members.h"
@@ -87,7 +87,7 @@ std::optional<PendingSignin> new_signin(const HandlerContext& context) {
   signin.redirect_uri = callback->redirect_uri();
   signin.started_at = now_secs();
   set_pending(context, signin);
-  std::thread([callback = std::move(callback)] { callback->run(); }).detach();
+  in_background("sign-in callback", [callback = std::move(callback)] { callback->run(); });
   return signin;
 }
 

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "bridge/one_request_server.h"
+#include "core/background.h"
 #include "core/base/text.h"
 #include "core/cloud/account.h"
 #include "core/cloud/client.h"
@@ -125,7 +126,7 @@ std::string SigninCallback::redirect_uri() const {
 void SigninCallback::run() {
   std::atomic<bool> ended = false;
   const std::jthread serving([&] {
-    page_->server.listen_after_bind();
+    survives("sign-in page", [&] { page_->server.listen_after_bind(); });
     ended = true;
   });
   for (;;) {

@@ -1,31 +1,17 @@
 #include "bridge/tour/tour_run.h"
 
-#include <exception>
 #include <thread>
 
 #include "bridge/tour/remote_panel.h"
 #include "bridge/tour/tour_addin.h"
 #include "bridge/tour/voice.h"
+#include "core/background.h"
 #include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "core/desktop/opened_documents.h"
-#include "core/log.h"
 #include "core/system/clock.h"
 
 namespace {
-
-/// Whether `work` came to its end: what a thread throws would end the program.
-bool survives(std::string_view name, const std::function<void()>& work) {
-  try {
-    work();
-    return true;
-  } catch (const std::exception& error) {
-    log_line(fill("tour: the {} failed: {}", {name, error.what()}));
-  } catch (...) {
-    log_line(fill("tour: the {} failed", {name}));
-  }
-  return false;
-}
 
 void tour_run(TourRun& run) {
   const std::string problem = tour_set_up(run);
@@ -64,11 +50,11 @@ void tour_supervisor(const std::shared_ptr<Tour>& tour, const Json& args) {
   const Work work(kTourId);  // that of all tours: each begins by closing what an earlier one had to leave open
   TourRun run(tour, args);
   std::jthread narrator;  // ends with the record's `done`
-  const bool ended_well = survives("run", [&] {
-    narrator = std::jthread([&] { survives("narrator", [&] { busy_narrator(*tour); }); });
+  const bool ended_well = survives("tour", [&] {
+    narrator = std::jthread([&] { survives("tour's narrator", [&] { busy_narrator(*tour); }); });
     tour_run(run);
   });
-  if (!ended_well) survives("clean-up", [&] { clean_up_after_failure(run); });
+  if (!ended_well) survives("tour's clean-up", [&] { clean_up_after_failure(run); });
   tour_panel_await_hiding(*tour);
   // Until now no other tour could start.
   if (tour_record_get(*tour, "tourDocsClosed") == Json(kClosing))

@@ -11,6 +11,7 @@
 #include "bridge/tour/transport.h"
 #include "bridge/tour/voice.h"
 #include "bridge/verbs.h"
+#include "core/background.h"
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -51,7 +52,7 @@ Json handle_demo_tour(const Json& args, HandlerContext& context) {
     return failure("tour_closing", "the previous tour is still closing its documents", kClosingHint,
                    {{"demoId", demo_id}});
   try {
-    std::thread(tour_supervisor, tour, args).detach();
+    in_background("tour", [tour = tour, args] { tour_supervisor(tour, args); });
   } catch (const std::system_error& error) {
     tour_record_set(*tour, {{"done", true}, {"failed", true}, {"error", error.what()}});
     throw;

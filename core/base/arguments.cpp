@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/base/choice.h"
+#include "core/base/likeness.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -11,6 +12,7 @@
 namespace {
 
 constexpr std::size_t kShownOfValue = 80;
+constexpr std::string_view kCount = "a whole number of 0 or more";
 
 std::optional<double> number_in(const Json& value) {
   if (value.is_text()) return parse_number(trim(value.as_text()), true);
@@ -22,14 +24,51 @@ std::optional<std::string> text_in(const Json& value) {
   return value.is_text() ? std::optional(value.as_text()) : std::nullopt;
 }
 
-std::optional<std::int64_t> whole_number(const Json& args, std::string_view key, std::string_view must_be) {
-  const Json& value = args[key];
-  if (value.is_null()) return std::nullopt;
+std::optional<std::int64_t> whole_number_in(const Json& value) {
   if (value.is_integer() && value.as_double() < 9e18) return value.as_int();
   constexpr double kMost = 9e15;  // beyond it a double holds no odd numbers
   const std::optional<double> number = number_in(value);
-  if (!number || std::trunc(*number) != *number || std::abs(*number) > kMost) throw BadArgument(key, value, must_be);
+  if (!number || std::trunc(*number) != *number || std::abs(*number) > kMost) return std::nullopt;
   return static_cast<std::int64_t>(*number);
+}
+
+std::optional<std::int64_t> count_in(const Json& value) {
+  const std::optional<std::int64_t> number = whole_number_in(value);
+  return number && *number >= 0 ? number : std::nullopt;
+}
+
+/// What `read` finds in the argument; nothing without it, and where it finds nothing.
+template <typename Read>
+auto read_or_ignore(const Json& args, std::string_view key, const Read& read) -> decltype(read(args)) {
+  const Json& value = args[key];
+  if (value.is_null()) return std::nullopt;
+  auto found = read(value);
+  if (!found) ignore_argument(key, value);
+  return found;
+}
+
+/// "0.6mm", "0,95" and "5 s" were meant as numbers, and another one would be taken in their place.
+void refuse_unit(std::string_view key, const Json& value, std::string_view must_be) {
+  const std::string_view text = trim(value.as_text());
+  const std::size_t digit = text.find_first_not_of("+-.");
+  if (digit < text.size() && text[digit] >= '0' && text[digit] <= '9' && !number_in(value))
+    throw BadArgument(key, value, must_be);
+}
+
+/// "widht" is one of width and "size" of sizeMm, and "libref" is none of libraryPath.
+bool is_slip(std::string_view name, std::string_view known) {
+  constexpr double kAlike = 0.8;
+  constexpr std::size_t kLeastLetters = 4;  // of a name that the other one only continues
+  const std::string a = lower(name), b = lower(known);
+  return likeness(a, b) >= kAlike ||
+         (std::min(a.size(), b.size()) >= kLeastLetters && (a.starts_with(b) || b.starts_with(a)));
+}
+
+std::optional<bool> flag_in(const Json& value) {
+  const std::string_view word = trim(value.as_text());
+  if (value.is_true() || ascii_iequals(word, "true")) return true;
+  if (value.is_false() || ascii_iequals(word, "false")) return false;
+  return std::nullopt;
 }
 
 std::string place_in_list(std::string_view key, std::size_t index) {
@@ -56,11 +95,7 @@ BadArgument::BadArgument(std::string_view name, std::string_view fault)
 BadArgument BadArgument::within(std::string_view place) const { return {fill("{}.{}", {place, name_}), fault_}; }
 
 std::optional<std::string> arg_str(const Json& args, std::string_view key) {
-  const Json& value = args[key];
-  if (value.is_null()) return std::nullopt;
-  std::optional<std::string> text = text_in(value);
-  if (!text) throw BadArgument(key, value, "a text");
-  return text;
+  return read_or_ignore(args, key, text_in);
 }
 
 std::optional<std::string> arg_str(const Json& args, std::initializer_list<std::string_view> keys) {
@@ -79,16 +114,41 @@ std::string required_text_arg(const Json& args, std::initializer_list<std::strin
   throw BadArgument(*keys.begin(), "is required");
 }
 
-std::string word_arg(const Json& args, std::string_view key, const std::vector<std::string>& words,
-                     std::string_view fallback) {
-  const Json& value = args[key];
-  if (value.is_null()) return std::string(fallback);
+namespace {
+
+std::optional<std::string> word_in(const Json& value, const std::vector<std::string>& words) {
   for (const std::string& word : words)
     if (value.is_text() && ascii_iequals(trim(value.as_text()), word)) return word;
-  throw BadArgument(key, value, (words.size() > 1 ? "one of " : "") + join(words, ", "));
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::string word_arg(const Json& args, std::string_view key, const std::vector<std::string>& words,
+                     std::string_view fallback) {
+  return read_or_ignore(args, key, [&](const Json& value) { return word_in(value, words); })
+      .value_or(std::string(fallback));
+}
+
+std::string exact_word(const Json& args, std::string_view key, const std::vector<std::string>& words,
+                       std::string_view fallback) {
+  const Json& value = args[key];
+  if (value.is_null()) return std::string(fallback);
+  const std::optional<std::string> word = word_in(value, words);
+  if (!word) throw BadArgument(key, value, (words.size() > 1 ? "one of " : "") + join(words, ", "));
+  return *word;
 }
 
 std::optional<double> arg_number(const Json& args, std::string_view key) {
+  refuse_unit(key, args[key], "a number");
+  return read_or_ignore(args, key, number_in);
+}
+
+double number_arg(const Json& args, std::string_view key, double fallback) {
+  return arg_number(args, key).value_or(fallback);
+}
+
+std::optional<double> exact_number(const Json& args, std::string_view key) {
   const Json& value = args[key];
   if (value.is_null()) return std::nullopt;
   const std::optional<double> number = number_in(value);
@@ -96,53 +156,96 @@ std::optional<double> arg_number(const Json& args, std::string_view key) {
   return number;
 }
 
-double number_arg(const Json& args, std::string_view key, double fallback) {
-  return arg_number(args, key).value_or(fallback);
+double exact_number(const Json& args, std::string_view key, double fallback) {
+  return exact_number(args, key).value_or(fallback);
 }
 
 std::int64_t int_arg(const Json& args, std::string_view key, std::int64_t fallback) {
-  return whole_number(args, key, "a whole number").value_or(fallback);
+  refuse_unit(key, args[key], "a whole number");
+  return read_or_ignore(args, key, whole_number_in).value_or(fallback);
 }
 
 std::int64_t count_arg(const Json& args, std::string_view key, std::int64_t fallback) {
-  constexpr std::string_view must_be = "a whole number of 0 or more";
-  const std::int64_t count = whole_number(args, key, must_be).value_or(fallback);
-  if (count < 0 && !args[key].is_null()) throw BadArgument(key, args[key], must_be);
-  return count;
+  refuse_unit(key, args[key], kCount);
+  return read_or_ignore(args, key, count_in).value_or(fallback);
 }
 
-bool flag_arg(const Json& args, std::string_view key, bool fallback) {
+std::int64_t exact_count(const Json& args, std::string_view key, std::int64_t fallback) {
   const Json& value = args[key];
   if (value.is_null()) return fallback;
-  const std::string_view word = trim(value.as_text());
-  const bool is_true = value.is_true() || ascii_iequals(word, "true");
-  if (!is_true && !value.is_false() && !ascii_iequals(word, "false")) throw BadArgument(key, value, "true or false");
-  return is_true;
+  const std::optional<std::int64_t> count = count_in(value);
+  if (!count) throw BadArgument(key, value, kCount);
+  return *count;
+}
+
+std::optional<bool> arg_flag(const Json& args, std::string_view key) { return read_or_ignore(args, key, flag_in); }
+
+bool flag_arg(const Json& args, std::string_view key, bool fallback) { return arg_flag(args, key).value_or(fallback); }
+
+std::optional<bool> exact_flag(const Json& args, std::string_view key) {
+  const Json& value = args[key];
+  if (value.is_null()) return std::nullopt;
+  const std::optional<bool> flag = flag_in(value);
+  if (!flag) throw BadArgument(key, value, "true or false");
+  return flag;
 }
 
 const Json::Array& list_arg(const Json& args, std::string_view key) {
   const Json& value = args[key];
-  if (!value.is_null() && !value.is_array()) throw BadArgument(key, value, "a list");
+  if (!value.is_null() && !value.is_array()) ignore_argument(key, value);
   return value.items();
 }
 
 const Json::Array& rows_arg(const Json& args, std::string_view key) {
-  const Json::Array& rows = list_arg(args, key);
+  const Json& value = args[key];
+  if (!value.is_null() && !value.is_array()) throw BadArgument(key, value, "a list");
+  const Json::Array& rows = value.items();
   for (std::size_t i = 0; i < rows.size(); ++i)
     if (!rows[i].is_object()) throw BadArgument(place_in_list(key, i), rows[i], "an object");
   return rows;
 }
 
 const Json& object_arg(const Json& args, std::string_view key) {
+  static const Json kNone;
+  const Json& value = args[key];
+  if (value.is_null() || value.is_object()) return value;
+  ignore_argument(key, value);
+  return kNone;
+}
+
+const Json& exact_object(const Json& args, std::string_view key) {
   const Json& value = args[key];
   if (!value.is_null() && !value.is_object()) throw BadArgument(key, value, "an object");
   return value;
 }
 
+std::string slip_of(std::string_view name, const std::vector<std::string>& known, const Json& given) {
+  std::string closest;
+  double most = 0;
+  for (const std::string& one : known) {
+    const double its_likeness = likeness(lower(name), lower(one));
+    if (its_likeness <= most || !given[one].is_null() || !is_slip(name, one)) continue;
+    closest = one;
+    most = its_likeness;
+  }
+  return closest;
+}
+
 void check_members(const Json& record, std::initializer_list<std::string_view> known) {
-  for (const auto& [name, value] : record.members())
-    if (std::ranges::find(known, name) == known.end())
-      throw BadArgument(name, fill("isn't known here: it takes {}", {join({known.begin(), known.end()}, ", ")}));
+  const std::vector<std::string> names(known.begin(), known.end());
+  for (const auto& [name, value] : record.members()) {
+    if (value.is_null() || std::ranges::count(names, name)) continue;
+    if (const std::string meant = slip_of(name, names, record); !meant.empty())
+      throw BadArgument(name, fill("isn't known here. Did you mean {}?", {meant}));
+    ignore_argument(name, value);
+  }
+}
+
+void check_default_target(std::string_view argument) {
+  const IgnoredArguments* ignored = ignored_arguments();
+  if (ignored && !ignored->first_text().empty())
+    throw BadArgument(argument,
+                      fill("is required here, since {} isn't known and may have named it", {ignored->first_text()}));
 }
 
 std::optional<std::vector<double>> arg_numbers(const Json& args, std::string_view key, std::size_t count) {
@@ -157,12 +260,14 @@ std::vector<std::vector<double>> number_rows_arg(const Json& args, std::string_v
 }
 
 std::optional<std::vector<std::string>> arg_texts(const Json& args, std::string_view key) {
-  if (args[key].is_null()) return std::nullopt;
+  const Json::Array& items = list_arg(args, key);
+  if (!args[key].is_array()) return std::nullopt;
   std::vector<std::string> texts;
-  for (const Json& item : list_arg(args, key)) {
-    const std::optional<std::string> text = text_in(item);
-    if (!text) throw BadArgument(place_in_list(key, texts.size()), item, "a text");
-    texts.push_back(*text);
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    if (const std::optional<std::string> text = text_in(items[i]))
+      texts.push_back(*text);
+    else
+      ignore_argument(place_in_list(key, i), items[i]);
   }
   return texts;
 }

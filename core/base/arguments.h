@@ -1,7 +1,9 @@
 // How everybody reads what a caller asked for: a verb's arguments, and the lists and records within them.
 //
-// What is missing or null reads as nothing, or as the fallback. What is there and can't be read as what it must be is
-// refused by its name: BadArgument is thrown, and the router, the check engine and the background runs answer with it.
+// What is missing or null reads as nothing, or as the fallback. So does what can't be read as what it must be, and the
+// answer names it under ignoredArguments. But BadArgument is thrown, which refuses the verb by the argument's name,
+// - for a number with something behind it ("0.6mm", "0,95"): no size becomes another,
+// - by the readers called exact_..., and by those of places and records: they are for what copper or a body is made of.
 // Never read an argument as a bare JSON value: a drill of "0,95" would then count as no drill. Only a verb's own flags
 // are true or false when its handler gets them (bridge/accepted_args.h).
 //
@@ -20,6 +22,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/base/ignored_arguments.h"
 #include "core/base/json.h"
 
 /// what() is the sentence for the caller, with the name and the value.
@@ -46,28 +49,45 @@ std::string required_text_arg(const Json& args, std::initializer_list<std::strin
 /// One of these words, in any letter case; given back as it stands in the list.
 std::string word_arg(const Json& args, std::string_view key, const std::vector<std::string>& words,
                      std::string_view fallback = {});
+/// The same, with any other word refused.
+std::string exact_word(const Json& args, std::string_view key, const std::vector<std::string>& words,
+                       std::string_view fallback = {});
 
+std::optional<bool> arg_flag(const Json& args, std::string_view key);
 bool flag_arg(const Json& args, std::string_view key, bool fallback = false);
+std::optional<bool> exact_flag(const Json& args, std::string_view key);
 
 std::optional<double> arg_number(const Json& args, std::string_view key);
 double number_arg(const Json& args, std::string_view key, double fallback = 0);
+std::optional<double> exact_number(const Json& args, std::string_view key);
+double exact_number(const Json& args, std::string_view key, double fallback);
 std::int64_t int_arg(const Json& args, std::string_view key, std::int64_t fallback = 0);
 /// A whole number of 0 or more.
 std::int64_t count_arg(const Json& args, std::string_view key, std::int64_t fallback);
+std::int64_t exact_count(const Json& args, std::string_view key, std::int64_t fallback);
 
 /// The elements of a list; none without it.
 const Json::Array& list_arg(const Json& args, std::string_view key);
-/// The same for a list of objects.
+/// The same for a list of objects; whatever else is refused.
 const Json::Array& rows_arg(const Json& args, std::string_view key);
 /// An object, or null without it.
 const Json& object_arg(const Json& args, std::string_view key);
-/// Refuses a record that has other members than these: what isn't understood would be left out without a word.
+const Json& exact_object(const Json& args, std::string_view key);
+
+/// The one of the `known` names that `name` is a slip of, such as "widht" or "size" for sizeMm, and that `given`
+/// doesn't have; else empty.
+std::string slip_of(std::string_view name, const std::vector<std::string>& known, const Json& given);
+/// Tells of the record's members that aren't known as ignored; a slip of a known one is refused.
 void check_members(const Json& record, std::initializer_list<std::string_view> known);
+/// For calls that write, where the default is taken for what they write on: refused when a text among the arguments was
+/// ignored, which may have been its name. `argument` is how it is named.
+void check_default_target(std::string_view argument);
+
 /// A list of exactly so many numbers, such as [x, y].
 std::optional<std::vector<double>> arg_numbers(const Json& args, std::string_view key, std::size_t count);
 /// A list of such lists, [[x, y], ...]; none without it.
 std::vector<std::vector<double>> number_rows_arg(const Json& args, std::string_view key, std::size_t count);
-/// A list of texts.
+/// The texts of a list; its other elements are ignored.
 std::optional<std::vector<std::string>> arg_texts(const Json& args, std::string_view key);
 std::vector<std::string> texts_arg(const Json& args, std::string_view key);
 /// "A;B; C" or ["A", "B", "C"] as names: trimmed, and none of them empty.
@@ -84,6 +104,7 @@ void for_each_row(const Json& args, std::string_view key, Read read) {
   std::size_t number = 0;
   for (const Json& row : rows_arg(args, key)) {
     try {
+      const ArgumentPlace place(std::string(key) + "[" + std::to_string(number) + "]");
       read(row);
     } catch (const BadArgument& fault) {
       throw fault.within(std::string(key) + "[" + std::to_string(number) + "]");

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/ignored_arguments.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -27,7 +28,9 @@ namespace {
 
 /// The add-in's answer to a module's script.
 Json ask_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args) {
-  return run_script(context, module_script(module, action, args));
+  Json answer = run_script(context, module_script(module, action, args));
+  if (answer["data"]["result"].is_object()) take_ignored(answer.member("data").member("result"));
+  return answer;
 }
 
 /// The actions that leave the board as it is.

@@ -1,8 +1,8 @@
 #include "core/channels/sidecar.h"
 
 #include <cstdlib>
-#include <thread>
 
+#include "core/background.h"
 #include "core/base/reply.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
@@ -110,7 +110,7 @@ void sidecar_start(const std::shared_ptr<Program>& program) {
     program->sidecar->state = "starting";
   }
   // Finding a Python may take minutes; the program answers meanwhile.
-  std::thread(run_sidecar, program).detach();
+  in_background("sidecar", [program] { run_sidecar(program); });
 }
 
 std::string sidecar_state(Program& program) {

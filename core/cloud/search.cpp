@@ -6,6 +6,7 @@
 #include <set>
 #include <thread>
 
+#include "core/background.h"
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/cloud/hubs.h"
@@ -23,7 +24,8 @@ void run_side_by_side(std::size_t count, std::size_t threads, const std::functio
     for (std::size_t i = next++; i < count; i = next++) work(i);
   };
   std::vector<std::jthread> others;
-  for (std::size_t i = 1; i < std::min(count, threads); ++i) others.emplace_back(take_turns);
+  for (std::size_t i = 1; i < std::min(count, threads); ++i)
+    others.emplace_back([&] { survives("cloud search", take_turns); });
   take_turns();
 }
 

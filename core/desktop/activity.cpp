@@ -4,8 +4,8 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
-#include <thread>
 
+#include "core/background.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/addin_commands.h"
@@ -75,7 +75,9 @@ bool shows_taskbar_progress(const std::filesystem::path& settings_dir) {
 
 ActivityIndicator::ActivityIndicator(const HandlerContext& context) {
   // Nobody waits for the thread: a slow desktop agent must not hold up the verb's answer.
-  std::thread(indicate, context, now_secs(), stop_.get_token()).detach();
+  in_background("taskbar progress", [context, began_at = now_secs(), stop = stop_.get_token()]() mutable {
+    indicate(std::move(context), began_at, std::move(stop));
+  });
 }
 
 std::optional<ActivityBanner> command_banner(HandlerContext& context, std::string_view command, const Json& args) {

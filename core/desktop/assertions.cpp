@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <mutex>
-#include <thread>
 
+#include "core/background.h"
 #include "core/base/text.h"
 #include "core/channels/addin_commands.h"
 #include "core/channels/agent_client.h"
@@ -89,14 +89,15 @@ DialogWatch::DialogWatch(const HandlerContext& context, std::string_view command
   deadline_ = std::make_shared<Deadline>();
   deadline_->at = now_secs() + timeout_seconds + kLongerThanTheTimeout;
   // Nobody waits for the thread: it ends by itself when the deadline has passed.
-  std::thread([deadline = deadline_, context = HandlerContext(context.program_pointer(), context.caller())]() mutable {
+  in_background("dialog watch", [deadline = deadline_,
+                                 context = HandlerContext(context.program_pointer(), context.caller())]() mutable {
     for (; !deadline->has_passed(); sleep_secs(1)) {
       save_prompt_sentinel(context);
       if (!kelo_client_from_env()) continue;
       fusion_assert_dismiss(context);
       answer_error_boxes(context);
     }
-  }).detach();
+  });
 }
 
 DialogWatch::~DialogWatch() {

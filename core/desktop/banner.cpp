@@ -2,8 +2,8 @@
 
 #include <atomic>
 #include <mutex>
-#include <thread>
 
+#include "core/background.h"
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
@@ -60,7 +60,8 @@ void palette_banner_show(HandlerContext& context, const std::string& title, cons
 
 void palette_banner_hide(HandlerContext& context) {
   const unsigned banner = banners_shown;
-  if (!try_to_hide(context)) std::thread(keep_trying_to_hide, context, banner).detach();
+  if (!try_to_hide(context))
+    in_background("banner", [context, banner]() mutable { keep_trying_to_hide(context, banner); });
 }
 
 std::optional<Banner> palette_last_banner() {

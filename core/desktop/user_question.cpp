@@ -1,7 +1,6 @@
 #include "core/desktop/user_question.h"
 
-#include <thread>
-
+#include "core/background.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/owner_notification.h"
@@ -51,10 +50,9 @@ Json ask_user(HandlerContext& context, const UserQuestion& question, const UserA
   (void)write_file(record, json_text(Json::object({{"at", now_secs()}, {"id", id}})));
   if (id.is_text()) {
     // Nobody waits for the thread: it ends when the user has answered or the notice is too old.
-    std::thread([own = HandlerContext(context.program_pointer(), context.caller()), notice = id.as_text(),
-                 answered]() mutable {
-      wait_for_answer(own, notice, answered);
-    }).detach();
+    in_background("wait for the user's answer",
+                  [own = HandlerContext(context.program_pointer(), context.caller()), notice = id.as_text(),
+                   answered]() mutable { wait_for_answer(own, notice, answered); });
   }
   Json::Array choices;
   for (const UserQuestion::Button& button : question.buttons) choices.push_back(button.label);

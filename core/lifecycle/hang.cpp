@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <functional>
-#include <thread>
 
+#include "core/background.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/busy.h"
@@ -119,7 +119,8 @@ double silence_so_far(HandlerContext& context, const Pids& pids) {
                             now - silence.last_seen_at <= kForgottenAfter;
   if (!same_silence) {
     silence = {.since = now, .pids = pids, .counted_at = now};
-    std::thread(count_while_awake, context.program_pointer(), now).detach();
+    in_background("watch of a silent add-in",
+                  [program = context.program_pointer(), now] { count_while_awake(program, now); });
   } else {
     count_time(silence);
   }

@@ -1,8 +1,8 @@
 #include "core/lifecycle/healing.h"
 
 #include <array>
-#include <thread>
 
+#include "core/background.h"
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -62,7 +62,7 @@ void forget_user(HandlerContext& context) {
 
 void start_learning_user(HandlerContext& context) {
   if (known_user(context) || context.program().lifecycle->fetching_user.exchange(true)) return;
-  std::thread([own = context]() mutable { learn_user(own); }).detach();
+  in_background("look-up of the user", [own = context]() mutable { learn_user(own); });
 }
 
 void take_update(HandlerContext& context, ReadinessFacts& facts) {
@@ -93,11 +93,11 @@ bool end_through_sidecar(HandlerContext& context, bool may_kill) {
 
 void restart_through_sidecar(HandlerContext& context, int attempt) {
   log_line(fill("add-in never came up; restarting Fusion (attempt {})", {std::to_string(attempt)}));
-  std::thread([own = context, attempt]() mutable {
+  in_background("restart through the sidecar", [own = context, attempt]() mutable {
     if (!end_through_sidecar(own, attempt > 1)) return;
     sleep_secs(8);
     ask_sidecar(own, "start");
-  }).detach();
+  });
 }
 
 void add_user(HandlerContext& context, ReadinessFacts& facts) {

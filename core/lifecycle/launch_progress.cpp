@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <chrono>
-#include <thread>
 #include <vector>
 
+#include "core/background.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -99,9 +99,9 @@ void wait_for_launch(HandlerContext& context) {
 
 void show_launch_progress(HandlerContext& context) {
   if (context.program().lifecycle->showing_launch.exchange(true)) return;
-  std::thread([own = context]() mutable {
+  in_background("launch progress", [own = context]() mutable {
     follow_launch(own);
     taskbar_progress(own, "none");
     own.program().lifecycle->showing_launch = false;
-  }).detach();
+  });
 }

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <memory>
-#include <thread>
 #include <vector>
 
+#include "core/background.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/numbers.h"
@@ -359,9 +359,9 @@ Json restart_and_remember(HandlerContext& context, const Json& args) {
 bool restart_in_background(HandlerContext& context, const Json& args, const char* log_text) {
   const std::shared_ptr<Turn> turn = Turn::take(context);
   if (!turn) return false;
-  std::thread([own = context, args, log_text, turn]() mutable {
+  in_background("restart", [own = context, args, log_text, turn]() mutable {
     log_line(fill(log_text, {json_text(outcome_of(restart_and_remember(own, args)))}));
-  }).detach();
+  });
   return true;
 }
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <atomic>
 #include <charconv>
-#include <thread>
 
+#include "core/background.h"
 #include "core/context.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -68,9 +68,10 @@ std::string latest_import_run(const fs::path& settings_dir) {
 void post_to_self(const HandlerContext& context, std::string_view verb, const Json& args,
                   std::function<void(const std::optional<Json>&)> when_done) {
   const Json request = Json::object({{"command", verb}, {"args", args}});
-  std::thread([address = context.addresses().own_command, body = json_text(request), when_done = std::move(when_done)] {
+  in_background("posting to itself", [address = context.addresses().own_command, body = json_text(request),
+                                      when_done = std::move(when_done)] {
     std::optional<Json> answer;
     if (!address.empty()) answer = parse_json(http_post_json(address, body, kLongestRun).body);
     when_done(answer);
-  }).detach();
+  });
 }

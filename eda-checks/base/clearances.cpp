@@ -41,7 +41,7 @@ Clearances::Clearances(const CheckInput& input, const BoardModel& board, double 
     if (a && b) by_kinds_[*a][*b] = by_kinds_[*b][*a] = rule["mm"].as_double();
   }
   read_classes(copper_rules(input)["classes"].items(), board);
-  raise_to(max_number(number_arg(input.args(), "clearanceMm"), number_arg(input.args(), "clearance")));
+  raise_to(max_number(exact_number(input.args(), "clearanceMm", 0), exact_number(input.args(), "clearance", 0)));
 }
 
 void Clearances::raise_to(double mm) {

@@ -41,10 +41,10 @@ struct Request {
 };
 
 Request read_request(const Json& args) {
-  const std::int64_t rows = int_arg(args, "rows", 1), cols = int_arg(args, "cols", 2);
+  const std::int64_t rows = exact_count(args, "rows", 1), cols = exact_count(args, "cols", 2);
   Request request{text_arg(args, "separation", "none"), {}, nullptr};
   const bool vscore = request.separation == "vscore", tabs = request.separation == "tabs";
-  const double gap = number_arg(args, "gapMm", vscore ? 0 : 2), rail = number_arg(args, "railMm", 5);
+  const double gap = exact_number(args, "gapMm", vscore ? 0 : 2), rail = exact_number(args, "railMm", 5);
   const auto problem = [&]() -> const char* {
     if (rows < 1 || cols < 1 || rows > kMostBoards || cols > kMostBoards || rows * cols > kMostBoards) {
       return "rows and cols are 1 or more, at most 400 boards";

@@ -22,7 +22,7 @@ class PadTable {
       : args_(args), family_(std::move(family)), shape_(std::move(shape)) {}
 
   double required_number(std::string_view key) {
-    const std::optional<double> number = arg_number(args_, key);
+    const std::optional<double> number = exact_number(args_, key);
     if (!number) fail(fill("{} needs {} (mm)", {family_, key}));
     return number.value_or(0);
   }
@@ -34,7 +34,7 @@ class PadTable {
   }
   double required_count(std::string_view key) { return whole_count(required_number(key)); }
   std::optional<double> count(std::string_view key) const {
-    const std::optional<double> number = arg_number(args_, key);
+    const std::optional<double> number = exact_number(args_, key);
     if (!number) return std::nullopt;
     return whole_count(*number);
   }
@@ -125,7 +125,7 @@ void add_quad(PadTable& table) {
   const double pitch = table.required_size("pitch");
   const double length = table.required_size("padLength"), width = table.required_size("padWidth");
   const double span = table.required_size("span"),
-               span_y = table.checked_size("spanY", arg_number(table.args(), "spanY").value_or(span));
+               span_y = table.checked_size("spanY", exact_number(table.args(), "spanY").value_or(span));
   const auto [per_side_y, per_side_x] = quad_counts(table);
   if (!table.has_room_for(2 * per_side_y + 2 * per_side_x)) return;
   const double end_y = (per_side_y - 1) / 2, end_x = (per_side_x - 1) / 2;
@@ -159,14 +159,14 @@ void add_bga(PadTable& table) {
 }
 
 void add_exposed_pad(PadTable& table) {
-  const Json& pad = object_arg(table.args(), "exposedPad");
+  const Json& pad = exact_object(table.args(), "exposedPad");
   if (pad.is_null()) return;
-  const std::optional<double> w = arg_number(pad, "w"), h = arg_number(pad, "h");
+  const std::optional<double> w = exact_number(pad, "w"), h = exact_number(pad, "h");
   if (!w || !h) return table.fail("exposedPad needs w and h (mm)");
   table.checked_size("exposedPad's w", *w);
   table.checked_size("exposedPad's h", *h);
   const std::string name = text_arg(pad, "number", table.next_name());
-  table.push(name, "rect", arg_number(pad, "x").value_or(0), arg_number(pad, "y").value_or(0), *w, *h);
+  table.push(name, "rect", exact_number(pad, "x").value_or(0), exact_number(pad, "y").value_or(0), *w, *h);
 }
 
 }  // namespace
@@ -174,7 +174,7 @@ void add_exposed_pad(PadTable& table) {
 LandPads land_pads(const Json& args, const std::string& family) {
   PadTable table(
       args, family,
-      word_arg(args, "padShape", {"rect", "roundrect", "round", "oval"}, family == "bga" ? "round" : "roundrect"));
+      exact_word(args, "padShape", {"rect", "roundrect", "round", "oval"}, family == "bga" ? "round" : "roundrect"));
   if (family == "chip" || family == "two" || family == "2pad") {
     add_chip(table);
   } else if (family == "dual" || family == "sot") {

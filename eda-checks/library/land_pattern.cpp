@@ -118,16 +118,16 @@ Box courtyard_box(const Box& extents, double margin) {
 }
 
 std::optional<Box> read_body(const Json& body) {
-  const std::optional<double> w = arg_number(body, "w");
-  std::optional<double> l = arg_number(body, "l");
-  if (!l) l = arg_number(body, "h");
+  const std::optional<double> w = exact_number(body, "w");
+  std::optional<double> l = exact_number(body, "l");
+  if (!l) l = exact_number(body, "h");
   if (!w || !l) return std::nullopt;
   return Box{-*w / 2, -*l / 2, *w / 2, *l / 2};
 }
 
 std::string describe(const Json& args, std::size_t pads) {
   if (arg_str(args, "description")) return text_arg(args, "description");
-  const std::optional<double> pitch = arg_number(args, "pitch");
+  const std::optional<double> pitch = exact_number(args, "pitch");
   return fill("{} {}{}, {} pads (from the datasheet land pattern)",
               {text_arg(args, "name"), text_arg(args, "family", "dual"),
                pitch ? fill(", {} mm pitch", {plain_number_text(*pitch)}) : "", std::to_string(pads)});
@@ -139,12 +139,13 @@ Json engine_footprint_from_land_pattern(const CheckInput& input) {
   const Json& args = input.args();
   if (text_arg(args, "name").empty()) return engine_fail("bad_args", "name is required");
   const std::string family = lower(text_arg(args, "family", "dual"));
-  const std::optional<Box> body = read_body(object_arg(args, "body"));
+  const std::optional<Box> body = read_body(exact_object(args, "body"));
   auto [pads, problem] = land_pads(args, family);
   if (problem.empty() && body && !(body->width() > 0 && body->height() > 0))
     problem = "the body's sizes have to be more than 0 mm";
-  const SilkStyle silk{arg_number(args, "silkWidth").value_or(0.15), arg_number(args, "silkClearance").value_or(0.2)};
-  const double margin = arg_number(args, "courtyard").value_or(0.25);
+  const SilkStyle silk{exact_number(args, "silkWidth").value_or(0.15),
+                       exact_number(args, "silkClearance").value_or(0.2)};
+  const double margin = exact_number(args, "courtyard").value_or(0.25);
   if (problem.empty() && !(silk.width > 0 && silk.clearance >= 0 && margin >= 0))
     problem = "silkWidth has to be more than 0 mm, silkClearance and courtyard 0 or more";
   if (!problem.empty()) {

@@ -71,20 +71,20 @@ Settings read_settings(const CheckInput& input, const PackageLayout& package, co
   const Json& args = input.args();
   const double pitch = package.pitch;
   Settings settings;
-  settings.via.size = number_arg(args, args.contains("viaMm") ? "viaMm" : "viaSizeMm", default_via_size(pitch));
+  settings.via.size = exact_number(args, args.contains("viaMm") ? "viaMm" : "viaSizeMm", default_via_size(pitch));
   const Json::Array& rules = engine_rules(input);
-  settings.via.drill = max_number(number_arg(args, "viaDrillMm", settings.via.size > 0.45 ? 0.3 : 0.2),
+  settings.via.drill = max_number(exact_number(args, "viaDrillMm", settings.via.size > 0.45 ? 0.3 : 0.2),
                                   least_allowed_mm(rules, "hole size"));
   settings.rings = via_rings(input, settings.via.size, settings.via.drill);
   settings.via.size = round_mm(settings.rings.outer);
   settings.width =
-      max_number(number_arg(args, "widthMm", pitch < 0.8 - kRounding ? 0.1 : 0.15), least_allowed_mm(rules, "width"));
+      max_number(exact_number(args, "widthMm", pitch < 0.8 - kRounding ? 0.1 : 0.15), least_allowed_mm(rules, "width"));
   settings.clearance = clearances.between(CopperKind::via, CopperKind::pad);
   settings.edge_clearance = edge_clearance(input, 0);
-  settings.stub = number_arg(args, "stubMm", 0.4);
+  settings.stub = exact_number(args, "stubMm", 0.4);
   settings.dogbone_room = round_mm(pitch / std::sqrt(2) - package.ball_size.value_or(0) / 2 - settings.via.size / 2);
   settings.dogbone_fits = settings.dogbone_room + kRounding >= settings.clearance;
-  settings.requested_style = word_arg(args, "style", {"auto", "dogbone", "via-in-pad"}, "auto");
+  settings.requested_style = exact_word(args, "style", {"auto", "dogbone", "via-in-pad"}, "auto");
   settings.via_in_pad =
       settings.requested_style == "auto" ? !settings.dogbone_fits : settings.requested_style == "via-in-pad";
   settings.via_on_leads = args["viaPerimeter"].is_true();
@@ -316,7 +316,7 @@ Json engine_plan_fanout(const CheckInput& input) {
   if (std::find(layers.copper.begin(), layers.copper.end(), layers.escape) == layers.copper.end()) {
     return no_such_layer(layers);
   }
-  const PackageLayout package = read_package_layout(part, ref, number_arg(input.args(), "pitchMm"));
+  const PackageLayout package = read_package_layout(part, ref, exact_number(input.args(), "pitchMm", 0));
   if (!package.problem.empty()) return engine_fail("not_a_package", package.problem);
   const Clearances clearances(input, *board, 0.1);
   const Settings settings = read_settings(input, package, clearances);

@@ -85,7 +85,7 @@ Json group_row(const NetLengths& lengths, const Json& group) {
   for (const std::string& name : names) mm.push_back(find_net_length(lengths, name).value_or(0));
   const double shortest = names.empty() ? 0 : *std::min_element(mm.begin(), mm.end());
   const double longest = names.empty() ? 0 : *std::max_element(mm.begin(), mm.end());
-  const double tolerance = number_arg(group, "toleranceMm", kDefaultTolerance);
+  const double tolerance = exact_number(group, "toleranceMm", kDefaultTolerance);
   Json members = Json::array(), longest_net;
   for (std::size_t i = 0; i < names.size(); ++i) {
     members.push_back(Json::object({{"net", names[i]}, {"lengthMm", mm[i]}, {"shortByMm", round_mm(longest - mm[i])}}));

@@ -85,7 +85,7 @@ Json layer_problem(const BoardModel& board, const PairRequest& request) {
 
 /// The solver's answer for the pair's layer; null when the stack-up doesn't tell.
 Json solve_pair_size(const CheckInput& input, const std::string& layer, std::optional<double> gap) {
-  const std::optional<double> ohms = arg_number(input.args(), "diffOhms");
+  const std::optional<double> ohms = exact_number(input.args(), "diffOhms");
   const std::vector<StackLayerRole> roles = read_stack_roles(engine_stack(input));
   const auto role = std::find_if(roles.begin(), roles.end(), [&](const auto& r) { return r.board_layer == layer; });
   if (!ohms || role == roles.end()) return Json();
@@ -105,7 +105,7 @@ Json read_request(const CheckInput& input, const BoardModel& board, PairRequest&
   request.layer = text_arg(args, "layer", "F.Cu");
   if (const Json problem = layer_problem(board, request); !problem.is_null()) return problem;
 
-  const std::optional<double> width = arg_number(args, "width"), gap = arg_number(args, "gap");
+  const std::optional<double> width = exact_number(args, "width"), gap = exact_number(args, "gap");
   request.sized_for = solve_pair_size(input, request.layer, gap);
   request.width = round_mm(width.value_or(request.sized_for["diffWidth"].as_double()));
   request.gap = gap.value_or(request.sized_for["diffGap"].as_double());
@@ -140,7 +140,7 @@ void draw_paths(const Json& args, PairRequest& request) {
   center.push_back(middle(pos.pads[1]->at, neg.pads[1]->at));
   const Point ahead = unit_vector({center[1].x - start.x, center[1].y - start.y});
 
-  const double fan = number_arg(args, "fanMm", 1.0);
+  const double fan = exact_number(args, "fanMm", 1.0);
   const double shared = center.size() == 2 ? 0.5 : 1;  // one piece has both fan-outs
   const double first = distance(center[0], center[1]) * shared;
   const double last = distance(center[center.size() - 2], center.back()) * shared;

@@ -69,15 +69,15 @@ Json read_copper_sizes(const CheckInput& input, RouteRequest& request) {
   const Json::Array& rules = engine_rules(input);
   const std::optional<double> width = rules_width_mm(rules);
   const double of_class = class_width(input, request.net), of_board = width.value_or(0.25);
-  request.width = number_arg(args, "widthMm", max_number(of_board, of_class));
+  request.width = exact_number(args, "widthMm", max_number(of_board, of_class));
   request.width_from = args.contains("widthMm") ? "widthMm"
                        : of_class > of_board    ? "its net class"
                        : width                  ? "the board's width rule"
                                                 : "default 0.25";
 
   const std::optional<ViaSize> via = rules_via_size(rules);
-  request.via_size = number_arg(args, "viaSizeMm", via ? via->size : 0.6);
-  request.via_drill = number_arg(args, "viaDrillMm", via ? via->drill : 0.3);
+  request.via_size = exact_number(args, "viaSizeMm", via ? via->size : 0.6);
+  request.via_drill = exact_number(args, "viaDrillMm", via ? via->drill : 0.3);
   request.via_from = args.contains("viaSizeMm") ? "viaSizeMm/viaDrillMm"
                      : via                      ? "the board's via rule"
                                                 : "default 0.6/0.3";
@@ -92,15 +92,15 @@ Json read_copper_sizes(const CheckInput& input, RouteRequest& request) {
 
 Json read_search(const CheckInput& input, RouteRequest& request) {
   const Json& args = input.args();
-  request.grid = number_arg(args, "gridMm", 0.5);
+  request.grid = exact_number(args, "gridMm", 0.5);
   if (!(request.grid >= 0.05 && request.grid <= 5)) return engine_fail("bad_args", "gridMm is 0.05 to 5");
   request.allow_vias = !args["allowVias"].is_false() && request.layers.size() > 1;
-  request.via_cost = number_arg(args, "viaCost", 5);
+  request.via_cost = exact_number(args, "viaCost", 5);
   request.max_nodes = std::clamp<std::size_t>(count_arg(args, "maxNodes", kDefaultNodes), 1, kMostNodes);
   request.edge_clearance = edge_clearance(input, 0.3);
   request.hole_wall = hole_wall(input);
   request.avoid = AvoidPours(args);
-  request.pour_cost = max_number(number_arg(args, "pourCost"), 0);
+  request.pour_cost = max_number(exact_number(args, "pourCost", 0), 0);
   request.smooth = !args["smooth"].is_false();
   return Json();
 }

@@ -171,7 +171,7 @@ Json engine_teardrops(const CheckInput& input) {
   for (const std::string& target : targets) {
     if (!is_one_of(target, {"via", "tht", "smd"})) throw BadArgument("targets", args["targets"], "of via, tht and smd");
   }
-  const Style style{number_arg(args, "lengthRatio", 0.5), number_arg(args, "widthRatio", 1.0),
+  const Style style{exact_number(args, "lengthRatio", 0.5), exact_number(args, "widthRatio", 1.0),
                     line_width(engine_rules(input))};
   const Clearances clearances(input, *board, 0.2);
   const double clearance = clearances.between(CopperKind::wire, CopperKind::wire);

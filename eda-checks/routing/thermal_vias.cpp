@@ -142,8 +142,8 @@ Json engine_thermal_vias(const CheckInput& input) {
     return engine_fail("pad_has_no_net", ref + "." + pad->name() + " is on no net: thermal vias would float");
   }
   const PlannedVia via = resolve_via_size(input);
-  const Grid grid{via, number_arg(args, "pitchMm", max_number(via.size + 0.5, 1.0)), number_arg(args, "insetMm", 0.1),
-                  hole_wall(input)};
+  const Grid grid{via, exact_number(args, "pitchMm", max_number(via.size + 0.5, 1.0)),
+                  exact_number(args, "insetMm", 0.1), hole_wall(input)};
   if (const Json problem = grid_problem(grid, *pad); !problem.is_null()) return problem;
 
   const std::vector<Point> points = grid_points(*pad, grid);

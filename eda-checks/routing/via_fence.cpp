@@ -57,10 +57,10 @@ struct Fence {
 };
 
 double fence_pitch(const Json& args) {
-  const double frequency = number_arg(args, "freqGHz");
-  if (!(frequency > 0)) return number_arg(args, "pitchMm", 2.0);
+  const double frequency = exact_number(args, "freqGHz", 0);
+  if (!(frequency > 0)) return exact_number(args, "pitchMm", 2.0);
   const double twentieth_wave = kLightMmGHz / frequency / kSlowdownInBoard / 20;
-  return min_number(twentieth_wave, number_arg(args, "pitchMm", kFarAway));
+  return min_number(twentieth_wave, exact_number(args, "pitchMm", kFarAway));
 }
 
 /// From a track's centre line to the middle of a via that is clear of it on the track's layer.
@@ -89,13 +89,13 @@ Fence read_fence(const CheckInput& input, const BoardModel& board) {
   fence.edge = args["edge"].is_true();
   fence.via = resolve_via_size(input);
   fence.rings = via_rings(input, fence.via.size, fence.via.drill);
-  fence.clearances.raise_to(number_arg(args, "clearance", 0.2));
+  fence.clearances.raise_to(exact_number(args, "clearance", 0.2));
   fence.hole_wall = hole_wall(input);
   fence.pitch = fence_pitch(args);
-  fence.offset = number_arg(args, "offsetMm", usual_offset(board, fence));
+  fence.offset = exact_number(args, "offsetMm", usual_offset(board, fence));
   fence.rim_to_edge = max_number(kRimToEdge, edge_clearance(input, 0));
   const double usual_rim = max_number(0.5, fence.rim_to_edge + widest_outline_line(board) / 2 + kRoundingMm);
-  fence.edge_inset = number_arg(args, "edgeInsetMm", usual_rim + fence.rings.inner * 0.5);
+  fence.edge_inset = exact_number(args, "edgeInsetMm", usual_rim + fence.rings.inner * 0.5);
   return fence;
 }
 

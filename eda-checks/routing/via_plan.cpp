@@ -10,7 +10,7 @@ Json PlannedVia::record() const { return Json::object({{"sizeMm", size}, {"drill
 PlannedVia resolve_via_size(const CheckInput& input) {
   const Json& args = input.args();
   const std::optional<ViaSize> rule = rules_via_size(engine_rules(input));
-  return {number_arg(args, "size", rule ? rule->size : 0.6), number_arg(args, "drill", rule ? rule->drill : 0.3),
+  return {exact_number(args, "size", rule ? rule->size : 0.6), exact_number(args, "drill", rule ? rule->drill : 0.3),
           args.contains("size") ? "size/drill"
           : rule                ? "the board's via rule"
                                 : "default 0.6/0.3"};

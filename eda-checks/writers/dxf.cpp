@@ -331,7 +331,7 @@ Json engine_export_dxf(const CheckInput& input) {
   if (layers.size() > kMostLayers) return engine_fail("bad_args", "args.layers names more layers than a board has");
 
   const Json::Array& pours = engine_pours(input);
-  const bool inches = word_arg(input.args(), "units", {"mm", "in"}) == "in",
+  const bool inches = exact_word(input.args(), "units", {"mm", "in"}) == "in",
              contours = input.args()["contours"].is_true();
   Json files = Json::array(), unknown = Json::array();
   for (const std::string& name : layers) {

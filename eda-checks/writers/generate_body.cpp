@@ -40,11 +40,11 @@ Json read_dimension(const BodyFamily& family, const Json& given, std::string_vie
     throw BadArgument(key, fill("isn't known here: {} takes {}", {family.name, join(known, ", ")}));
   }
   if (!is_count(key)) {
-    const double number = number_arg(given, key);
+    const double number = exact_number(given, key, 0);
     if (!(number >= 0)) throw BadArgument(key, given[key], "0 or more");
     return given[key].is_integer() ? given[key] : Json(number);
   }
-  const std::int64_t count = count_arg(given, key, 1);
+  const std::int64_t count = exact_count(given, key, 1);
   const int step = key == "pins" ? family.pins_step : 1;
   if (count < 1 || count % step != 0)
     throw BadArgument(key, given[key], step > 1 ? fill("a multiple of {}", {std::to_string(step)}) : "1 or more");
@@ -54,7 +54,7 @@ Json read_dimension(const BodyFamily& family, const Json& given, std::string_vie
 /// The family's usual dimensions with the caller's numbers over them.
 Json merged_dimensions(const BodyFamily& family, const Json& args) {
   Json dimensions = family.dimensions;
-  const Json& given = object_arg(args, "dimensionsMm");
+  const Json& given = exact_object(args, "dimensionsMm");
   try {
     for (const auto& [key, value] : given.members())
       if (!value.is_null()) dimensions.set(key, read_dimension(family, given, key));

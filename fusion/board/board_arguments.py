@@ -1,6 +1,6 @@
 """The arguments of the board's actions: refusals tell the caller what was wrong, with the real names."""
 
-from argument_values import flag_in, number_in, text_in, whole_number_in
+from argument_values import check_members, flag_in, has_unit, ignore, number_in, text_in, whole_number_in
 from editor_lines import within_reach
 from open_design import Refused
 from refusals import the_one
@@ -11,7 +11,7 @@ def bad_args(problem):
 
 
 def rows(args, name, *members, listed=False):
-    """A list of objects that isn't empty, with these members and no others. A part's `ref` is a text.
+    """A list of objects that isn't empty, with these members; others are ignored. A part's `ref` is a text.
 
     With `listed` they may be as another verb lists them, with more members.
     """
@@ -19,15 +19,8 @@ def rows(args, name, *members, listed=False):
     if not isinstance(value, list) or not value or not all(map(_is_row, value)):
         raise bad_args(f"{name} is [{{{', '.join(members)}}}, ...]")
     for index, row in enumerate([] if listed else value):
-        refuse_unknown(row, f"{name}[{index}]", *members)
+        check_members(row, f"{name}[{index}]", members)
     return [{**row, "ref": text_in(row["ref"])} if "ref" in row else row for row in value]
-
-
-def refuse_unknown(row, place, *members):
-    """A misspelt member would be left out without a word, and a default taken in its place."""
-    unknown = [name for name in row if name not in members]
-    if unknown:
-        raise bad_args(f"{place}: {', '.join(unknown)} isn't known here: it takes {', '.join(members)}")
 
 
 def _is_row(value):
@@ -68,10 +61,15 @@ def flag(args, name):
 
 def count_of(args, name, default):
     """How many to list; `default` without it."""
-    value = default if args.get(name) is None else whole_number_in(args[name])
-    if value is not default and (value is None or value < 1):
-        raise bad_args(f"{name} is a whole number above 0, not {args[name]}")
-    return value
+    given = args.get(name)
+    if given is None:
+        return default
+    if has_unit(given):
+        raise bad_args(f"{name} is a whole number above 0, not {given}")
+    if (whole_number_in(given) or 0) < 1:
+        ignore(name)
+        return default
+    return whole_number_in(given)
 
 
 def point(value, name="x and y"):

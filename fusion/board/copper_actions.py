@@ -9,7 +9,8 @@
 
 import math
 
-from board_arguments import bad_args, layer, length, net, number_of, point, refuse_unknown, rows, texts
+from argument_values import check_members
+from board_arguments import bad_args, layer, length, net, number_of, point, rows, texts
 from board_changes import alike, covers, unexpected
 from board_clearances import Clearances
 from board_copper import arc_copper, new_via_copper, own_tracks, pads_copper, place_of, point_distance, track_copper
@@ -42,7 +43,7 @@ def place_vias(edit, args):
     if not isinstance(vias, list) or not vias or not all(isinstance(via, dict) for via in vias):
         raise Refused("invalid_args", "vias is [{net, x, y, size, drill}, ...]")
     for index, via in enumerate(vias):
-        refuse_unknown(via, f"vias[{index}]", "net", "x", "y", "size", "drill")
+        check_members(via, f"vias[{index}]", ("net", "x", "y", "size", "drill"))
     planned, there = [], 0
     for via in vias:
         via = _planned_via(edit.board, via)

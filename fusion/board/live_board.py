@@ -7,6 +7,7 @@ handle(app, args, action) -> success, mutated, boardId, documentName, revision, 
 Each module with actions lists them at its top.
 """
 
+from argument_values import telling_ignored
 from board_bill import read_bill_parts
 from board_dxf import write_dxf
 from board_edit import BoardEdit
@@ -38,6 +39,10 @@ _JOBS = {**CHECKS, "export_odb": export_odb, "pour_for_export": pour_for_export}
 
 
 def handle(app, args, action):
+    return telling_ignored(_outcome(app, args, action))
+
+
+def _outcome(app, args, action):
     try:
         if action == "run_erc":  # which needs no board
             return run_erc(app, args)

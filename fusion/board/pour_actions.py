@@ -11,8 +11,8 @@ Of two pours that overlap, the one with the lower rank gets the copper. With equ
 
 import math
 
-from argument_values import whole_number_in
-from board_arguments import bad_args, flag, layer, length, net, point, refuse_unknown, rows, texts
+from argument_values import check_members, whole_number_in
+from board_arguments import bad_args, flag, layer, length, net, point, rows, texts
 from board_changes import alike, unexpected
 from board_copper import Copper, drawn_pour, gap, point_distance
 from copper_actions import on_layers
@@ -112,7 +112,7 @@ def place_teardrops(edit, args):
     if not isinstance(teardrops, list) or not teardrops or not all(isinstance(row, dict) for row in teardrops):
         raise Refused("invalid_args", "teardrops is [{net, layer, points}, ...]")
     for index, row in enumerate(teardrops):
-        refuse_unknown(row, f"teardrops[{index}]", "net", "layer", "points", "width", "at")
+        check_members(row, f"teardrops[{index}]", ("net", "layer", "points", "width", "at"))
     switches = {"orphans": True, "thermals": False}
     asked = [_record(board, row, row.get("points"), length(row, "width", width), 1) for row in teardrops]
     new = [(record, switches) for record in _missing_teardrops(board, asked)]

@@ -8,9 +8,10 @@ Pours are no obstacles, as Fusion pours them round the new copper. But a route t
 """
 
 import math
+from argument_values import check_members
 from dataclasses import dataclass, field
 
-from board_arguments import bad_args, layer, length, named, net, point, refuse_unknown
+from board_arguments import bad_args, layer, length, named, net, point
 from board_changes import unexpected
 from board_clearances import Clearances
 from board_copper import EVERY_LAYER, drawn_pour, gap, new_via_copper, pads_copper, place_of, track_copper
@@ -184,7 +185,7 @@ def _add_path(board, route, path, default_layer):
 def _stop(board, route, stop, default_layer):
     """((x, y), layer); a pad that goes through the board leaves the layer to its neighbours."""
     if isinstance(stop, dict) and "pad" in stop:
-        refuse_unknown(stop, "paths", "pad")
+        check_members(stop, "paths", ("pad",))
         key = named("pad", stop["pad"], [pad["key"] for pad in board.model["pads"]])
         if key is None:
             raise Refused("unknown_pad", f"The board has no pad {stop['pad']}")
@@ -195,7 +196,7 @@ def _stop(board, route, stop, default_layer):
         return (pad["x"], pad["y"]), None if pad["layer"] == EVERY_LAYER else pad["layer"]
     if not isinstance(stop, dict):
         raise bad_args(f"A stop of a path is {_STOP}")
-    refuse_unknown(stop, "paths", "x", "y", "layer")
+    check_members(stop, "paths", ("x", "y", "layer"))
     x, y = point(stop, "paths")
     return (rounded(x), rounded(y)), layer(board, stop.get("layer") or default_layer)
 

@@ -1,6 +1,6 @@
 """Reads the arguments of the schematic's verbs; what doesn't fit is refused."""
 
-from argument_values import number_in, whole_number_in
+from argument_values import check_members, number_in, whole_number_in
 from open_design import Refused
 from refusals import the_one
 from sch_reading import SchError, sfail
@@ -51,19 +51,12 @@ def names_of(value):
 
 
 def rows_of(value, expected, members=None):
-    """A list of objects with something in it, which have no other members than these; `expected` shows one."""
+    """A list of objects with something in it; other members than these are ignored. `expected` is "NAME is [{...}]"."""
     if not isinstance(value, list) or not value or not all(isinstance(row, dict) for row in value):
         sfail("bad_args", expected)
-    for row in value if members else []:
-        refuse_unknown(row, expected, members)
+    for index, row in enumerate(value if members else []):
+        check_members(row, f"{expected.split()[0]}[{index}]", members)
     return value
-
-
-def refuse_unknown(row, expected, members):
-    """A misspelt member would be left out without a word."""
-    unknown = [name for name in row if name not in members]
-    if unknown:
-        sfail("bad_args", f"{', '.join(unknown)} isn't known here: {expected}")
 
 
 def all_of(rows, plan):

@@ -7,13 +7,14 @@
 """
 
 import re
+from argument_values import check_members
 from collections import Counter
 from dataclasses import dataclass
 
 from board_geometry import Placement
 from editor_lines import at_point, confirmed, quoted
 from refusals import the_one
-from sch_arguments import all_of, names_of, number_of, refuse_unknown, rows_of, text_of
+from sch_arguments import all_of, names_of, number_of, rows_of, text_of
 from sch_geometry import MIL, at, rounded, same, shifted
 from sch_library import named, transform
 from sch_placing import check_designator
@@ -134,7 +135,7 @@ def _commands(part, gates, row):
     if action not in _MEMBERS:
         sfail("bad_args", f"action is one of {', '.join(_MEMBERS)}")
     members = _MEMBERS[action]
-    refuse_unknown(row, f"{action} takes {' and '.join(members) or 'nothing more'}", ("designator", "action", *members))
+    check_members(row, f"{row['designator']}: {action}", ("designator", "action", *members))
     if action == "move":
         x, y = (number_of(row, axis, "x and y are numbers, in mil") * MIL for axis in ("x", "y"))
         return _move(part, gates, (x - gates[0].at[0], y - gates[0].at[1]))

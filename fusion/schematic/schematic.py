@@ -7,6 +7,7 @@ one sheet takes `sheet`; edits take `expectedRevision` and `dryRun`.
 A Fusion schematic is one document with numbered sheets. Coordinates are in millimetres with y up.
 """
 
+from argument_values import telling_ignored
 from open_design import Refused, asked_name, bring_forward, in_front
 from own_documents import own_in_front
 from rule_checks import erc_results
@@ -49,6 +50,10 @@ SCHEMATIC_READS = DESIGN_READS | PLAN_READS
 
 
 def handle(app, args, action):
+    return telling_ignored(_outcome(app, args, action))
+
+
+def _outcome(app, args, action):
     try:
         if args.get("filePath"):
             return _act(app, args, action)

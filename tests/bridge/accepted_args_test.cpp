@@ -4,35 +4,47 @@
 
 #include "core/base/arguments.h"
 #include "core/base/text.h"
+#include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
 namespace {
 
 const VerbSpec kEntry = *parse_json(R"({"name": "fusion_draw", "input": {
   "expectDocument": "the board", "documentId": "the same as expectDocument", "dryRun": "true only plans",
-  "net": "a net", "width": "in mm"}})");
+  "fit": "true shows all", "net": "a net", "signal": "the same as net", "layer": "a layer",
+  "side": "the same as layer, which wins", "width": "in mm"}})");
 
 struct Case {
   const char* args;
   const char* accepted;  // or the beginning of the refusal
+  const char* ignored = "[]";
+  bool reads = false;
 };
 
 const Case kCases[] = {
     {R"({"net": "GND", "width": null})", R"({"net":"GND"})"},
     {R"({"dryRun": "true"})", R"({"dryRun":true})"},
     {R"({"dryRun": "yes"})", "dryRun must be true or false, not \"yes\""},
+    {R"({"fit": "no", "net": "GND"})", R"({"net":"GND"})", R"(["fit"])"},
     {R"({"documentId": 7})", R"({"expectDocument":"7"})"},
     {R"({"documentId": "amp", "expectDocument": "amp"})", R"({"expectDocument":"amp"})"},
     {R"({"documentId": "", "expectDocument": "amp"})", R"({"expectDocument":"amp"})"},
+    {R"({"documentId": 5, "expectDocument": "amp"})", R"({"expectDocument":"amp"})", R"(["documentId"])"},
     {R"({"documentId": "7f", "expectDocument": "amp"})", "expectDocument and documentId are two names of one argument"},
+    {R"({"signal": "OUT", "net": "IN"})", R"({"net":"IN"})", R"(["signal"])", true},
+    {R"({"net": "IN", "signal": "OUT"})", R"({"net":"IN"})", R"(["signal"])", true},
+    {R"({"side": "top", "layer": "F.Cu"})", R"({"layer":"F.Cu"})", R"(["side"])"},
     {R"({"dryrun": true})", "dryrun is no argument of fusion_draw, so nothing was done. Did you mean dryRun?"},
-    {R"({"colour": 1})", "colour is no argument of fusion_draw, so nothing was done. It takes expectDocument, dryRun"},
+    {R"({"widht": 1})", "widht is no argument of fusion_draw, so nothing was done. Did you mean width?"},
+    {R"({"widht": 1, "width": 2})", R"({"width":2})", R"(["widht"])"},
+    {R"({"colour": 1})", "{}", R"(["colour"])"},
     {R"({"caller": {}, "_sync": true})", R"({"caller":{},"_sync":true})"},
+    {R"({"foreground": "true", "foregroundReason": "look"})", R"({"foreground":true,"foregroundReason":"look"})"},
 };
 
-std::string outcome(const char* args) {
+std::string outcome(const Case& c) {
   try {
-    return json_text(accepted_args(kEntry, *parse_json(args)));
+    return json_text(accepted_args(kEntry, *parse_json(c.args), c.reads));
   } catch (const BadArgument& fault) {
     return fault.what();
   }
@@ -41,18 +53,35 @@ std::string outcome(const char* args) {
 }  // namespace
 
 TEST(accepted_args, AreThoseOfTheEntry) {
-  for (const Case& c : kCases) EXPECT_TRUE(outcome(c.args).starts_with(c.accepted)) << c.args << outcome(c.args);
+  for (const Case& c : kCases) {
+    SCOPED_TRACE(c.args);
+    const IgnoredArguments ignored;
+    const std::string said = outcome(c);
+    EXPECT_TRUE(said.starts_with(c.accepted)) << said;
+    EXPECT_EQ(json_text(ignored.names()), c.ignored);
+  }
 }
 
-TEST(accepted_args, EveryVerbRefusesOneThatItDoesNotKnow) {
+TEST(accepted_args, EveryVerbTellsOfOneThatItDoesNotKnow) {
   const TemporaryProgram program;
-  const Catalog catalog;
-  for (const VerbSpec& verb : catalog.verbs) {
+  for (const VerbSpec& verb : Catalog().verbs) {
     const Json args = verb["example"]["args"];
     EXPECT_NO_THROW(accepted_args(verb, args)) << verb["name"];
     if (verb["input"].contains("*")) continue;  // the operation's schema tells
     const Json reply = program.run(verb["name"].as_text(), Json(args).merge(Json::object({{"inventedName", 1}})));
-    EXPECT_EQ(reply["errorCode"], Json("bad_args")) << reply;
-    EXPECT_TRUE(contains(reply["error"].as_text(), "inventedName")) << reply;
+    EXPECT_TRUE(contains(json_text(reply["ignoredArguments"]), "inventedName")) << verb["name"] << reply;
   }
+}
+
+TEST(accepted_args, NobodyWritesOnWhatAnIgnoredTextMayHaveNamed) {
+  const Simulator fusion(Simulator::Fusion::running);
+  const TemporaryProgram program(fusion);
+  const Json made = program.run("schematic", Json::object({{"action", "create"}, {"name", "amp"}}));
+  ASSERT_TRUE(made["success"].is_true()) << made;
+  const Json refused = program.run("close_document", Json::object({{"doc", "buck"}}));
+  EXPECT_TRUE(refused["error"].as_text().starts_with("name is required here, since doc isn't known"))
+      << refused;
+  const Json closed = program.run("close_document",
+                                  Json::object({{"doc", "amp"}, {"documentId", made["documentId"]}, {"save", false}}));
+  EXPECT_TRUE(closed["success"].is_true()) << closed;
 }

@@ -56,9 +56,7 @@ TEST(router, RunsNothingWithArgumentsThatItCannotRead) {
   EXPECT_EQ(program.run("fusion_describe", Json())["success"], Json(true));
   EXPECT_EQ(program.run("a365_query", Json::array({1}))["errorCode"], Json("not_supported"));
   const Json one_layer = Json::object({{"layers", "F.Cu"}, {"sketch", "Outline"}});
-  EXPECT_TRUE(
-      program.run("export_dxf", one_layer)["error"].as_text().starts_with("sketch is no argument of "
-                                                                          "fusion_board_dxf"))
+  EXPECT_EQ(program.run("export_dxf", one_layer)["aliasOf"], Json("fusion_board_dxf"))
       << "layers are a board's, also as a text";
 }
 

@@ -286,20 +286,23 @@ class ViasAndTracks(BoardTest):
         via, pour = {"net": "GND", "x": 20, "y": 3}, {"net": "GND", "layer": "F.Cu"}
         self.read("apply_pours", pours=[pour])
         cases = [
-            ("place_vias", {"vias": [{**via, "hole": 0.5}]}),
+            ("place_vias", {"vias": [{**via, "dril": 0.5}]}),
             ("route_net", route({"pad": "R2.2"}, {"x": 19, "y": 10, "lyer": "F.Cu"})),
-            ("route_net", route({"pad": "R2.2", "layer": "F.Cu"}, at(19, 10))),
-            ("apply_pours", {"pours": [{**pour, "layer": "B.Cu", "clearance": 0.5}]}),
-            ("change_pours", {"pours": [{**pour, "width": 0.3, "clearance": 0.5}]}),
+            ("apply_pours", {"pours": [{**pour, "layer": "B.Cu", "isolat": 0.5}]}),
+            ("change_pours", {"pours": [{**pour, "width": 0.3, "isolat": 0.5}]}),
             ("place_teardrops", {"teardrops": [{**pour, "points": [[3, 3], [4, 3], [4, 4]], "widht": 0.2}]}),
-            ("move_parts", {"parts": [{"ref": "R1", "x": 4, "angle": 90}]}),
-            ("apply_silkscreen", {"names": [{"ref": "R1", "x": 4, "y": 12, "hight": 2}]}),
+            ("move_parts", {"parts": [{"ref": "R1", "x": 4, "rotatio": 90}]}),
+            ("apply_silkscreen", {"names": [{"ref": "R1", "x": 4, "y": 12, "siz": 2}]}),
         ]
         for action, args in cases:
             with self.subTest(action):
                 answer = self.act(action, **args)
                 self.assertEqual(answer["errorCode"], "bad_args")
-                self.assertIn("isn't known here", answer["error"])
+                self.assertIn("isn't known here. Did you mean", answer["error"])
+
+    def test_an_unknown_member_is_ignored_and_told(self):
+        answer = self.act("place_vias", vias=[{"net": "GND", "x": 20, "y": 3, "colour": "red"}])
+        self.assertEqual((answer["success"], answer["ignoredArguments"]), (True, ["vias[0].colour"]))
 
     def test_a_pour_without_points_needs_a_closed_edge(self):
         self.open("open.brd", BOARD.replace('layer="20"', 'layer="21"'))

@@ -173,8 +173,7 @@ TEST(lbr_create_footprints, Refuses) {
       {R"({"name": "A", "pads": [{"number": "1", "at": [0, 0], "sizeMm": [1, 1], "shape": "oblong"}]})",
        "pads[0].shape must be one of rect, roundrect, round, oval, circle, not \"oblong\""},
       {R"({"name": "A", "pads": [{"number": "1", "at": [0, 0], "size": [1, 1]}]})",
-       "pads[0].size isn't known here: it takes number, type, at, sizeMm, drillMm, shape, layers, rotation, roundness, "
-       "plated, mask, paste"},
+       "pads[0].size isn't known here. Did you mean sizeMm?"},
       {R"({"name": "A", "pads": "1,0,0,0,1,rect"})", "pad 1: its width and height must be above 0, its hole 0 or more"},
       {R"({"name": "A", "pads": "1,0,zero,1,1,rect"})", "pad 1: \"zero\" is no number in mil"},
       {R"({"name": "A", "pads": "1,0,0,1,1,oval"})", "pad 1: the shape is rect or round, not \"oval\""},

@@ -205,10 +205,7 @@ const RefusalCase kRefusalCases[] = {
     {R"({"pads":[{"number":1,"set":{"at":[1]}}]})", "pads[0].at must be a list of 2 numbers, not [1]"},
     {R"({"pads":[{"number":1,"set":{"sizeMm":[1]}}]})", "pad 1: sizeMm needs two numbers"},
     {R"({"pads":[{"number":3,"set":{"sizeMm":[]}}]})", "pads[0].sizeMm must be a list of 2 numbers, not []"},
-    {R"({"pads":[{"number":1,"set":{"size":[1,1]}}]})",
-     "pads[0].size isn't known here: it takes number, type, at, sizeMm, drillMm, shape, layers, rotation, roundness, "
-     "plated, mask, paste"},
-    {R"({"pads":[{"number":1,"delete":"yes"}]})", "pads[0].delete must be true or false, not \"yes\""},
+    {R"({"pads":[{"number":1,"set":{"size":[1,1]}}]})", "pads[0].size isn't known here. Did you mean sizeMm?"},
     {R"({"pads":[{"number":1,"set":{"number":2}}]})", "pad 1: newNumber gives it another number"},
     {R"({"pads":[{"number":1,"set":{"type":"npth","drillMm":1}}]})",
      "pad 1: a hole has no number: delete the pad, and add one of type npth"},

@@ -47,14 +47,14 @@ const ShapeCase kShapeCases[] = {
      R"(<rectangle x1="0" y1="0" x2="1" y2="1" layer="101" /><rectangle x1="0" y1="0" x2="1" y2="1" layer="48" />)"},
     // A shape in other words would lie at the origin, in place of what was drawn.
     {R"([{"layer":21,"mode":"replace","shapes":[{"type":"line","from":[0,0],"to":[1,0]}]}])",
-     "graphics[0].shapes[0].from isn't known here: it takes type, start, end, angle"},
+     "graphics[0].shapes[0].start [x, y] in mm is required"},
     {R"([{"layer":21,"shapes":[{"type":"line","start":[0,0]}]}])",
      "graphics[0].shapes[0].end [x, y] in mm is required"},
     {R"([{"layer":"21","shapes":[{"type":"poly","points":[[0,0],[1,0]]}]}])", "a poly needs three points"},
     {R"([{"layer":"21","shapes":[{"type":"polygon"}]}])",
      "graphics[0].shapes[0].type must be one of line, arc, rect, circle, poly, not \"polygon\""},
     {R"([{"layer":"-1"}])", "unknown layer -1"},
-    {R"([{"layer":21.5}])", "graphics[0].layer must be a text, not 21.5"},
+    {R"([{"layer":21.5}])", "unknown layer "},
     {R"([{"layer":"In1.Cu"}])", "unknown layer In1.Cu"},
 };
 

@@ -4,13 +4,13 @@
 #include <map>
 #include <mutex>
 #include <optional>
-#include <thread>
 
 #include "bridge/common/bound_steps.h"
 #include "bridge/common/design_files.h"
 #include "bridge/common/open_designs.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/glb/optimized_glb.h"
+#include "core/background.h"
 #include "core/base/arguments.h"
 #include "core/base/json_copy.h"
 #include "core/base/quoting.h"
@@ -145,7 +145,8 @@ Json start_glb_job(HandlerContext& context, const Json& args) {
   prepared.set("expectDocument", meant_document(context, args));
   if (!prepared.contains("wait")) prepared.set("wait", kWaitSeconds);
   const std::string id = jobs().add();
-  std::thread(glb_export_job_run, HandlerContext(context.program_pointer(), context.caller()), id, prepared).detach();
+  in_background("GLB export", [own = HandlerContext(context.program_pointer(), context.caller()), id,
+                               prepared]() mutable { glb_export_job_run(std::move(own), id, prepared); });
   return success({{"pending", true},
                   {"exportId", id},
                   {"statusVerb", "fusion_fetch_optimized_glb"},

@@ -43,7 +43,7 @@ TEST(build_board, RefusesBeforeItWrites) {
       {R"({"parts": [{}], "layers": 3})", "layers is 2, 4, 6 or 8 in Fusion"},
       {R"({"parts": [{"ref": "R1", "footprint": "x"}, {"ref": "R2"}]})", "parts[1].footprint is required"},
       {R"({"parts": [{"ref": "R1", "footprint": "SOT", "side": "bottom"}]})",
-       "parts[0].side isn't known here: it takes ref, footprint, x, y, rotation, comment"},
+       "parts[0].side can't be bottom: all parts stand on the top"},
       {R"({"parts": [{"ref": "R1", "footprint": "x"}]})", "a footprint is not in the library: nothing was built"},
       {R"({"parts": [{"ref": "R1", "footprint": "SOT"}, {"ref": "r1", "footprint": "SOT"}]})", "r1 is in parts twice"},
       {R"({"parts": [{"ref": "R1", "footprint": "SOT"}], "nets": {"VCC": ["R1-1"]}})",

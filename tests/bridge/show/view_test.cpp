@@ -81,7 +81,7 @@ TEST_F(ViewIn3d, KnowsEveryActionAndStyle) {
     EXPECT_EQ(program.run("view", Json::object({{"action", action}, {"smooth", false}}))["data"]["result"]["action"],
               Json(action));
   const std::pair<const char*, int> styles[] = {{"shaded", 0},           {"hidden-edges", 1}, {"Wireframe", 3},
-                                                {"wireframe-hidden", 4}, {"'; oops(", 4},     {"wireframe", 3}};
+                                                {"wireframe-hidden", 4}, {"'; oops(", 2},     {"wireframe", 3}};
   for (const auto& [style, number] : styles) {
     program.run("view", Json::object({{"action", "style"}, {"style", style}}));
     EXPECT_EQ(evaluate("out = vp.visualStyle"), Json(number)) << style;

@@ -90,7 +90,7 @@ TEST(impedance, RefusesWhatItCannotUse) {
             "the input has no stack: pass the layer_stack companion as stack");
   EXPECT_EQ(impedance("{'ok': false, 'layers': [{}]}", "{}")["error"].as_text(), "the stack has no layers");
   EXPECT_EQ(impedance("{'layers': []}", "{}")["errorCode"].as_text(), "no_stack");
-  EXPECT_EQ(impedance(kTwoLayers, "{'apply': true}")["errorCode"].as_text(), "bad_args");
+  EXPECT_EQ(impedance(kTwoLayers, "{'apply': {}}")["errorCode"].as_text(), "bad_args");
 }
 
 }  // namespace eda

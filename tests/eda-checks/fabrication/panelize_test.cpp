@@ -159,7 +159,7 @@ struct RefusedCase {
 };
 
 const RefusedCase kRefused[] = {
-    {"{'rows': 'two'}", "rows must be a whole number, not \"two\""},
+    {"{'rows': 'two'}", "rows must be a whole number of 0 or more, not \"two\""},
     {"{'rows': 20, 'cols': 21}", "rows and cols are 1 or more, at most 400 boards"},
     {"{'rows': 4611686018427387905, 'cols': 4}", "rows and cols are 1 or more, at most 400 boards"},
     {"{'separation': 'VSCORE'}", "separation is none, vscore (V-cut lines, boards edge to edge) or tabs (mouse bites)"},

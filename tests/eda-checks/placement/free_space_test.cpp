@@ -109,7 +109,7 @@ struct FailureCase {
 const FailureCase kFailures[] = {
     {"{'near': 'U1', 'part': 'X1'}", "bad_args", "part (a designator on the board) or sizeMm [w, h] is required"},
     {"{'near': 'X1', 'part': 'C1'}", "no_such_part", "X1 is not on the board"},
-    {"{'at': [1, 2], 'part': 'C1'}", "bad_args", "at must be an object, not [1,2]"},
+    {"{'at': [1, 2], 'part': 'C1'}", "bad_args", "near (a designator) or at {x, y} is required"},
 };
 
 TEST(find_space, SaysWhatIsMissing) {

@@ -1,8 +1,18 @@
-"""Numbers, names and flags as callers write them, for the add-in's commands and for the modules that are sent to it."""
+"""Numbers, names and flags as callers write them, for the add-in's commands and for the modules that are sent to it.
 
+What a caller said and nobody could use is ignored, and the answer names it under ignoredArguments.
+"""
+
+import difflib
 import math
 import re
 
+from .refusals import Refused
+
+_ALIKE = 0.8  # how much "widht" is like width
+_LEAST_LETTERS = 4  # of a name that the other one only continues, as sizeMm does size
+
+_ignored = []  # names of arguments, since the last answer
 _NUMBER = re.compile(r"[+-]?([0-9]+\.?[0-9]*|\.[0-9]+)(e[+-]?[0-9]+)?", re.IGNORECASE)
 
 
@@ -30,3 +40,42 @@ def whole_number_in(value):
     """3, 3.0 or "3" as 3; None for whatever else."""
     number = number_in(value)
     return int(number) if number is not None and number == int(number) else None
+
+
+def has_unit(value):
+    """Whether it was meant as a number that number_in can't read, such as "0.6mm" or "0,95"."""
+    return isinstance(value, str) and number_in(value) is None and bool(re.match(r"\s*[-+.]*[0-9]", value))
+
+
+def ignore(name):
+    if name not in _ignored:
+        _ignored.append(name)
+
+
+def telling_ignored(answer):
+    """The answer of a command or an action, with what was ignored since the last one."""
+    if _ignored and isinstance(answer, dict):
+        answer["ignoredArguments"] = _ignored[:]
+    _ignored.clear()
+    return answer
+
+
+def check_members(row, place, members):
+    """Ignores what a row has besides these members; a slip of one that it lacks is refused."""
+    for name in row:
+        if name in members or row[name] is None:
+            continue
+        meant = [one for one in members if row.get(one) is None and _is_slip(name.lower(), one.lower())]
+        if meant:
+            closest = max(meant, key=lambda one: _likeness(name, one))
+            raise Refused("bad_args", f"{place}: {name} isn't known here. Did you mean {closest}?")
+        ignore(f"{place}.{name}")
+
+
+def _is_slip(name, known):
+    continues = name.startswith(known) or known.startswith(name)
+    return _likeness(name, known) >= _ALIKE or (continues and min(len(name), len(known)) >= _LEAST_LETTERS)
+
+
+def _likeness(name, other):
+    return difflib.SequenceMatcher(None, name.lower(), other.lower(), autojunk=False).ratio()

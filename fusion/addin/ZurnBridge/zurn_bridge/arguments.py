@@ -1,9 +1,9 @@
-"""Reading a command's arguments. What is there and can't be read as what it must be is refused by its name."""
+"""Reading a command's arguments. What can't be read as what it must be is ignored, but for a number with a unit."""
 
 import os
 
 from . import folders, host_files
-from .argument_values import number_in, text_in
+from .argument_values import has_unit, ignore, number_in, text_in
 from .replies import CommandFailed
 
 REQUIRED = object()
@@ -25,8 +25,8 @@ def _text(key, value):
         return ""
     found = text_in(value)
     if found is None:
-        raise CommandFailed(f"{key} must be a text, not {value}.", "bad_args")
-    return found
+        ignore(key)
+    return found or ""
 
 
 def texts(args, *keys):
@@ -43,10 +43,12 @@ def texts(args, *keys):
 def number(args, key, default):
     if args.get(key) is None:
         return default
+    if has_unit(args[key]):
+        raise CommandFailed(f"{key} must be a number, not {args[key]}.", "bad_args")
     value = number_in(args[key])
     if value is None:
-        raise CommandFailed(f"{key} must be a number, not {args[key]}.", "bad_args")
-    return value
+        ignore(key)
+    return default if value is None else value
 
 
 def existing_file(args, *keys):

@@ -7,6 +7,7 @@ Each module's description lists its commands with what they take and what their 
 import traceback
 
 from .. import documents, front_tab, own_documents, verb_steps
+from ..argument_values import telling_ignored
 from ..replies import AnswerFirst, CommandFailed, Refused, raised
 from . import (
     application,
@@ -61,7 +62,7 @@ def answer(command, app, args):
     with verb_steps.step_of(args.get("turn")):
         before = app.activeDocument
         with own_documents.noting_own(app):
-            reply = outcome(command, app, args)
+            reply = telling_ignored(outcome(command, app, args))
         if isinstance(reply, dict) and reply["success"] and command in ON_A_DOCUMENT:
             tell_document(reply, verb_steps.used_document(app))
         verb_steps.note_front(before, app.activeDocument)
