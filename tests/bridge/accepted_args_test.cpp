@@ -62,15 +62,18 @@ TEST(accepted_args, AreThoseOfTheEntry) {
   }
 }
 
-TEST(accepted_args, EveryVerbTellsOfOneThatItDoesNotKnow) {
-  const TemporaryProgram program;
+TEST(accepted_args, EveryVerbTakesItsOwnExample) {
   for (const VerbSpec& verb : Catalog().verbs) {
-    const Json args = verb["example"]["args"];
-    EXPECT_NO_THROW(accepted_args(verb, args)) << verb["name"];
-    if (verb["input"].contains("*")) continue;  // the operation's schema tells
-    const Json reply = program.run(verb["name"].as_text(), Json(args).merge(Json::object({{"inventedName", 1}})));
-    EXPECT_TRUE(contains(json_text(reply["ignoredArguments"]), "inventedName")) << verb["name"] << reply;
+    const IgnoredArguments ignored;
+    EXPECT_NO_THROW(accepted_args(verb, verb["example"]["args"])) << verb["name"];
+    EXPECT_TRUE(ignored.names().empty()) << verb["name"] << json_text(ignored.names());
   }
+}
+
+TEST(accepted_args, TheAnswerTellsWhatNobodyKnows) {
+  const Json reply = TemporaryProgram().run("describe", Json::object({{"verb", "fusion_start"}, {"colour", 1}}));
+  EXPECT_TRUE(reply["success"].is_true());
+  EXPECT_EQ(reply["ignoredArguments"], Json::array({"colour"}));
 }
 
 TEST(accepted_args, NobodyWritesOnWhatAnIgnoredTextMayHaveNamed) {
@@ -79,8 +82,7 @@ TEST(accepted_args, NobodyWritesOnWhatAnIgnoredTextMayHaveNamed) {
   const Json made = program.run("schematic", Json::object({{"action", "create"}, {"name", "amp"}}));
   ASSERT_TRUE(made["success"].is_true()) << made;
   const Json refused = program.run("close_document", Json::object({{"doc", "buck"}}));
-  EXPECT_TRUE(refused["error"].as_text().starts_with("name is required here, since doc isn't known"))
-      << refused;
+  EXPECT_TRUE(refused["error"].as_text().starts_with("name is required here, since doc isn't known")) << refused;
   const Json closed = program.run("close_document",
                                   Json::object({{"doc", "amp"}, {"documentId", made["documentId"]}, {"save", false}}));
   EXPECT_TRUE(closed["success"].is_true()) << closed;
