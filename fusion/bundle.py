@@ -4,9 +4,13 @@
 
 The modules below fusion/ import each other by name, as editors and tests expect; in Fusion those files don't exist. So
 the text first makes the modules that are needed, and ends with the module itself.
+
+A file in fusion/data/ holds what the program's C++ reads as well. To modules it is one more neighbour, and each of its
+keys a constant there.
 """
 
 import ast
+import json
 import sys
 from pathlib import Path
 
@@ -48,13 +52,13 @@ def bundle(path):
     """`path` is relative to fusion/."""
     module = TOP / path
     needed = neighbours(module)
-    loads = [f"load_neighbour({file.stem!r}, {file.read_text('utf-8')!r})\n" for file in needed]
+    loads = [f"load_neighbour({file.stem!r}, {source(file)!r})\n" for file in needed]
     return (LOADER + "".join(loads) if loads else "") + module.read_text("utf-8")
 
 
 def neighbours(module):
     """The files that it needs, each after those that it needs itself."""
-    known = {file.stem: file for file in (*TOP.glob("*/*.py"), *SHARED)}
+    known = {file.stem: file for file in (*TOP.glob("*/*.py"), *TOP.glob("data/*.json"), *SHARED)}
     needed = []
 
     def add(file):
@@ -67,8 +71,15 @@ def neighbours(module):
     return needed
 
 
+def source(file):
+    text = file.read_text("utf-8")
+    if file.suffix != ".json":
+        return text
+    return "".join(f"{name} = {value!r}\n" for name, value in json.loads(text).items())
+
+
 def imported(file):
-    for node in ast.walk(ast.parse(file.read_text("utf-8"))):
+    for node in ast.walk(ast.parse(source(file))):
         if isinstance(node, ast.Import):
             yield from (alias.name for alias in node.names)
         elif isinstance(node, ast.ImportFrom):

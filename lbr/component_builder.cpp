@@ -75,7 +75,8 @@ void give_params(LbrElement& library, const LbrElement& component, LbrElement& d
                  Json& dropped) {
   Json has = Json::array();
   lbr_collect_params(lbr_technologies(component, device), has);
-  for (const auto& [name, number] : lbr_numbers_lost(has, params).members()) {
+  const std::string called = fill("{} {}", {lbr_name(component), lbr_name(device)});
+  for (const auto& [name, number] : lbr_numbers_lost(has, params, called).members()) {
     dropped.set(name, number);
     params.emplace_back(name, "");
   }

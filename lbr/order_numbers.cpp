@@ -3,98 +3,136 @@
 #include <re2/re2.h>
 
 #include <algorithm>
+#include <cmath>
+#include <cstdio>
 #include <set>
-#include <span>
 #include <string>
+#include <utility>
 
+#include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "embedded/order_rules.h"
 
 namespace lbr {
 
 namespace {
 
-constexpr std::string_view kShops[] = {"ARROW",  "DIGI",   "DIGIKEY", "DIST", "FARNELL", "JLC",   "JLCPCB",    "LCSC",
-                                       "MOUSER", "NEWARK", "PROD",    "SF",   "SKU",     "STORE", "STOREFRONT"};
-constexpr std::string_view kMakers[] = {"MANU", "MANUFACTURER", "MF",   "MFG",        "MFR",
-                                        "MP",   "MPN",          "PART", "PARTNUMBER", "PN"};
+struct Rules {
+  Json json = parse_json(embedded_file(embedded_order_rules(), "order_rules.json")).value();
+  re2::RE2 order_number{json["ORDER_NUMBER"].as_text()};
+  re2::RE2 quantity{json["QUANTITY"].as_text()};
+  re2::RE2 quantity_around_letter{json["QUANTITY_AROUND_LETTER"].as_text()};
+  re2::RE2 space_in_quantity{json["SPACE_IN_QUANTITY"].as_text()};
+};
 
-bool has_word(std::string_view attribute, std::span<const std::string_view> wanted) {
-  std::string words = upper(attribute);
-  for (char& letter : words)
-    if ((letter < 'A' || letter > 'Z') && (letter < '0' || letter > '9')) letter = ' ';
-  return std::ranges::any_of(split_words(words),
-                             [&](const std::string& word) { return std::ranges::count(wanted, word) > 0; });
+const Rules& rules() {
+  static const Rules* const kRules = new Rules;  // background threads may still ask while the program ends
+  return *kRules;
 }
 
-/// By whose number the attribute lets a bill order: MAKER, a shop, or "".
-std::string seller(const std::string& attribute) {
-  static const re2::RE2 kNumber(
-      "(?:(MOUSER|DIGIKEY)|(LCSC|JLC|JLCPCB))(?:PARTNUMBER|PART|PN)?\\d?"
-      "|MPN?|(?:MANUFACTURER|MANU|MFR|MFG)?(?:PARTNUMBER|PART|PN)\\d?");
-  std::string name = upper(attribute), shop, lcsc;
-  std::erase_if(name, [](char letter) { return (letter < 'A' || letter > 'Z') && (letter < '0' || letter > '9'); });
-  if (!re2::RE2::FullMatch(name, kNumber, &shop, &lcsc)) return {};
-  return !shop.empty() ? shop : !lcsc.empty() ? "LCSC" : "MAKER";
+bool is_ascii_alnum(char letter) {
+  return (letter >= '0' && letter <= '9') || (letter >= 'A' && letter <= 'Z') || (letter >= 'a' && letter <= 'z');
+}
+bool is_digit(char letter) { return letter >= '0' && letter <= '9'; }
+
+/// Whose number an attribute holds: MAKER, STORE or a shop, as MOUSER; MOUSER2 is that of a second product. Else "".
+std::string source(std::string_view attribute) {
+  std::string name = upper(attribute), shop, store, rank;
+  std::erase_if(name, [](char letter) { return !is_ascii_alnum(letter); });
+  if (!re2::RE2::FullMatch(name, rules().order_number, &shop, &store, &rank)) return {};
+  if (const Json* same = rules().json["SAME_SHOP"].find(shop)) shop = same->as_text();
+  return (!shop.empty() ? shop : !store.empty() ? "STORE" : "MAKER") + rank;
 }
 
-/// People take 10k and "10 kΩ" for the same, and "red" and "Red". But 1m and 1M are worlds apart.
-std::string as_read(std::string value) {
-  static const re2::RE2 kMicro("[µμ]"), kUnit("(\\d) ?([PNUmKMGR]?)(?:[ΩΩ]|OH[mM]S?|F|H)(\\W|$)");
-  re2::RE2::GlobalReplace(&value, kMicro, "u");
-  for (char& letter : value)
-    if (letter >= 'a' && letter <= 'z' && letter != 'm') letter = static_cast<char>(letter - 'a' + 'A');
-  re2::RE2::GlobalReplace(&value, kUnit, "\\1\\2\\3");
-  return value;
+bool is_link(std::string_view text) { return contains(text, "://"); }
+
+/// A quantity as a number, with the unit of a rating; all else in capitals.
+using Word = std::pair<std::string, std::string>;
+
+Word read_word(std::string word) {
+  const Rules& known = rules();
+  std::string whole, letter, rest, number, power, unit;
+  if (re2::RE2::FullMatch(word, known.quantity_around_letter, &whole, &letter, &rest))  // 4k7, 3V3
+    word = fill("{}.{}{}", {whole, rest, letter});
+  if (!re2::RE2::FullMatch(word, known.quantity, &number, &power, &unit)) return {upper(word), ""};
+  const Json* exponent = known.json["POWERS"].find(power == "m" ? power : upper(power));
+  char amount[32];
+  std::snprintf(amount, sizeof amount, "%.6g",
+                parse_number(number).value_or(0) * std::pow(10, exponent ? exponent->as_double() : 0));
+  unit = upper(unit);
+  return {amount, std::ranges::count(known.json["RATINGS"].items(), Json(unit)) ? unit : ""};
 }
 
-/// Whether the text holds the value, as "10k 1%" holds 10k and "1.10k" doesn't.
-bool says(const std::string& text, const std::string& value) {
-  const std::string word = re2::RE2::QuoteMeta(as_read(value));
-  return re2::RE2::PartialMatch(as_read(text),
-                                R"((?:^|[^\w.,]|(?:^|\D)[.,]))" + word + R"((?:$|[^\w.,]|[.,](?:\D|$)))");
+std::set<Word> read_words(std::string_view value) {
+  std::string text(value);
+  for (const auto& [sign, plain] : {std::pair("µ", "u"), {"μ", "u"}, {"Ω", "ohm"}, {"Ω", "ohm"}, {"±", " "}})
+    text = replace_all(text, sign, plain);
+  re2::RE2::GlobalReplace(&text, rules().space_in_quantity, "\\1\\2");
+  std::set<Word> words;
+  std::string word;
+  for (std::size_t at = 0; at <= text.size(); ++at) {
+    const char letter = at < text.size() ? text[at] : ' ';
+    const bool is_point = (letter == '.' || letter == ',') && at + 1 < text.size() && is_digit(text[at + 1]) &&
+                          (word.empty() ? letter == '.' : is_digit(word.back()));
+    if (is_point) {
+      word += '.';
+    } else if (is_ascii_alnum(letter) || letter == '%' || static_cast<unsigned char>(letter) >= 0x80) {
+      word += letter;
+    } else if (!word.empty()) {
+      words.insert(read_word(std::exchange(word, {})));
+    }
+  }
+  return words;
 }
-
-bool is_link(const std::string& text) { return contains(text, "://"); }
 
 }  // namespace
 
-bool lbr_is_order_number(std::string_view attribute) {
-  return has_word(attribute, kShops) || has_word(attribute, kMakers);
+bool lbr_is_order_number(std::string_view attribute) { return !source(attribute).empty(); }
+
+bool lbr_means_the_same(std::string_view value, std::string_view old, std::string_view product) {
+  const std::set<Word> now = read_words(value), before = read_words(old), known = read_words(product);
+  if (std::ranges::includes(before, now)) return true;
+  const auto fits = [&](const Word& word) {
+    const auto has_unit = [&](const Word& each) { return !word.second.empty() && each.second == word.second; };
+    return before.contains(word) || known.contains(word) || std::ranges::none_of(known, has_unit);
+  };
+  return std::ranges::includes(now, before) && std::ranges::all_of(now, fits);
 }
 
-Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted) {
-  LbrParameters old;
-  for (const Json& each : has.items())
-    if (!trim(each["value"].as_text()).empty()) old.emplace_back(each["name"].as_text(), each["value"].as_text());
+Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_view called) {
+  LbrParameters numbers;
+  std::string value, product(called);
+  for (const Json& each : has.items()) {
+    const std::string &name = each["name"].as_text(), &text = each["value"].as_text();
+    if (trim(text).empty()) continue;
+    if (upper(name) == "VALUE") value = text;
+    if (lbr_is_order_number(name)) {
+      numbers.emplace_back(name, text);
+    } else if (!is_link(text)) {
+      product += " " + text;
+    }
+  }
 
-  std::set<std::string> renewed;
-  const bool has_another_value = std::ranges::any_of(old, [&](const auto& each) {
-    return upper(each.first) == "VALUE" && std::ranges::any_of(wanted, [&](const auto& now) {
-             return upper(now.first) == "VALUE" && !says(now.second, each.second) && !says(each.second, now.second);
-           });
-  });
-  for (const auto& [name, number] : wanted) {
-    const std::string whose = seller(name);
-    if (whose.empty() || number.empty() || is_link(number)) continue;
-    const auto holds = [&](const auto& which) {  // whether there are such numbers, and none is the new one
-      return std::ranges::any_of(old, which) &&
-             std::ranges::none_of(old, [&](const auto& each) { return which(each) && each.second == number; });
+  const auto replaces = [&](const auto& given) {
+    const auto& [name, text] = given;
+    if (trim(text).empty()) return false;
+    if (upper(name) == "VALUE") return !value.empty() && !lbr_means_the_same(text, value, product);
+    const std::string whose = source(name);
+    if (whose.empty() || is_link(text)) return false;
+    const auto is_namesake = [&](const auto& each) { return upper(each.first) == upper(name); };
+    const bool has_namesake = std::ranges::any_of(numbers, is_namesake);
+    const auto is_old = [&](const auto& each) {
+      return has_namesake ? is_namesake(each) : source(each.first) == whose && !is_link(each.second);
     };
-    const auto same_name = [&](const auto& each) { return upper(each.first) == upper(name); };
-    const auto same_seller = [&](const auto& each) { return seller(each.first) == whose; };
-    if (std::ranges::any_of(old, same_name) ? holds(same_name) : holds(same_seller)) renewed.insert(whose);
-  }
-
+    return std::ranges::any_of(numbers, is_old) &&
+           std::ranges::none_of(numbers, [&](const auto& each) { return is_old(each) && each.second == text; });
+  };
   Json lost = Json::object({});
-  for (const auto& [name, number] : old) {
-    const bool is_given = std::ranges::any_of(
-        wanted, [&](const auto& each) { return upper(each.first) == upper(name) || each.second == number; });
-    const bool is_replaced = renewed.contains(seller(name)) && !is_link(number);
-    if (is_given) continue;
-    if (is_replaced || (renewed.contains("MAKER") && has_word(name, kShops)) ||
-        (has_another_value && lbr_is_order_number(name)))
+  if (std::ranges::none_of(wanted, replaces)) return lost;
+  for (const auto& [name, number] : numbers)
+    if (std::ranges::none_of(
+            wanted, [&](const auto& given) { return upper(given.first) == upper(name) || given.second == number; }))
       lost.set(name, number);
-  }
   return lost;
 }
 

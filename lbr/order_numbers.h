@@ -1,6 +1,8 @@
-// Which attributes of a part say what to buy. They are those of one product, on its footprint.
+// What a product is bought by, and which values mean the same one. fusion/schematic/sch_order_numbers.py does the same
+// for parts of a schematic, by the same fusion/data/order_rules.json.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "core/base/json.h"
@@ -9,13 +11,17 @@
 
 namespace lbr {
 
-/// Whether the name has a word that stands for what a part is ordered by, or who makes or sells it. For parts of a
-/// schematic, sch_products.py has the same list; a test holds the two against each other.
+/// The maker's number or a shop's, but not who makes or sells it.
 bool lbr_is_order_number(std::string_view attribute);
 
-/// {name: number} that a product with the parameters `has` ([{name, value}]) loses when it is given those `wanted`:
-/// what still buys another product. numbers_lost and attributes_after in sch_products.py tell the rules.
-Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted);
+/// {name: number} that a product with the parameters `has` ([{name, value}]) loses when it is given those `wanted`.
+/// VALUE and order numbers are one set: whoever replaces one of them by another means another product, which the rest
+/// doesn't buy. What the product is `called` can tell its ratings.
+Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_view called);
+
+/// Whether what is bought as `old` is still right for the value, as 10k is for "10k 1%" and 100nF for 0.1uF. A rating
+/// that is added must be that of the `product`, where this text about it tells one: 10uF/25V isn't 10UF-6.3V.
+bool lbr_means_the_same(std::string_view value, std::string_view old, std::string_view product = {});
 
 /// Takes them out of a component or device that is another product now. Answers {name: number}.
 Json lbr_drop_order_numbers(LbrElement& element);

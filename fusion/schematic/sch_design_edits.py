@@ -1,7 +1,8 @@
 """Edits of the schematic as a whole, and of what its parts are called in a bill of materials.
 
   doc_params     set? {name: value} -> params [{name, value}], set
-  sheet_params   designators, params {name: value} (or NAME=value;...) -> updated, sheets, orderedAnew?
+  sheet_params   designators, params {name: value} (or NAME=value;...; VALUE is the part's value) -> updated, sheets,
+                 orderedAnew?
   sch_create     adds the next sheet -> page, created
   variants       -> variants [{name, current, notFitted, alternates}]
 """
@@ -10,7 +11,7 @@ from editor_lines import confirmed, quoted
 from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_editor import show_sheet
-from sch_products import attribute_command, numbers_lost
+from sch_products import attribute_command, attributes_after, dropped, value_command
 from sch_reading import sfail
 from sch_sheet import Sheet, sheets_with
 from sch_sheet_reads import PAGE_KEYS
@@ -61,31 +62,32 @@ def sheet_params(edit, args):
     wanted = _parameters(args.get("params"), "params is {name: value}, or name=value pairs separated by ;")
     if not designators or not wanted:
         sfail("bad_args", "designators and params are required")
-    if "VALUE" in wanted:  # as an attribute it would be on no bill
-        sfail("bad_args", "VALUE: fusion_sch_edit sets a part's value: {edits: [{designator, action: comment, text}]}")
     names = list(dict.fromkeys(names_of(designators)))
     missing = [name for name in names if name not in edit.before.lib.parts]
     if missing:
         sfail("designator_not_found", f"{', '.join(missing)} isn't in the schematic: no part was changed")
-    due, lost = {}, []
-    for part in names:
-        numbers = numbers_lost(edit.before.lib.attributes(edit.before.lib.parts[part]), wanted)
-        due[part] = {**wanted, **dict.fromkeys(numbers, "")}
-        if numbers:
-            lost.append({"designator": part, "numbersDropped": numbers})
-    edit.commands = [
-        attribute_command(quoted(part), name, value) for part in names for name, value in due[part].items()
+    lib, due, lost = edit.before.lib, {}, []
+    value = wanted.get("VALUE")  # the part's own: as an attribute it would be on no bill
+    for name in names:
+        part = lib.parts[name]
+        has, after = lib.attributes(part), attributes_after(lib, part, wanted)
+        left = {key for key in after if after[key] == has.get(key, "") and key not in wanted}
+        due[name] = {key: text for key, text in after.items() if key not in left | {"VALUE"}}
+        if numbers := dropped({key: text for key, text in has.items() if key not in wanted}, after):
+            lost.append({"designator": name, **numbers})
+    edit.commands = [value_command(name, value) for name in names if value is not None] + [
+        attribute_command(quoted(name), key, text) for name in names for key, text in due[name].items()
     ]
     told = {"orderedAnew": lost, "_hint": _ORDERED_ANEW} if lost else {}
     if edit.dry_run:
         return edit.plan(updated=names, **told)
     edit.run()
-    lib = edit.after.lib
-    wrong = [
-        f"{part}.{name}"
-        for part in names
-        for name, value in due[part].items()
-        if lib.attributes(lib.parts[part]).get(name) != value
+    now = edit.after.lib
+    wrong = [f"{name}.VALUE" for name in names if value is not None and now.parts[name].get("value", "") != value] + [
+        f"{name}.{key}"
+        for name in names
+        for key, text in due[name].items()
+        if now.attributes(now.parts[name]).get(key) != text
     ]
     if wrong:
         edit.undo(f"attributes {', '.join(wrong[:5])} did not read back")

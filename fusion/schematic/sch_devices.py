@@ -11,7 +11,8 @@ from open_design import in_front
 from refusals import the_one
 from sch_device_diff import BoardFacts
 from sch_library import device_pins
-from sch_products import is_product, order_numbers, products_of, the_product
+from sch_order_numbers import order_numbers
+from sch_products import is_product, products_of, the_product
 from sch_reading import sfail
 
 _BRACKETS = re.compile(r"[()]")

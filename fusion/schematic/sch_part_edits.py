@@ -18,7 +18,8 @@ from sch_arguments import all_of, names_of, number_of, rows_of, text_of
 from sch_geometry import MIL, at, rounded, same, shifted
 from sch_library import named, transform
 from sch_placing import check_designator
-from sch_products import attribute_commands, attributes_after, dropped, order_numbers, value_command
+from sch_order_numbers import order_numbers
+from sch_products import attribute_commands, attributes_after, dropped, value_command
 from sch_reading import sfail
 from sch_room import Room
 from sch_sheet import pin_name
@@ -173,7 +174,7 @@ def _drop_numbers(edit, parts):
         old = lib.parts[part.old_name]
         if part.deleted or part.value == old.get("value", ""):
             continue
-        has, due = lib.attributes(old), attributes_after(lib, old, part.value)
+        has, due = lib.attributes(old), attributes_after(lib, old, {"VALUE": part.value})
         commands = attribute_commands(part.old_name, has, due)
         edit.commands += commands
         if commands:

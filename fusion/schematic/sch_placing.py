@@ -16,7 +16,8 @@ from sch_devices import Device, library_source, load, not_loaded, refuse_other_v
 from sch_drawing import outline_points
 from sch_geometry import MIL, box_round
 from sch_library import named
-from sch_products import attributes_after, dropped, give, order_numbers, value_command
+from sch_order_numbers import order_numbers
+from sch_products import attributes_after, dropped, give, value_command
 from sch_reading import sfail
 from sch_room import GRID, Room
 from sch_sheet import gates_placed, pin_name
@@ -40,7 +41,7 @@ def sch_place_part(edit, args):
     edit.commands = [_add_command(device, name, named_gate, args, point)]
     if adds_gate:
         value = value or placed.get("value", "")
-        has, due = lib.attributes(placed), attributes_after(lib, placed, value)
+        has, due = lib.attributes(placed), attributes_after(lib, placed, {"VALUE": value})
     else:
         edit.commands += device.commands_after(name) + [value_command(name, value)] * bool(value)
         has, due = device.product.attributes, device.product.attributes_with(value)

@@ -11,18 +11,11 @@ from xml.etree.ElementTree import Element
 from editor_lines import confirmed, quoted
 from refusals import the_one
 from sch_library import attributes_of, full_device_name
+from sch_order_numbers import means_the_same, numbers_lost, order_numbers, same_value
 from sch_reading import sfail
 
-# An attribute with one of these words in its name is what a part is ordered by, or who makes or sells it.
-_SHOPS = set("ARROW DIGI DIGIKEY DIST FARNELL JLC JLCPCB LCSC MOUSER NEWARK PROD SF SKU STORE STOREFRONT".split())
-_ORDERING = _SHOPS | set("MANU MANUFACTURER MF MFG MFR MP MPN PART PARTNUMBER PN".split())
-# The whole name, but for the signs between its words.
-_NUMBER = re.compile(
-    r"(?:(MOUSER|DIGIKEY)|(LCSC|JLC|JLCPCB))(?:PARTNUMBER|PART|PN)?\d?"
-    r"|MPN?|(?:MANUFACTURER|MANU|MFR|MFG)?(?:PARTNUMBER|PART|PN)\d?"
-)
 # Of a component that is called by its value, as 10KOHM and 0.1UF are.
-_QUANTITY = re.compile(r"[\d.]+[PNUMKG]?(OHM|F|H)(?![A-Z])", re.IGNORECASE)
+_QUANTITY = re.compile(r"[\d.]+[PNUMKG]?(?:OHM|F|H)(?![A-Z])", re.IGNORECASE)
 
 
 class Product(NamedTuple):
@@ -60,9 +53,9 @@ class Product(NamedTuple):
 
     def attributes_with(self, value):
         """Of a part with this value: without the order numbers when the product has another one."""
-        bought = _bought_value(self.component, self.attributes)
-        own = not bought or not value or says(value, bought)
-        return {name: text for name, text in self.attributes.items() if own or not is_order_number(name)}
+        has = self.attributes | {"VALUE": _bought_value(self.component, self.attributes)}
+        lost = numbers_lost(has, {"VALUE": value}, self.full_name)
+        return {name: text for name, text in self.attributes.items() if name not in lost}
 
     def told(self, value="", numbers=None):
         """As answers name it; `value` and `numbers` are those of a part that has others than the product."""
@@ -96,7 +89,7 @@ def the_product(deviceset, args, value="", part=None):
         if not fitting:
             sfail("unknown_device", f"{name} has no device {device!r}{' on ' * bool(footprint)}{footprint} ({known})")
     if value and device is None:
-        fitting = [one for one in fitting if _as_read(one.value) == _as_read(value)] or fitting
+        fitting = [one for one in fitting if same_value(one.value, value)] or fitting
     if part is not None:
         fitting = [one for one in fitting if is_product(part, one)] or fitting
     names = [one.device for one in products]
@@ -118,88 +111,34 @@ def is_product(part, product):
 # Order numbers
 
 
-def order_numbers(attributes):
-    """Those of {name: value} that say what to buy."""
-    return {name: value for name, value in attributes.items() if value.strip() and is_order_number(name)}
+def attributes_after(lib, part, wanted):
+    """{name: text} of a part that is given these attributes; VALUE among them is its value, and no attribute.
 
-
-def is_order_number(name):
-    return not _ORDERING.isdisjoint(_words(name))
-
-
-def _words(name):
-    return re.split(r"[^A-Z0-9]+", name.upper())
-
-
-def numbers_lost(has, wanted):
-    """{name: number} that a part with the attributes `has` loses when it is given those `wanted`.
-
-    A new number is the part's under whatever name a library has for it: the bill might read the old one under another.
-    And another number of the maker's is another product, which the shops' numbers don't buy.
+    Order numbers of another product go. With the library's own value, the library's are right again.
     """
-    renewed = set()
-    for name, number in wanted.items():
-        seller = _seller(name)
-        same = (text for other, text in has.items() if text and _seller(other) == seller)
-        old = [has[name]] if has.get(name) else list(same)
-        if seller and number and not _is_link(number) and old and number not in old:
-            renewed.add(seller)
-    return {
-        name: number
-        for name, number in order_numbers(has).items()
-        if name not in wanted
-        and number not in wanted.values()
-        and (_seller(name) in renewed and not _is_link(number) or "MAKER" in renewed and _is_shops(name))
-    }
-
-
-def _seller(name):
-    """By whose number an attribute lets a bill order: MAKER, a shop, or None."""
-    number = _NUMBER.fullmatch(re.sub("[^A-Z0-9]", "", name.upper()))
-    return number and (number[1] or number[2] and "LCSC" or "MAKER")
-
-
-def _is_shops(name):
-    return not _SHOPS.isdisjoint(_words(name))
-
-
-def _is_link(text):
-    return "://" in text
+    has, product, name = lib.attributes(part), lib.product_attributes(part), lib.product_name(part)
+    own = _bought_value(part.get("deviceset", ""), product)
+    value = lib.given_value(part) or own
+    wanted = {**wanted, "VALUE": wanted.get("VALUE", value) or own}
+    due = has | {key: text for key, text in wanted.items() if key != "VALUE"}
+    due |= dict.fromkeys(numbers_lost(has | {"VALUE": value}, wanted, name), "")
+    if means_the_same(wanted["VALUE"], value, name):
+        return due
+    known = order_numbers(product)
+    lost = numbers_lost(product | {"VALUE": own}, wanted, name)
+    return due | {key: number for key, number in known.items() if own and key not in lost and key not in wanted}
 
 
 def _bought_value(component, attributes):
     """The value of what a product's order numbers buy, or ""."""
-    return attributes.get("VALUE") or (component if _QUANTITY.match(component) else "")
-
-
-def attributes_after(lib, part, value):
-    """{name: value} of a part that gets a new value: order numbers that were given for the old one go."""
-    has, product = lib.attributes(part), lib.product_attributes(part)
-    own = _bought_value(part.get("deviceset", ""), product)
-    old = lib.given_value(part) or own
-    if not old or says(value, old) or value and says(old, value):
-        return has
-    fits = not value or own and says(value, own)
-    numbers = order_numbers(product) if fits else {}
-    return {name: text for name, text in has.items() if not is_order_number(name)} | numbers
+    named = _QUANTITY.match(component)
+    return attributes.get("VALUE", "").strip() or (named[0] if named else "")
 
 
 def dropped(has, due):
     """What an answer says of the order numbers that a part loses with these attributes."""
     lost = {name: number for name, number in order_numbers(has).items() if name not in order_numbers(due)}
     return {"numbersDropped": lost} if lost else {}
-
-
-def says(text, value):
-    """Whether the text holds the value, as "10k 1%" holds 10k and "1.10k" doesn't."""
-    return re.search(rf"(?<!\w)(?<!\d[.,]){re.escape(_as_read(value))}(?!\w|[.,]\d)", _as_read(text)) is not None
-
-
-def _as_read(value):
-    """People take 10k and "10 kΩ" for the same, and "red" and "Red". But 1m and 1M are worlds apart."""
-    text = re.sub("[µμ]", "u", value.strip())
-    text = "".join(letter if letter == "m" else letter.upper() for letter in text)
-    return re.sub(r"(?<=\d) ?([PNUmKMGR]?)(?:[ΩΩ]|OH[mM]S?|F|H)(?!\w)", r"\1", text)
 
 
 # Changing

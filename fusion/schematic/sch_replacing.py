@@ -11,8 +11,9 @@ from sch_devices import Device, library_source, load, not_loaded, refuse_other_v
 from sch_geometry import same
 from sch_heirs import heirs
 from sch_library import attributes_of
+from sch_order_numbers import is_order_number, order_numbers
 from sch_placing import new_parts
-from sch_products import dropped, give, is_order_number, order_numbers
+from sch_products import dropped, give
 from sch_reading import sfail
 from sch_rewiring import bring_nets, moved_nets
 from sch_routes import same_net

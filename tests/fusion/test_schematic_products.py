@@ -1,5 +1,6 @@
 """Which product of a component is placed, and what a part is ordered by, in a simulated Fusion."""
 
+import json
 import re
 import unittest
 
@@ -50,7 +51,8 @@ class ProductsTest(PartsTest):
     def bought_as(self, name):
         """A part's value, and its order numbers that aren't empty."""
         part = self.part(name)
-        return part["comment"], {key: value for key, value in part["params"].items() if value and key != "VALUE"}
+        attributes = {key: value for key, value in part["params"].items() if value.strip() and key != "VALUE"}
+        return part["comment"], attributes
 
 
 class Choosing(ProductsTest):
@@ -163,13 +165,15 @@ class Ordering(ProductsTest):
             (given, {"MPN": "NEW"}, ["LCSC"]),
             (given, {"MPN": "NEW", "LCSC": "C2"}, []),
             (given, {"MPN": "OLD", "TOLERANCE": "1%"}, []),
-            (given, {"LCSC": "C2"}, []),
+            (given, {"LCSC": "C2"}, ["MPN"]),
+            ({"MPN": "OLD"}, {"LCSC": "C2"}, []),  # it was missing
             # As libraries of real parts call them.
             (drawn, {"MPN": "NEW"}, list(drawn)),
             (drawn, {"MPN": "OLD", "LCSC": "C1"}, []),
-            (drawn, {"MOUSER_PN": "1-NEW"}, ["MOUSER_PART_NUMBER"]),
+            (drawn, {"MOUSER_PN": "1-NEW"}, list(drawn)),
             (drawn, {"MOUSER_DESCRIPTION": "a chip", "MOUSER": page}, []),
-            ({"JLCPCB": "C1", "DIGI-KEY_PART_NUMBER_1": "D1"}, {"LCSC": "C2"}, ["JLCPCB"]),
+            ({"JLCPCB": "C1", "DIGI-KEY_PART_NUMBER_1": "D1"}, {"LCSC": "C2"}, ["JLCPCB", "DIGI-KEY_PART_NUMBER_1"]),
+            ({"PROD_ID": "RES-1"}, {"PROD_ID_2": "RES-2"}, []),  # a second source
         ]
         for has, params, dropped in cases:
             with self.subTest(has=has, params=params):
@@ -182,26 +186,30 @@ class Ordering(ProductsTest):
                 left = {name: text for name, text in {**has, **params}.items() if name not in dropped}
                 self.assertEqual(self.bought_as("R1")[1], left)
 
-    def test_a_value_is_no_attribute(self):
-        self.assertEqual(self.refusal("sheet_params", designators="R1", params={"Value": "12k"}), "bad_args")
+    def test_a_bill_that_is_written_back_column_by_column_stays_whole(self):
+        whole = {"VALUE": "22k", "LCSC": "C22", "MPN": "RC-22K"}
+        self.verb("sheet_params", designators="R1", params={"LCSC": "C10", "MPN": "RC-10K"})
+        for rows in [{"VALUE": "10.0k"}], [{"VALUE": "4.7k", "MPN": "RC-4K7"}], [{key: whole[key]} for key in whole]:
+            told = [self.verb("sheet_params", designators="R1", params=row).get("orderedAnew") for row in rows]
+        self.assertEqual(told, [[{"designator": "R1", "numbersDropped": {"MPN": "RC-4K7"}}], None, None])
+        self.assertEqual(self.bought_as("R1"), (whole.pop("VALUE"), whole))
 
     def test_all_that_the_bill_orders_by_counts_as_a_number(self):
-        """The add-in goes by words in an attribute's name, the bill by whole names."""
         module = {}
-        exec(bundle("schematic/sch_products.py"), module)
-        is_order_number = module["is_order_number"]
+        exec(bundle("schematic/sch_order_numbers.py"), module)
         header = (surroundings.TOP / "eda-checks/fabrication/bom_records.h").read_text("utf-8")
         lists = re.findall(r"k(?:Mpn|Manufacturer|Mouser|Digikey|Lcsc)Names\[\] = \{(.*?)\}", header, re.DOTALL)
-        names = [name for one in lists for name in re.findall(r'"(.*?)"', one)]
-        sellers = [{module["_seller"](name) for name in re.findall(r'"(.*?)"', one)} for one in lists]
+        sellers = [{module["_source"](name) for name in re.findall(r'"(.*?)"', one)} for one in lists]
         self.assertEqual(sellers, [{"MAKER"}, {None}, {"MOUSER"}, {"DIGIKEY"}, {"LCSC"}])
-        self.assertEqual((len(lists), [name for name in names if not is_order_number(name)]), (5, []))
-        swaps = (surroundings.TOP / "lbr/order_numbers.cpp").read_text("utf-8")  # the same, for library and board files
-        lists = re.findall(r"(k\w+)\[\] = \{(.*?)\}", swaps, re.DOTALL)
-        words = {name: set(re.findall(r"\w+", words)) for name, words in lists}
-        self.assertEqual(words["kShops"], module["_SHOPS"])
-        self.assertEqual(set().union(*words.values()), module["_ORDERING"])
-        self.assertFalse(any(map(is_order_number, ("DNP", "TOLERANCE", "VOLTAGE", "HEIGHT", "BOM"))))
+
+    def test_libraries_lose_the_same_numbers(self):
+        """The cases of the program's own tests."""
+        module = {}
+        exec(bundle("schematic/sch_order_numbers.py"), module)
+        for case in json.loads((surroundings.TOP / "tests/support/numbers_lost.json").read_text("utf-8")):
+            with self.subTest(case):
+                lost = module["numbers_lost"](case["has"], case["given"], case.get("called", ""))
+                self.assertEqual(list(lost), case["lost"])
 
 
 if __name__ == "__main__":

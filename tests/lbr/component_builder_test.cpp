@@ -154,15 +154,15 @@ TEST(lbr_create_component, DropsNumbersOfAnotherProduct) {
       {"MPN", "LCSC", "MPN=new", R"({"LCSC":"C1"})"},
       {"MPN", "LCSC", "MPN=new;LCSC=C2", "null"},
       {"MPN", "LCSC", "MPN=old", "null"},
-      {"MPN", "LCSC", "LCSC=C2", "null"},
+      {"MPN", "LCSC", "LCSC=C2", R"({"MPN":"old"})"},
       {"MP", "MOUSER_PART_NUMBER", "MPN=new", R"({"MP":"old","MOUSER_PART_NUMBER":"C1"})"},
       {"MP", "MOUSER_PART_NUMBER", "MPN=old", "null"},
-      {"MP", "MOUSER_PART_NUMBER", "MOUSER_PN=C2", R"({"MOUSER_PART_NUMBER":"C1"})"},
-      {"MP", "JLCPCB", "LCSC_PN=C2", R"({"JLCPCB":"C1"})"},
-      {"MPN", "LCSC", "VALUE=4.7k", R"({"MPN":"old","LCSC":"C1","MANUFACTURER":"ACME"})"},
-      {"MPN", "LCSC", "VALUE=4.7k;MPN=new;LCSC=C2", R"({"MANUFACTURER":"ACME"})"},
+      {"MP", "MOUSER_PART_NUMBER", "MOUSER_PN=C2", R"({"MP":"old","MOUSER_PART_NUMBER":"C1"})"},
+      {"MP", "JLCPCB", "LCSC_PN=C2", R"({"MP":"old","JLCPCB":"C1"})"},
+      {"MPN", "LCSC", "VALUE=4.7k", R"({"MPN":"old","LCSC":"C1"})"},
+      {"MPN", "LCSC", "VALUE=4.7k;MPN=new;LCSC=C2", "null"},
       {"MPN", "LCSC", "VALUE=10 kΩ, 1%", "null"},
-      {"MPN", "LCSC", "VALUE=2.10K", R"({"MPN":"old","LCSC":"C1","MANUFACTURER":"ACME"})"},
+      {"MPN", "LCSC", "VALUE=2.10K", R"({"MPN":"old","LCSC":"C1"})"},
   };
   for (const auto& c : cases)
     for (const char* footprint : {"", "SOT-23"}) {
