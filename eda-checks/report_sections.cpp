@@ -180,12 +180,10 @@ ReportSection schematic_section(const Json& answer) {
   ReportSection section{"Schematic review", fill("{} errors, {} warnings, {} pins on {} nets",
                                                  {value_text(counts["error"]), value_text(counts["warning"]),
                                                   value_text(answer["pins"]), value_text(answer["nets"])})};
-  for (const char* severity : {"errors", "warnings"}) {
-    add_rows(section, answer[severity], kAll, [](const Json& finding) {
-      const std::string place = texts_of(finding, {"pin", "net", "ics"});
-      return finding_row(finding, in_words(finding["check"]), place.empty() ? value_text(finding["message"]) : place);
-    });
-  }
+  add_rows(section, answer["summary"], kAll, [](const Json& finding) {
+    const std::string place = texts_of(finding, {"pin", "net", "ics"});
+    return finding_row(finding, in_words(finding["check"]), place.empty() ? value_text(finding["message"]) : place);
+  });
   section.verdict = answer["pins"] == Json(0) ? Verdict::info : verdict_on_findings(counts);
   return section;
 }
@@ -274,7 +272,7 @@ ReportSection review_section(const Json& answer) {
   ReportSection section{"Design review",
                         fill("{} errors, {} warnings, {} notes",
                              {value_text(counts["error"]), value_text(counts["warning"]), value_text(counts["info"])})};
-  add_rows(section, answer["findings"], kAll, [](const Json& finding) {
+  add_rows(section, answer["summary"], kAll, [](const Json& finding) {
     return finding_row(finding, fill("{} ({})", {in_words(finding["check"]), value_text(finding["severity"])}),
                        value_text(finding["message"]));
   });

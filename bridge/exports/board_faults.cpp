@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr std::size_t kPlacesNamed = 3, kOpenPinsNamed = 40;
+constexpr std::size_t kPlacesNamed = 3;
 constexpr std::string_view kRuleHint =
     "fusion_run_drc lists them all. What is right as it is can be approved in Fusion's list of errors.";
 
@@ -143,17 +143,6 @@ void check_schematic(HandlerContext& context, const Json& expect_document, Board
     found.notes.push_back(unwired);
 }
 
-/// The pins that the sheets leave open.
-std::vector<std::string> open_pins(const Json& review) {
-  std::vector<std::string> pins;
-  for (const Json& finding : review["warnings"].items()) {
-    if (finding["check"] != Json("unconnected_pin")) continue;
-    if (finding["pin"].is_text()) pins.push_back(finding["pin"].as_text() + " " + finding["name"].as_text());
-    for (std::string& pin : text_items(finding["of"])) pins.push_back(std::move(pin));
-  }
-  return pins;
-}
-
 /// Of the parts that have another pad on a net.
 std::vector<std::string> open_pads(const Json& board) {
   std::set<std::string> wired;
@@ -171,20 +160,18 @@ void check_circuit(HandlerContext& context, const Json& named, const Json& board
   const bool is_alone = review["errorCode"] == Json("no_schematic");
   if (review["success"].is_false() && !is_alone)
     found.issues.push_back(order_issue("schematic_review", review["error"], review["_hint"]));
-  for (const Json& finding : review["errors"].items()) {
-    // The others may be meant so: many chips pull their reset themselves, and many symbols call an open drain an
-    // output.
-    const std::string& check = finding["check"].as_text();
-    if (check == "polarity" || check == "unconnected_pin")
-      found.issues.push_back(order_issue("schematic_review", finding["message"], kCircuitHint));
+  for (const Json& fault : review["faults"].items()) {
+    if (fault["severity"] == Json("error"))
+      found.issues.push_back(order_issue("schematic_review", fault["message"], kCircuitHint));
     else
-      found.notes.push_back(finding["message"]);
+      found.notes.push_back(fault["message"]);
   }
+  // They may be meant so: many chips pull their reset themselves, and many symbols call an open drain an output.
+  for (const Json& finding : review["errors"].items())
+    if (finding["check"] != Json("unconnected_pin")) found.notes.push_back(finding["message"]);
   // One of them may be a net that was forgotten.
-  const std::vector<std::string> open = is_alone ? open_pads(board) : open_pins(review);
-  if (open.empty()) return;
-  const std::string which = open.size() > kOpenPinsNamed ? std::to_string(open.size()) + " pins" : join(open, ", ");
-  found.notes.push_back("On no net: " + which);
+  if (const std::vector<std::string> open = open_pads(board); is_alone && !open.empty())
+    found.notes.push_back("On no net: " + join(open, ", "));
 }
 
 // The pads' openings

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/base/check_input.h"
 
@@ -36,6 +37,20 @@ Json no_such_nets(const BoardModel& board, const std::vector<std::string>& nets)
   Json failure = engine_fail("no_such_net", fill("not nets on this board: {}", {unknown}));
   failure.set("nets", known);
   return failure;
+}
+
+std::vector<std::string> known_names(const Json& args, std::string_view key,
+                                     const std::function<bool(const std::string&)>& is_known) {
+  std::vector<std::string> known;
+  const Json::Array& names = list_arg(args, key);
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    std::string name = names[i].is_text() ? names[i].as_text() : json_text(names[i]);  // net 5
+    if (is_known(name))
+      known.push_back(std::move(name));
+    else
+      ignore_argument(fill("{}[{}]", {key, std::to_string(i)}), names[i]);
+  }
+  return known;
 }
 
 }  // namespace eda

@@ -1,8 +1,10 @@
-// Names of parts and nets that a caller gives. One that the board doesn't have is refused: a filter that fits nothing
-// would make every answer look clean.
+// Names that a caller gives, of parts, nets, layers and rules. Where none of them is known the check is refused: a
+// filter that fits nothing would make every answer look clean.
 #pragma once
 
+#include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "eda-checks/base/board_model.h"
@@ -12,5 +14,9 @@ namespace eda {
 /// Null when the board has all of them, else the check's answer.
 Json no_such_parts(const BoardModel& board, const std::vector<std::string>& refs);
 Json no_such_nets(const BoardModel& board, const std::vector<std::string>& nets);
+
+/// Those of the list that are known. The others are told as ignored arguments.
+std::vector<std::string> known_names(const Json& args, std::string_view key,
+                                     const std::function<bool(const std::string&)>& is_known);
 
 }  // namespace eda

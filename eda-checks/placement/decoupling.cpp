@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 #include <set>
 
 #include "core/base/arguments.h"
@@ -116,7 +117,7 @@ class DecouplingPlanner {
  private:
   Plan plan_around(const std::set<const PlacedPart*>& stay) {
     collect_obstacles(stay);
-    used_pins_.clear();
+    give_pins_to_their_neighbours();
     Plan plan;
     for (const std::string& cap : selection_.caps) {
       const auto found = find_part(parts_, cap);
@@ -160,19 +161,17 @@ class DecouplingPlanner {
     }
     const Pad* power = power_pad(cap);
     if (!power) return skip(plan, ref, "no_shared_power_net");
-    const Pad& pin = next_pin(power->net);
+    const auto own = pin_beside_.find(&cap);
+    const Pad& pin = own == pin_beside_.end() ? next_pin(power->net) : *own->second;
     const Escape out = escape_side(ic_box_, pin.at);
-    const double rotation = facing_rotation(cap, *power, out);
-    const std::optional<Box> box = part_box_at(cap, {0, 0, rotation});
-    if (!box) return skip(plan, ref, "no_pads");
-
-    const Point aligned = aligned_spot(*box, pad_offset_at(cap, *power, rotation), pin.at, out);
-    const double step = (out.dx == 0 ? box->width() : box->height()) + gap_;
-    const double now = distance_now(cap, *power);
+    const Pose aligned = aligned_spot(cap, *power, pin, out);
+    const Box box = *part_box_at(cap, aligned);
+    const double step = (out.dx == 0 ? box.width() : box.height()) + gap_;
+    const double now = distance_now(cap, *power, pin);
     for (int trial = 0; trial < kTrials; ++trial) {
       const double slide = (trial % 2 == 1 ? (trial + 1) / 2 : -trial / 2) * step;  // 0, 1, -1, 2, -2 ...
       const Pose pose{round_mm(aligned.x + (out.dx == 0 ? slide : 0)), round_mm(aligned.y + (out.dx == 0 ? 0 : slide)),
-                      rotation};
+                      aligned.rotation};
       const double pad_to_pin = distance(move_with_part(cap, power->at, pose), pin.at);
       if (pad_to_pin > now - kRounding)  // later trials are farther still
         return skip(plan, ref, "stands_nearer_now", {{"padToPinMm", round_mm(now)}});
@@ -204,15 +203,30 @@ class DecouplingPlanner {
     return pad == cap.pads.end() || &cap == &ic_ ? nullptr : *pad;
   }
 
-  /// How far the capacitor is from the IC's nearest pin on its supply; far away where it can't stay.
-  double distance_now(const PlacedPart& cap, const Pad& power) const {
+  /// How far the capacitor is from the pin; far away where it can't stay.
+  double distance_now(const PlacedPart& cap, const Pad& power, const Pad& pin) const {
     const Box box = *part_box(cap);
-    if (rects_overlap(box, ic_box_) || !area_.has_room_for(box)) return kFarAway;
-    double least = kFarAway;
-    for (const Pad* pin : ic_.pads) {
-      if (pin->net == power.net) least = min_number(least, distance(power.at, pin->at));
+    return rects_overlap(box, ic_box_) || !area_.has_room_for(box) ? kFarAway : distance(power.at, pin.at);
+  }
+
+  /// Each pin keeps one of the capacitors that stand nearer to it than their spot at the frame would be.
+  void give_pins_to_their_neighbours() {
+    used_pins_.clear();
+    pin_beside_.clear();
+    for (const std::string& ref : selection_.caps) {
+      const auto found = find_part(parts_, ref);
+      if (found == parts_.end() || found->second.bottom != ic_.bottom) continue;
+      const PlacedPart& cap = found->second;
+      const Pad* power = power_pad(cap);
+      for (const Pad* pin : ic_.pads) {
+        if (!power || pin->net != power->net || used_pins_.contains(pin->name())) continue;
+        const Pose spot = aligned_spot(cap, *power, *pin, escape_side(ic_box_, pin->at));
+        if (distance_now(cap, *power, *pin) > distance(move_with_part(cap, power->at, spot), pin->at)) continue;
+        used_pins_.insert(pin->name());
+        pin_beside_[&cap] = pin;
+        break;
+      }
     }
-    return least;
   }
 
   /// Spreads the capacitors of a net over the IC's pins on it. The net has one.
@@ -242,10 +256,13 @@ class DecouplingPlanner {
   }
 
   /// Where the capacitor touches the frame around the IC with its power pad in line with the pin.
-  Point aligned_spot(const Box& cap, Point power, Point pin, const Escape& out) const {
-    if (out.dx < 0) return {frame_.x0 - cap.x1, pin.y - power.y};
-    if (out.dx > 0) return {frame_.x1 - cap.x0, pin.y - power.y};
-    return {pin.x - power.x, out.dy > 0 ? frame_.y1 - cap.y0 : frame_.y0 - cap.y1};
+  Pose aligned_spot(const PlacedPart& cap, const Pad& power, const Pad& pin, const Escape& out) const {
+    const double rotation = facing_rotation(cap, power, out);
+    const Box box = *part_box_at(cap, {0, 0, rotation});
+    const Point offset = pad_offset_at(cap, power, rotation);
+    if (out.dx < 0) return {frame_.x0 - box.x1, pin.at.y - offset.y, rotation};
+    if (out.dx > 0) return {frame_.x1 - box.x0, pin.at.y - offset.y, rotation};
+    return {pin.at.x - offset.x, out.dy > 0 ? frame_.y1 - box.y0 : frame_.y0 - box.y1, rotation};
   }
 
   bool is_free(const PlacedPart& cap, const Pose& pose) const {
@@ -294,6 +311,7 @@ class DecouplingPlanner {
   std::vector<Box> pads_from_elsewhere_;
   std::vector<Box> obstacles_;
   std::set<std::string> used_pins_;
+  std::map<const PlacedPart*, const Pad*> pin_beside_;  // the pins of capacitors that stand where they belong
 };
 
 /// Null for a part that stays.
@@ -344,12 +362,11 @@ Json validate(const BoardModel& board, std::optional<std::vector<PartBody>> bodi
   std::vector<std::string> refs;
   for (const Move& move : moves) refs.push_back(board.refs.text(move.part->ref));
   Json validation = Json::object({{"ok", true}, {"by", "placement_check on the board with the caps moved"}});
-  for (const char* key : {"collisions", "offOrOverEdge", "onMountingHoles"}) {
-    const Json& findings = validation.set(key, entries_touching_refs(check[key].items(), refs));
-    if (!findings.empty()) validation.set("ok", false);
-  }
-  for (const char* key : {"courtyardOverlaps", "nearEdge"})
+  for (const char* key : {"courtyardOverlaps", "offOrOverEdge", "onMountingHoles", "nearEdge", "collisions"})
     validation.set(key, entries_touching_refs(check[key].items(), refs));
+  // Capacitors belong close to their IC: an overlap alone is no fault.
+  for (const char* fault : {"collisions", "offOrOverEdge", "onMountingHoles"})
+    if (!validation[fault].empty()) validation.set("ok", false);
   return validation;
 }
 

@@ -15,18 +15,19 @@ namespace eda {
 namespace {
 
 constexpr const char* kHint =
-    "collisions: parts whose pads or bodies meet, so that both can't be soldered: move them apart (move_parts, "
-    "find_space); with leadOf, leads of that part come out of the board inside the other. courtyardOverlaps are closer "
-    "than twice marginMm, and only a note. offOrOverEdge parts must come onto the board; nearEdge pads risk the router "
-    "or the V-cut (JLCPCB: 0.4 mm from a V-cut, 0.2 from a routed edge). onMountingHoles: a screw head lands on the "
-    "part. Without bodies (bodiesUsed false) the drawn ones count. score (0-100, grade A-F) weighs these with "
-    "connectorsOffEdge (a connector deep inside the board), decouplingFar (a capacitor far from its IC's supply pin: "
-    "place_decoupling) and the ratsnest's length; ok counts only collisions, off-board parts and parts on holes.";
+    "courtyardOverlaps: parts closer than twice marginMm (their pads and bodies): move them apart (move_parts, "
+    "find_space). offOrOverEdge parts must come onto the board; nearEdge pads risk the router or the V-cut (JLCPCB: "
+    "0.4 mm from a V-cut, 0.2 from a routed edge). onMountingHoles: a screw head lands on the part. Without bodies "
+    "(bodiesUsed false) a part's box is its pads only: pass the bodies companion to count overhanging bodies. score "
+    "(0-100, grade A-F) weighs these with connectorsOffEdge (a connector deep inside the board), decouplingFar (a "
+    "capacitor far from its IC's supply pin: place_decoupling) and the ratsnest's length; ok counts only overlaps, "
+    "off-board parts and parts on holes. collisions are the overlaps in which pads or bodies meet, so that both parts "
+    "can't be soldered; onLeads: leads of leadOf come out of the board where the other part is.";
 
 struct Overlaps {
-  Json collisions = Json::array();
   Json courtyards = Json::array();
-  Json stacked = Json::array();  // one part above the other, on purpose
+  Json collisions = Json::array();  // those of them that really meet
+  Json stacked = Json::array();     // one part above the other, on purpose
 };
 
 Overlaps courtyard_overlaps(const BoardModel& board, const std::vector<PartBox>& parts,
@@ -45,13 +46,12 @@ Overlaps courtyard_overlaps(const BoardModel& board, const std::vector<PartBox>&
       // Rounded first: parts placed exactly twice the margin apart do not overlap by a hair.
       const double overlap = round_mm(min_number(x, y) + 2 * margin);
       if (!(overlap > 0)) continue;
+      const Json pair = Json::object({{"parts", Json::array({board.refs.text(a.ref), board.refs.text(b.ref)})},
+                                      {"side", a.bottom ? "bottom" : "top"},
+                                      {"overlapMm", overlap}});
       const bool is_stacked = stacked && stacked->is_stacked_pair(a.ref, b.ref, margin);
-      Json& list = is_stacked                  ? overlaps.stacked
-                   : places.meet(a.ref, b.ref) ? overlaps.collisions
-                                               : overlaps.courtyards;
-      list.push_back(Json::object({{"parts", Json::array({board.refs.text(a.ref), board.refs.text(b.ref)})},
-                                   {"side", a.bottom ? "bottom" : "top"},
-                                   {"overlapMm", overlap}}));
+      (is_stacked ? overlaps.stacked : overlaps.courtyards).push_back(pair);
+      if (!is_stacked && places.meet(a.ref, b.ref)) overlaps.collisions.push_back(pair);
     }
   }
   return overlaps;
@@ -86,21 +86,22 @@ class PartsOnLeads {
   std::vector<std::vector<int>> pads_;
 };
 
-/// Adds the pairs of which one stands on the other's leads, once each.
-void add_parts_on_leads(const BoardModel& board, const std::vector<PartBox>& parts, const std::vector<PartBody>& bodies,
-                        Json& overlaps) {
+/// The pairs of which one stands on the other's leads, once each.
+Json parts_on_leads(const BoardModel& board, const std::vector<PartBox>& parts, const std::vector<PartBody>& bodies) {
   const PartsOnLeads on_leads(board, bodies);
+  Json pairs = Json::array();
   std::set<std::pair<std::string_view, NameId>> known;
   for (const PartBody& lead : leads_past_board(board, bodies, kUsualLead)) {
     for (const PartBox& part : parts) {
       if (known.contains({lead.ref, part.ref}) || !on_leads.stands_on(part, lead)) continue;
       known.emplace(board.refs.text(board.refs.find(lead.ref)), part.ref);
-      overlaps.push_back(Json::object({{"parts", Json::array({board.refs.text(part.ref), lead.ref})},
-                                       {"side", part.bottom ? "bottom" : "top"},
-                                       {"leadOf", lead.ref},
-                                       {"at", point_pair(lead.box.center())}}));
+      pairs.push_back(Json::object({{"parts", Json::array({board.refs.text(part.ref), lead.ref})},
+                                    {"side", part.bottom ? "bottom" : "top"},
+                                    {"leadOf", lead.ref},
+                                    {"at", point_pair(lead.box.center())}}));
     }
   }
+  return pairs;
 }
 
 /// How the pads of a part lie to the board's edge.
@@ -173,14 +174,12 @@ Json placement_check(const BoardModel& board, const std::optional<std::vector<Pa
   if (board.outline.size() < 3) return engine_fail("no_outline", "the board has no outline");
   const std::vector<PartBox> parts = part_boxes(board, bodies.value_or(std::vector<PartBody>()));
   Overlaps overlaps = courtyard_overlaps(board, parts, bodies, limits.margin);
-  add_parts_on_leads(board, parts, bodies.value_or(std::vector<PartBody>()), overlaps.collisions);
   EdgeFindings edge = edge_findings(board, parts, limits.edge);
-  const Json score = placement_score(board, parts, overlaps.collisions.size(), edge.off_or_over.size(),
+  const Json score = placement_score(board, parts, overlaps.courtyards.size(), edge.off_or_over.size(),
                                      limits.connector_edge, limits.decoupling);
 
   Json answer = Json::object({{"parts", parts.size()},
-                              {"ok", overlaps.collisions.empty() && edge.off_or_over.empty() && edge.on_holes.empty()},
-                              {"collisions", std::move(overlaps.collisions)},
+                              {"ok", overlaps.courtyards.empty() && edge.off_or_over.empty() && edge.on_holes.empty()},
                               {"courtyardOverlaps", std::move(overlaps.courtyards)},
                               {"offOrOverEdge", std::move(edge.off_or_over)},
                               {"onMountingHoles", std::move(edge.on_holes)},
@@ -189,7 +188,11 @@ Json placement_check(const BoardModel& board, const std::optional<std::vector<Pa
                               {"edgeMm", limits.edge}});
   if (bodies) answer.set("stacked", std::move(overlaps.stacked));
   answer.merge(score);
-  answer.merge(Json::object({{"success", true}, {"bodiesUsed", bodies.has_value()}, {"_hint", kHint}}));
+  answer.merge(Json::object({{"success", true},
+                             {"bodiesUsed", bodies.has_value()},
+                             {"collisions", std::move(overlaps.collisions)},
+                             {"onLeads", parts_on_leads(board, parts, bodies.value_or(std::vector<PartBody>()))},
+                             {"_hint", kHint}}));
   return answer;
 }
 

@@ -139,7 +139,7 @@ struct Rule {
   const char* detail;
 };
 
-constexpr Rule kOverlap{"courtyard_overlap", 10, 40, "same-side parts that meet (collisions)"};
+constexpr Rule kOverlap{"courtyard_overlap", 10, 40, "same-side parts that overlap (courtyardOverlaps)"};
 constexpr Rule kOutside{"outside_board", 10, 30, "parts off or over the board edge (offOrOverEdge)"};
 constexpr Rule kConnector{"connector_off_edge", 5, 15, "connectors farther than connectorEdgeMm from the board edge"};
 constexpr Rule kDecoupling{

@@ -6,6 +6,7 @@
 
 #include "core/base/arguments.h"
 #include "core/base/text.h"
+#include "eda-checks/base/given_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/review/board_rules.h"
@@ -37,22 +38,21 @@ struct ReviewRule {
   CheckFindings (*find)(const ReviewData&);
 };
 
-/// The gravest first, within their severity: so they are answered.
 constexpr ReviewRule kRules[] = {
+    {"placeholder_values", Severity::error, "designator", none, placeholder_values},
+    {"single_pin_nets", Severity::warning, "net", none, single_pin_nets},
+    {"off_grid_components", Severity::info, "designator", without_grid, off_grid_components},
     {"duplicate_designators", Severity::error, "designator", none, duplicate_designators},
     {"components_outside_board_outline", Severity::error, "designator", without_outline,
      components_outside_board_outline},
-    {"placeholder_values", Severity::error, "designator", none, placeholder_values},
-    {"schematic_placeholder_values", Severity::error, "designator", without_sheet_parts, schematic_placeholder_values},
-    {"missing_critical_rules", Severity::error, "rule", without_rules, missing_critical_rules},
-    {"disabled_design_rules", Severity::warning, "rule", without_rules, disabled_design_rules},
-    {"single_pin_nets", Severity::warning, "net", none, single_pin_nets},
     {"components_near_board_edge", Severity::warning, "designator", without_outline, components_near_board_edge},
-    {"components_without_footprint", Severity::warning, "designator", none, components_without_footprint},
     {"vendor_part_numbers", Severity::warning, "designator", without_sheet_parts, vendor_part_numbers},
-    {"duplicate_rule_priority", Severity::info, "rule", without_rules, duplicate_rule_priority},
-    {"off_grid_components", Severity::info, "designator", without_grid, off_grid_components},
     {"missing_datasheets", Severity::info, "designator", without_sheet_parts, missing_datasheets},
+    {"schematic_placeholder_values", Severity::error, "designator", without_sheet_parts, schematic_placeholder_values},
+    {"disabled_design_rules", Severity::warning, "rule", without_rules, disabled_design_rules},
+    {"missing_critical_rules", Severity::error, "rule", without_rules, missing_critical_rules},
+    {"duplicate_rule_priority", Severity::info, "rule", without_rules, duplicate_rule_priority},
+    {"components_without_footprint", Severity::warning, "designator", none, components_without_footprint},
 };
 
 Json not_judged() {
@@ -65,9 +65,9 @@ Json not_judged() {
 }
 
 constexpr std::string_view kHint =
-    "The worst comes first; what holds for many parts is one finding with their count, and of whom. skipped names the "
-    "checks a missing companion stopped (pass sheetParts and rules for all of them); notImplemented names what this "
-    "review does not judge, so silence there is not a clean board.";
+    "Findings are errors first. skipped names the checks a missing companion stopped (pass sheetParts and rules for "
+    "all of them); notImplemented names what this review does not judge, so silence there is not a clean board. "
+    "summary has the findings in short: what holds for many is one line with their count, and of whom.";
 
 std::vector<const Component*> placed_components(const BoardModel& board) {
   std::vector<NameId> refs;
@@ -92,12 +92,16 @@ ReviewData read_review_data(const BoardModel& board, const CheckInput& input) {
           .edge_mm = number_arg(args, "edgeMm", 0.5)};
 }
 
-std::string unknown_rules(const std::vector<std::string>& ids) {
-  std::vector<std::string> unknown;
-  for (const std::string& id : ids) {
-    if (std::ranges::none_of(kRules, [&](const ReviewRule& rule) { return rule.id == id; })) unknown.push_back(id);
-  }
-  return join(unknown, ", ");
+/// Those that the caller asks for; null: all.
+std::optional<std::vector<std::string>> wanted_rules(const Json& args) {
+  const Json::Array& given = list_arg(args, "checks");
+  if (!args["checks"].is_array()) return std::nullopt;
+  std::vector<std::string> all;
+  for (const ReviewRule& rule : kRules) all.emplace_back(rule.id);
+  std::vector<std::string> wanted = known_names(args, "checks", [&](const auto& id) { return is_one_of(id, all); });
+  if (wanted.empty() && !given.empty())
+    throw BadArgument("checks", fill("names none of the rules, which are {}", {join(all, ", ")}));
+  return wanted;
 }
 
 struct Found {
@@ -121,12 +125,7 @@ Json engine_review_board(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
   const ReviewData data = read_review_data(*board, input);
-  const auto wanted = arg_texts(input.args(), "checks");
-  if (const std::string unknown = unknown_rules(wanted.value_or(std::vector<std::string>())); !unknown.empty()) {
-    std::vector<std::string> known;
-    for (const ReviewRule& rule : kRules) known.emplace_back(rule.id);
-    return engine_fail("bad_args", fill("checks: no rule is called {}; there are {}", {unknown, join(known, ", ")}));
-  }
+  const auto wanted = wanted_rules(input.args());
 
   std::vector<Found> all;
   Json checks = Json::array(), skipped = Json::object();
@@ -142,7 +141,7 @@ Json engine_review_board(const CheckInput& input) {
       all.push_back({&rule, severity, std::move(finding)});
     }
   }
-  std::ranges::stable_sort(all, {}, &Found::severity);
+  std::ranges::stable_sort(all, {}, [](const Found& found) { return std::pair(found.severity, found.rule->id); });
 
   Json findings = Json::array();
   std::array<int, 3> counts{};
@@ -151,11 +150,12 @@ Json engine_review_board(const CheckInput& input) {
     ++counts[static_cast<std::size_t>(found.severity)];
   }
   return Json::object({{"success", true},
-                       {"findings", without_repeats(findings)},
+                       {"findings", findings},
                        {"counts", Json::object({{"error", counts[0]}, {"warning", counts[1]}, {"info", counts[2]}})},
                        {"checks", checks},
                        {"skipped", skipped},
                        {"notImplemented", not_judged()},
+                       {"summary", without_repeats(findings)},
                        {"_hint", kHint}});
 }
 

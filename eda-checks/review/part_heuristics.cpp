@@ -1,5 +1,3 @@
-#include <re2/re2.h>
-
 #include <algorithm>
 #include <map>
 #include <optional>
@@ -39,9 +37,8 @@ bool is_i2c_name(std::string_view net) {
     if (!in_word) c = ' ';
   }
   const std::vector<std::string> words = split(name, " ");
-  return std::any_of(words.begin(), words.end(), [](const std::string& word) {  // SCLK is a clock of SPI
-    return (word.starts_with("SDA") || word.starts_with("SCL")) &&
-           word.find_first_not_of("0123456789", 3) == std::string::npos;
+  return std::any_of(words.begin(), words.end(), [](const std::string& word) {
+    return word.starts_with("SDA") || (word.starts_with("SCL") && !word.starts_with("SCLK"));  // a clock of SPI
   });
 }
 
@@ -153,45 +150,6 @@ void check_led_resistor(const Schematic& schematic, SchFindings& findings) {
                        fill("Put a resistor in series with {}: R = (Vsupply - Vf) / I, for example 330R to 1k "
                             "at 3.3 V; skip it only if a constant-current driver feeds the LED.",
                             {designator}));
-  }
-}
-
-/// By its name, as -5V, VCC-, N12V, or by the chip that has it as its negative supply.
-bool is_below_ground(const SchNet& net) {
-  static const RE2 rails(
-      R"((?i)-.*|V-.*|.*(?:VEE|NEG|MINUS).*|[MN]\d+(?:\.\d+)?V.*|(?:V(?:CC|DD|S)|\d+(?:\.\d+)?V\d*)[-N]|VN)");
-  static const RE2 pins(R"((?:P\$)?(?:V-|-VS?|VS?-|V(?:CC|DD)-|VEE))");
-  if (RE2::FullMatch(net.name, rails)) return true;
-  return (!net.ground || ascii_iequals(net.name, "VSS")) && std::ranges::any_of(net.nodes, [](const SchNode& node) {
-           return node.pin && node.is(PartRole::ic) && RE2::FullMatch(normalize_pin_name(node.pin->name), pins);
-         });
-}
-
-const SchNet* net_of_pin(const SchPart& part, std::initializer_list<std::string_view> names) {
-  for (const SchPin* pin : part.pins)
-    if (is_one_of(normalize_pin_name(pin->name), names)) return pin->net;
-  return nullptr;
-}
-
-/// An LED that would never light, and a capacitor across a supply that would burst.
-void check_polarity(const Schematic& schematic, SchFindings& findings) {
-  // Nobody can tell the right way round then.
-  if (std::ranges::any_of(schematic.nets(), is_below_ground)) return;
-  for (const auto& [designator, part] : schematic.parts()) {
-    const bool is_led = part.role == PartRole::led;
-    if (part.pins.size() != 2 || (!is_led && part.role != PartRole::capacitor)) continue;
-    const SchNet *plus = net_of_pin(part, {"A", "ANODE", "+"}), *minus = net_of_pin(part, {"C", "K", "CATHODE", "-"});
-    if (!plus || !minus) continue;
-    const bool from_ground = plus->ground && !minus->ground, to_supply = minus->supply && !plus->supply;
-    // From 5V to 3V3, or to a chip's signal that is called after a rail, such as 3V3_PG.
-    const bool from_supply =
-        std::ranges::any_of(schematic.two_pin_parts_on_net(*plus, PartRole::resistor),
-                            [&](const TwoPinPart& one) { return one.other_net->supply && one.other_net != minus; });
-    if (is_led ? !from_ground && (!to_supply || from_supply) : !from_ground || !to_supply) continue;
-    add_design_finding(findings, Severity::error, "polarity", {designator}, {plus->name, minus->name},
-                       fill("{} is the wrong way round: its positive pin is on {}, its negative one on {}",
-                            {designator, plus->name, minus->name}),
-                       fill("Exchange the nets of the two pins of {}.", {designator}));
   }
 }
 
@@ -362,7 +320,6 @@ void review_part_heuristics(const Schematic& schematic, SchFindings& findings) {
   check_i2c_pullups(schematic, findings);
   check_reset_enable(schematic, findings);
   check_led_resistor(schematic, findings);
-  check_polarity(schematic, findings);
   check_regulator_caps(schematic, findings);
   check_bulk_capacitance(schematic, findings);
   check_annotation(schematic, findings);

@@ -1,7 +1,5 @@
 #include "eda-checks/review/schematic.h"
 
-#include <re2/re2.h>
-
 #include <algorithm>
 #include <set>
 
@@ -60,13 +58,6 @@ bool has_pin_named(const SchPart& part, std::initializer_list<std::string_view> 
   return std::any_of(part.pins.begin(), part.pins.end(), [&](const SchPin* pin) {
     return (type.empty() || pin->type == type) && is_one_of(normalize_pin_name(pin->name), names);
   });
-}
-
-/// VDD, 18-VDD, VSS_PA@F23, but not VDDOUT. Most symbols that vendors give away have such pins as plain I/O.
-bool is_named_like_supply(std::string_view pin) {
-  static const RE2 names(
-      R"((?i)^(?:[\d-]+-)?(?:[ADP]|IO)?(?:(?:GND|VSS).*|V(?:DD|CC)(?:[ADHQ]|IO|PLL|USB)?\d*(?:[_@*].*)?)$)");
-  return RE2::FullMatch(pin, names) && !contains(ascii_upper(pin), "OUT");
 }
 
 PartRole classify_part(const SchPart& part) {
@@ -133,12 +124,6 @@ void Schematic::read_parts() {
     if (part.value.empty()) part.value = first_text_field(sheet_part, {"value", "comment"});
   }
   for (auto& [designator, part] : parts_) part.role = classify_part(part);
-  for (auto& [key, pin] : pins_) {
-    const bool has_own_type = is_one_of(pin.type, {"power", "supply", "output", "not_connected"});
-    const PartRole role = parts_.at(pin.designator).role;
-    const bool is_chip = role == PartRole::ic || role == PartRole::regulator;
-    if (!has_own_type && is_chip && is_named_like_supply(pin.name)) pin.type = "power";
-  }
 }
 
 void Schematic::read_nodes() {

@@ -16,7 +16,7 @@ struct SchNet;
 
 struct SchPin {
   std::string designator, number, name;
-  std::string type;  // as `normalize_pin_type` gives it; "power" for a chip's VDD and GND, whatever its symbol says
+  std::string type;             // as `normalize_pin_type` gives it
   const SchNet* net = nullptr;  // null: on none
 
   /// "U1.8", as the sheet writes it.

@@ -12,7 +12,7 @@
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
-#include "eda-checks/fabrication/bom_records.h"
+#include "eda-checks/review/circuit_faults.h"
 #include "eda-checks/review/repeated_findings.h"
 #include "eda-checks/review/schematic_rules.h"
 
@@ -20,14 +20,18 @@ namespace eda {
 namespace {
 
 constexpr std::string_view kHint =
-    "errors stop a board (a power pin joined to nothing, a resistor, diode or the like with one end open, an LED or "
-    "capacitor the wrong way round, two outputs on one net, a floating reset or enable, a designator unannotated or "
-    "used twice); warnings deserve a look (pins on no net, one-pin nets, inputs nothing drives, an IC supply with no "
-    "capacitor to ground, I2C with no pull-up, an LED with no resistor, a regulator without its capacitors, a "
-    "no-connect flag on a wired pin, two names on one net); infos are gaps (a rail with no bulk capacitor). Each "
-    "design finding has message and fix; what holds for many is one finding with their count, and of whom. Pin types "
-    "come from the symbols, but for a chip's VDD, GND and the like: those are power pins. A passive pin is never "
-    "'undriven'. Fix on the sheets (sch_connect, sch_place_part), then update_pcb.";
+    "errors stop a board (a power pin on no net, two outputs on one net, a floating reset or enable, a designator "
+    "unannotated or used twice); warnings deserve a look (pins on no net, one-pin nets, inputs nothing drives, an IC "
+    "supply with no capacitor to ground, I2C with no pull-up, an LED with no resistor, a regulator without its "
+    "capacitors, a no-connect flag on a wired pin, two names on one net); infos are gaps (a rail with no bulk "
+    "capacitor). Each design finding has message and fix. Pin types come from the symbols: a passive pin is never "
+    "'undriven'. Fix on the sheets (sch_connect, sch_place_part), then update_pcb. summary has all of them in short, "
+    "the worst first; faults has what is wrong with each board made of it.";
+
+// In the summary, these come first and last of their severity. Many pins are unused on purpose.
+constexpr std::string_view kGravest[] = {"shorted_nets", "no_decoupling"};
+constexpr std::string_view kLightest[] = {"single_pin_net",    "undriven_input", "unconnected_pin",
+                                          "dangling_wire_end", "floating_label", "overlap"};
 
 using Names = std::set<std::string_view>;
 
@@ -38,63 +42,13 @@ bool is_named_unconnected(const SchPin& pin) {
   return RE2::FullMatch(pin.name, names);
 }
 
-/// Whether the part is fed, or grounded, by another pin and works without this one: an output for others, a reference,
-/// a backup battery; and all pins of one kind on a module, which joins or makes them itself.
-bool is_spare_supply(const SchPart& part, const SchPin& pin) {
-  static const RE2 spare(
-      R"(.*OUT.*|3?VO|(?:ADC_)?[AV]?_?REF.*|V?_?(?:BAT|BCKP|BKP|BACKUP).*|VPP|V_?(?:BUS|USB)|RAW|RSVD.*)");
-  static const RE2 of_module(R"(\+?\d+(?:\.\d+)?V\d*(?:[_@]\d+)?|RAW)");  // 3V3, 5V: chips have VDD
-  const auto is_named = [](const SchPin& one, const RE2& names) {
-    return RE2::FullMatch(normalize_pin_name(one.name), names);
-  };
-  const bool is_module = std::ranges::any_of(part.pins, [&](const SchPin* one) { return is_named(*one, of_module); });
-  const bool is_ground = is_ground_name(pin.name);
-  return (is_module || is_named(pin, spare)) && std::ranges::any_of(part.pins, [&](const SchPin* one) {
-           const bool feeds = one->type == "power" || is_power_net(one->name);
-           return feeds && is_ground_name(one->name) == is_ground && one->net && one->net->nodes.size() > 1;
-         });
-}
-
-/// Without it the part does nothing: a supply, and one end of a resistor, a diode and the like whose other end is
-/// wired.
-bool is_needed(const SchPart& part, const SchPin& pin) {
-  const std::string prefix = designator_prefix(part.designator);
-  if (part.role == PartRole::connector || is_one_of(prefix, {"BAT", "CON", "JP", "K", "SV", "USB", "X"})) return false;
-  if (pin.type == "power") return !is_spare_supply(part, pin);
-  const bool has_two_ends = part.pins.size() == 2 && (part.pins[0]->net || part.pins[1]->net);
-  return has_two_ends && (part.role == PartRole::capacitor || part.role == PartRole::resistor ||
-                          part.role == PartRole::led || is_one_of(prefix, {"D", "F", "FB", "L"}));
-}
-
-/// As "U1.8". The sheets don't tell what a module joins, nor that a supply pin without a symbol is on the net of its
-/// name.
-std::set<std::string> pads_joined_on(const BoardModel& board) {
-  std::map<NameId, std::vector<std::string>> nets;
-  for (const Pad& pad : board.pads)
-    if (pad.net > 0) nets[pad.net].push_back(pad_label(board, pad));
-  std::set<std::string> joined;
-  for (const auto& [net, pads] : nets)
-    if (pads.size() > 1) joined.insert(pads.begin(), pads.end());
-  return joined;
-}
-
-/// `board` may be null.
-void check_unconnected_pins(const Schematic& schematic, const BoardModel* board, SchFindings& findings) {
-  const std::set<std::string> joined = board ? pads_joined_on(*board) : std::set<std::string>();
-  std::set<std::string> not_fitted;
-  for (const BomRecord& part : bom_records(schematic.sheet_parts(), {}).records)
-    if (part.dnp) not_fitted.insert(part.designator);
+void check_unconnected_pins(const Schematic& schematic, SchFindings& findings) {
   for (const auto& [key, pin] : schematic.pins()) {
-    const SchPart& part = schematic.parts().at(pin.designator);
-    const bool is_alone = pin.net && pin.type == "power" && pin.net->nodes.size() < 2;
-    if ((pin.net && !is_alone) || pin.type == "not_connected" || is_named_unconnected(pin)) continue;
-    if (is_reset_input(part, pin)) continue;  // reported as floating
-    const bool needed = is_needed(part, pin) && !joined.contains(pin.label()) && !not_fitted.contains(part.designator);
-    if (is_alone && !needed) continue;  // reported as a net of one pin
-    Json finding =
-        Json::object({{"check", "unconnected_pin"}, {"pin", pin.label()}, {"name", pin.name}, {"type", pin.type}});
-    if (needed) finding.set("message", fill("{} {} is joined to nothing", {pin.label(), pin.name}));
-    findings.add(needed ? Severity::error : Severity::warning, std::move(finding));
+    if (pin.net || pin.type == "not_connected" || is_named_unconnected(pin)) continue;
+    if (is_reset_input(schematic.parts().at(pin.designator), pin)) continue;  // reported as floating
+    findings.add(
+        pin.type == "power" ? Severity::error : Severity::warning,
+        Json::object({{"check", "unconnected_pin"}, {"pin", pin.label()}, {"name", pin.name}, {"type", pin.type}}));
   }
 }
 
@@ -198,6 +152,27 @@ void check_shorted_nets(const Json& names, SchFindings& findings) {
   }
 }
 
+/// Below 0 for the gravest, above it for the lightest.
+std::ptrdiff_t gravity(std::string_view check) {
+  const auto* gravest = std::ranges::find(kGravest, check);
+  if (gravest != std::end(kGravest)) return gravest - std::end(kGravest);
+  const auto* lightest = std::ranges::find(kLightest, check);
+  return lightest == std::end(kLightest) ? 0 : 1 + (lightest - std::begin(kLightest));
+}
+
+Json summary(const SchFindings& findings) {
+  Json lines = Json::array();
+  for (const Severity severity : {Severity::error, Severity::warning, Severity::info}) {
+    Json::Array list = findings[severity].items();
+    std::ranges::stable_sort(list, {}, [](const Json& finding) { return gravity(finding["check"].as_text()); });
+    for (Json& finding : list) {
+      finding.set("severity", severity_text(severity));
+      lines.push_back(std::move(finding));
+    }
+  }
+  return without_repeats(lines);
+}
+
 /// The member when there is one, else the companion itself.
 const Json& member_or_self(const Json& companion, std::string_view member) {
   const Json* value = companion.find(member);
@@ -215,12 +190,11 @@ Json engine_schematic_review(const CheckInput& input) {
   }
   const Schematic schematic(*sheet_parts, member_or_self(netlist, "nets"));
   SchFindings findings;
-  // The gravest first, within their severity: so they are answered. Many pins are unused on purpose.
-  check_shorted_nets(netlist["names"], findings);
-  const Json decoupling = check_decoupling(schematic, findings);
   review_part_heuristics(schematic, findings);
+  check_unconnected_pins(schematic, findings);
   for (const SchNet& net : schematic.nets()) check_net(net, findings);
-  check_unconnected_pins(schematic, engine_board(input), findings);
+  const Json decoupling = check_decoupling(schematic, findings);
+  check_shorted_nets(netlist["names"], findings);
   const Json& drawing = engine_companion(input, "sheetDrawing");
   for (Json& finding : review_drawing(member_or_self(drawing, "sheets").items())) {
     findings.add(Severity::warning, std::move(finding));
@@ -228,17 +202,19 @@ Json engine_schematic_review(const CheckInput& input) {
 
   Json answer = Json::object({{"pins", schematic.pins().size()},
                               {"nets", schematic.nets().size()},
-                              {"counts", Json::object({{"error", findings[Severity::error].size()},
-                                                       {"warning", findings[Severity::warning].size()},
-                                                       {"info", findings[Severity::info].size()}})},
-                              {"errors", without_repeats(findings[Severity::error])},
-                              {"warnings", without_repeats(findings[Severity::warning])},
-                              {"infos", without_repeats(findings[Severity::info])},
+                              {"errors", findings[Severity::error]},
+                              {"warnings", findings[Severity::warning]},
+                              {"infos", findings[Severity::info]},
                               {"decoupling", decoupling},
                               {"ok", findings[Severity::error].empty()},
                               {"drawingChecked", !drawing.is_null()}});
   if (drawing.is_null()) answer.set("unread", Json::array({"dangling_wire_end", "floating_label", "overlap"}));
   answer.set("success", true);
+  answer.set("counts", Json::object({{"error", findings[Severity::error].size()},
+                                     {"warning", findings[Severity::warning].size()},
+                                     {"info", findings[Severity::info].size()}}));
+  answer.set("summary", summary(findings));
+  answer.set("faults", circuit_faults(schematic, engine_board(input)));
   answer.set("_hint", kHint);
   return answer;
 }

@@ -31,13 +31,13 @@ const SectionCase kCases[] = {
      "JLCPCB assembly", "tier: standard", Verdict::pass, "economic: size: 5 mm"},
     {"assembly_check", "{'service': null}", "JLCPCB assembly", "none passes yet", Verdict::needs_work, ""},
     {"schematic_review",
-     "{'ok': false, 'errors': [{'check': 'short', 'net': 'A'}], 'warnings': [{'check': 'open', 'ics': ['U1', 'U2'], "
+     "{'ok': false, 'summary': [{'check': 'short', 'net': 'A'}, {'check': 'open', 'ics': ['U1', 'U2'], "
      "'pin': 'U1.3'}, {'check': 'led', 'nets': ['A'], 'message': 'no resistor'}],"
      " 'counts': {'error': 1, 'warning': 2}, 'pins': 12, 'nets': 4}",
      "Schematic review", "1 errors, 2 warnings, 12 pins on 4 nets", Verdict::needs_work,
      "short: A | open: U1.3 U1, U2 | led: no resistor"},
     {"schematic_review",
-     "{'ok': true, 'errors': [], 'warnings': [{'check': 'no_decoupling', 'net': 'VCC'}, {'check': 'unconnected_pin', "
+     "{'ok': true, 'summary': [{'check': 'no_decoupling', 'net': 'VCC'}, {'check': 'unconnected_pin', "
      "'count': 14, 'of': [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14]}], 'counts': {'error': 0, 'warning': 15}}",
      "Schematic review", "0 errors, 15 warnings,  pins on  nets", Verdict::info,
      "no decoupling: VCC | unconnected pin, 14 times: 1; 2; 3; 4; 5; 6; 7; 8; 9; 10; 11; 12 and 2 more"},
@@ -54,7 +54,7 @@ const SectionCase kCases[] = {
     {"height_check", "{'bodies': 0, 'noBody': ['R1']}", "3D heights and clearance",
      "not checked: no part has a 3D body", Verdict::info, ""},
     {"review_board",
-     "{'counts': {'error': 0}, 'findings': [{'check': 'noPower', 'message': {'ref': 'U1', 'at': [1, 2]}}]}",
+     "{'counts': {'error': 0}, 'summary': [{'check': 'noPower', 'message': {'ref': 'U1', 'at': [1, 2]}}]}",
      "Design review", "0 errors,  warnings,  notes", Verdict::pass, "no power (): ref U1, at 1, 2"},
     {"impedance",
      "{'layers': [{'layer': 'Top', 'model': 'microstrip', 'width': 0.3, 'diffWidth': 0.2, 'diffGap': 0.15}]}",
@@ -73,7 +73,7 @@ const SectionCase kCases[] = {
      "3D heights and clearance", "2 bodies; 1 parts without a 3D body", Verdict::needs_work,
      "U1: 1.5 mm, top | collision: C1, U1 by 0.2 mm"},
     {"review_board",
-     "{'counts': {'error': 0, 'warning': 1, 'info': 0}, 'findings': [{'check': 'c', 'severity': 'warning', 'message': "
+     "{'counts': {'error': 0, 'warning': 1, 'info': 0}, 'summary': [{'check': 'c', 'severity': 'warning', 'message': "
      "'m'}]}",
      "Design review", "0 errors, 1 warnings, 0 notes", Verdict::info, "c (warning): m"},
     {"review_board", "{}", "Design review", " errors,  warnings,  notes", Verdict::needs_work, ""},

@@ -92,6 +92,20 @@ TEST(place_decoupling, LeavesCapacitorsThatStandNearer) {
   EXPECT_EQ(plain(answer["moveArgs"]["parts"]).find("C9"), std::string::npos);
 }
 
+TEST(place_decoupling, LetsEachPinKeepOneCapacitor) {
+  // C8 and C9 stand side by side at U1's right pin: the other one goes to the left pin.
+  const char* pads =
+      ", {'ref': 'C8', 'name': '1', 'x': 12.7, 'y': 10, 'net': '3V3'}, {'ref': 'C8', 'x': 14, 'y': 10, 'net': 'GND'}"
+      ", {'ref': 'C9', 'name': '1', 'x': 12.7, 'y': 11.2, 'net': '3V3'}, {'ref': 'C9', 'x': 14, 'y': 11.2, 'net': "
+      "'GND'}";
+  const Json answer = run("place_decoupling", with_u1("{'ic': 'U1', 'gapMm': 0.5, 'caps': ['C8', 'C9']}",
+                                                      ", {'ref': 'C8', 'x': 13.3, 'y': 10}, {'ref': 'C9', 'x': 13.3, "
+                                                      "'y': 11.2}",
+                                                      pads));
+  EXPECT_EQ(plain(answer["skipped"]), "[{cap:C8,why:stands_nearer_now,padToPinMm:1.2}]");
+  EXPECT_EQ(placements(answer), "C9 at U1.10 6.4,10.0 180.0") << answer;
+}
+
 TEST(place_decoupling, AnswersWhatMovesTheParts) {
   const Json answer = run("place_decoupling", with_u1("{'ic': 'U1', 'gapMm': 0.5, 'caps': ['C1']}"));
   EXPECT_EQ(plain(answer["placements"]),
@@ -99,8 +113,8 @@ TEST(place_decoupling, AnswersWhatMovesTheParts) {
             "from:{x:3.0,y:1.0,rotation:0.0}}]");
   EXPECT_EQ(plain(answer["moveArgs"]), "{parts:[{ref:C1,x:13.5,y:10.0,rotation:0.0}],expectedRevision:5}");
   EXPECT_EQ(plain(answer["validation"]),
-            "{ok:true,by:placement_check on the board with the caps moved,collisions:[],offOrOverEdge:[],"
-            "onMountingHoles:[],courtyardOverlaps:[],nearEdge:[]}");
+            "{ok:true,by:placement_check on the board with the caps moved,courtyardOverlaps:[],"
+            "offOrOverEdge:[],onMountingHoles:[],nearEdge:[],collisions:[]}");
 }
 
 TEST(place_decoupling, ValidatesWithTheBodiesMoved) {

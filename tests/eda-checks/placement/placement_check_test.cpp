@@ -29,14 +29,14 @@ struct FindingCase {
 
 const FindingCase kFindings[] = {
     {"closer than twice the margin", "{'ref': 'R1', 'x': 5, 'y': 5}, {'ref': 'R2', 'x': 6.125, 'y': 5.25}",
-     "[{parts:[R1,R2],side:top,overlapMm:0.125}]", "[]", "[]", "[]", true},
+     "[{parts:[R1,R2],side:top,overlapMm:0.125}]", "[]", "[]", "[]", false},
     {"exactly twice the margin apart", "{'ref': 'R1', 'x': 5, 'y': 5}, {'ref': 'R2', 'x': 6.25, 'y': 5}", "[]", "[]",
      "[]", "[]", true},
     {"up to rounding", "{'ref': 'R1', 'x': 5, 'y': 5}, {'ref': 'R2', 'x': 6.2499999, 'y': 5}", "[]", "[]", "[]", "[]",
      true},
     {"copper drawn round a pad",
      "{'ref': 'L1', 'x': 5, 'y': 5, 'copperPoints': [[4, 4], [8, 4], [8, 6], [4, 6]]}, {'ref': 'R2', 'x': 8.5, 'y': 5}",
-     "[{parts:[L1,R2],side:top,overlapMm:0.25}]", "[]", "[]", "[]", true},
+     "[{parts:[L1,R2],side:top,overlapMm:0.25}]", "[]", "[]", "[]", false},
     {"another side", "{'ref': 'R1', 'x': 5, 'y': 5}, {'ref': 'B1', 'x': 5, 'y': 5}", "[]", "[]", "[]", "[]", true},
     {"off the board, though its pad reaches in", "{'ref': 'R1', 'x': -0.25, 'y': 5}", "[]",
      "[{ref:R1,where:off the board}]", "[]", "[]", false},
@@ -62,6 +62,7 @@ TEST(placement_check, FindsOverlapsEdgesAndHoles) {
     EXPECT_EQ(plain(answer["onMountingHoles"]), c.holes);
     EXPECT_EQ(plain(answer["nearEdge"]), c.near);
     EXPECT_EQ(answer["ok"].as_bool(), c.ok);
+    EXPECT_EQ(plain(answer["collisions"]), "[]") << "nothing of it meets";
     EXPECT_FALSE(answer.contains("stacked"));
     EXPECT_TRUE(answer["bodiesUsed"].is_false());
   }
@@ -91,7 +92,7 @@ TEST(placement_check, APartIsWhereItsPadsAndItsBodyAre) {
     input.member("board").set("drawnBodies", json("[" + c.bodies + "]"));
     const Json answer = run("placement_check", input);
     EXPECT_EQ(plain(answer["collisions"]), c.collisions);
-    EXPECT_EQ(answer["ok"].is_true(), answer["collisions"].empty());
+    EXPECT_EQ(plain(answer["courtyardOverlaps"]), "[{parts:[J1,R1],side:top,overlapMm:1.2}]") << "by their boxes";
     input.set("args", json("{'at': {'x': 4.5, 'y': 5}, 'sizeMm': [0.5, 0.5], 'radiusMm': 0.5}"));
     EXPECT_EQ(run("find_space", input)["success"].is_true(), c.room_between);
   }
@@ -118,7 +119,9 @@ TEST(placement_check, FindsPartsThatStandOnLeadsFromTheOtherSide) {
       body.merge(json("{'x0': 1, 'x1': 9, 'y0': 3, 'y1': 7, 'side': 'top'}"))
           .set("side", body["ref"].as_text() == "U1" ? "bottom" : "top");
     if (!bodies.is_null()) input.set("bodies", bodies);
-    EXPECT_EQ(plain(run("placement_check", input)["collisions"]), c.overlaps);
+    const Json answer = run("placement_check", input);
+    EXPECT_EQ(plain(answer["onLeads"]), c.overlaps);
+    EXPECT_EQ(plain(answer["courtyardOverlaps"]), "[]") << "they are on opposite sides";
   }
 }
 
@@ -126,11 +129,11 @@ TEST(placement_check, TellsStackedPartsFromOverlaps) {
   Json input =
       board_with("{'ref': 'TP1', 'x': 5, 'y': 5}, {'ref': 'U1', 'x': 2, 'y': 5}, {'ref': 'U1', 'x': 8, 'y': 5}");
   input.set("bodies", Json::array());
-  EXPECT_EQ(plain(run("placement_check", input)["collisions"]), "[{parts:[TP1,U1],side:top,overlapMm:1.2}]");
+  EXPECT_EQ(plain(run("placement_check", input)["courtyardOverlaps"]), "[{parts:[TP1,U1],side:top,overlapMm:1.2}]");
 
   input.set("bodies", json("[{'ref': 'U1', 'x0': 1, 'x1': 9, 'y0': 1, 'y1': 9, 'z0': 1, 'z1': 3}]"));
   const Json answer = run("placement_check", input);
-  EXPECT_EQ(plain(answer["collisions"]), "[]");
+  EXPECT_EQ(plain(answer["courtyardOverlaps"]), "[]");
   EXPECT_EQ(plain(answer["stacked"]), "[{parts:[TP1,U1],side:top,overlapMm:1.2}]");
   EXPECT_TRUE(answer["ok"].is_true());
   EXPECT_EQ(answer["score"].as_double(), 100);
@@ -207,7 +210,7 @@ TEST(placement_score, WeighsWhatItFinds) {
   ASSERT_EQ(deductions.size(), 5u);
   EXPECT_EQ(plain(deductions[0]),
             "{rule:courtyard_overlap,count:10,points:40.0,perItem:10.0,cap:40.0,items:[],"
-            "detail:same-side parts that meet (collisions)}");
+            "detail:same-side parts that overlap (courtyardOverlaps)}");
   EXPECT_EQ(deductions[1]["rule"].as_text(), "ratsnest_length");
   EXPECT_EQ(deductions[1]["points"].as_double(), 16.9);
   EXPECT_EQ(deductions[1]["detail"].as_text(),

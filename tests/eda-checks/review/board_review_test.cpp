@@ -165,9 +165,9 @@ TEST(review_board, JudgesDesignRulesAgainstEachOther) {
                                                "{'kind': 'hole size', 'priority': null}]}"));
   EXPECT_EQ(findings(answer),
             (std::vector<std::string>{
-                "error missing_critical_rules: No enabled clearance rule on this board.",
                 "error disabled_design_rules: Design rule C (clearance) is disabled: DRC passes without ever applying "
                 "it.",
+                "error missing_critical_rules: No enabled clearance rule on this board.",
                 "info duplicate_rule_priority: 2 enabled width rules share priority 3 (A, B): which one wins is not "
                 "readable from the board."}));
   EXPECT_EQ(answer["findings"][2]["rule"].as_text(), "A, B");
@@ -181,25 +181,26 @@ struct RunCase {
 
 const RunCase kRunCases[] = {
     {"the board alone", "{'board': {'outline': [[0, 0], [1, 0], [1, 1]]}}",
-     "duplicate_designators, components_outside_board_outline, placeholder_values, single_pin_nets, "
+     "placeholder_values, single_pin_nets, duplicate_designators, components_outside_board_outline, "
      "components_near_board_edge, components_without_footprint",
-     "schematic_placeholder_values, missing_critical_rules, disabled_design_rules, vendor_part_numbers, "
-     "duplicate_rule_priority, off_grid_components, missing_datasheets"},
+     "off_grid_components, vendor_part_numbers, missing_datasheets, schematic_placeholder_values, "
+     "disabled_design_rules, missing_critical_rules, duplicate_rule_priority"},
     {"no outline, no parts on the sheets",
      "{'board': {'outline': [[0, 0], [1, 0]]}, 'sheetParts': [], 'args': {'gridMm': -1}}",
-     "duplicate_designators, placeholder_values, schematic_placeholder_values, single_pin_nets, "
-     "components_without_footprint, vendor_part_numbers, missing_datasheets",
-     "components_outside_board_outline, missing_critical_rules, disabled_design_rules, components_near_board_edge, "
-     "duplicate_rule_priority, off_grid_components"},
+     "placeholder_values, single_pin_nets, duplicate_designators, vendor_part_numbers, missing_datasheets, "
+     "schematic_placeholder_values, components_without_footprint",
+     "off_grid_components, components_outside_board_outline, components_near_board_edge, disabled_design_rules, "
+     "missing_critical_rules, duplicate_rule_priority"},
+    {"a rule's name among others", "{'board': {}, 'args': {'checks': ['drc', 'single_pin_nets']}}", "single_pin_nets",
+     ""},
     {"one check that can't run", "{'board': {}, 'args': {'checks': ['off_grid_components']}}", "",
      "off_grid_components"},
     {"no check wanted", "{'board': {}, 'args': {'checks': []}}", "", ""},
 };
 
-TEST(review_board, RefusesRulesThatItDoesntKnow) {
-  const Json answer = run("review_board", json("{'board': {}, 'args': {'checks': ['off_grid_components', 'drc']}}"));
-  EXPECT_TRUE(
-      answer["error"].as_text().starts_with("checks: no rule is called drc; there are duplicate_designators, "));
+TEST(review_board, RefusesWhenItKnowsNoneOfTheRules) {
+  const Json answer = run("review_board", json("{'board': {}, 'args': {'checks': ['drc']}}"));
+  EXPECT_TRUE(answer["error"].as_text().starts_with("checks names none of the rules, which are placeholder_values, "));
 }
 
 TEST(review_board, SaysWhatItChecked) {
@@ -223,22 +224,22 @@ TEST(review_board, ListsErrorsFirstAndCounts) {
   for (const Json& finding : answer["findings"].items()) {
     order.push_back(finding["check"].as_text() + " " + finding["designator"].as_text() + finding["net"].as_text());
   }
-  EXPECT_EQ(order, (std::vector<std::string>{"duplicate_designators R1", "placeholder_values R1", "single_pin_nets A",
+  EXPECT_EQ(order, (std::vector<std::string>{"duplicate_designators R1", "placeholder_values R1",
                                              "components_without_footprint R1", "components_without_footprint R1",
-                                             "components_without_footprint "}));
-  EXPECT_FALSE(answer["findings"][5].contains("designator"));
+                                             "components_without_footprint ", "single_pin_nets A"}));
+  EXPECT_FALSE(answer["findings"][4].contains("designator"));
   EXPECT_EQ(answer["counts"], json("{'error': 2, 'warning': 4, 'info': 0}"));
 }
 
-TEST(review_board, TellsOnceWhatHoldsForMany) {
+TEST(review_board, SumsUpWhatHoldsForMany) {
   const Json answer =
       run("review_board", json("{'board': {'pads': [{'net': 'A'}]}, 'sheetParts': [{'designator': 'R1'}, "
                                "{'designator': 'R2'}, {'designator': 'R3'}, {'designator': 'R4'}],"
                                " 'args': {'checks': ['vendor_part_numbers', 'single_pin_nets']}}"));
-  ASSERT_EQ(answer["findings"].size(), 2u) << answer;
-  EXPECT_EQ(answer["findings"][0]["net"], Json("A")) << "it comes before what is only missing";
-  EXPECT_EQ(plain(answer["findings"][1]["of"]), "[R1,R2,R3,R4]");
-  EXPECT_TRUE(answer["findings"][1]["message"].as_text().starts_with("4 times: R1 has no Mouser"));
+  EXPECT_EQ(answer["findings"].size(), 5u) << "the list is whole";
+  ASSERT_EQ(answer["summary"].size(), 2u) << answer;
+  EXPECT_EQ(plain(answer["summary"][1]["of"]), "[R1,R2,R3,R4]");
+  EXPECT_TRUE(answer["summary"][1]["message"].as_text().starts_with("4 times: R1 has no Mouser"));
   EXPECT_EQ(answer["counts"]["warning"], Json(5));
 }
 

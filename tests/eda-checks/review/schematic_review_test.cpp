@@ -61,14 +61,14 @@ const Case kNetCases[] = {
     {"pins on no net",
      {"U1 | 1 VDD Power-In, 2 A in, 3 B pwr, 4 nc_3 io, 5 N/C io, 6 X nc, 7 NCX io", "X | - A pwr"},
      {kSupplied},
-     {"error unconnected_pin: U1.1 VDD is joined to nothing", "error unconnected_pin: U1.3 B is joined to nothing",
+     {"error unconnected_pin: U1.1 VDD power", "error unconnected_pin: U1.3 B power",
       "warning unconnected_pin: U1.2 A input", "warning unconnected_pin: U1.7 NCX io"}},
     {"supply pins of a chip whose symbol has them as I/O",
      {"U1 | 1 18-VDD io, 2 VSS_PA@F23 io, 3 43-VDDOUT io, 4 VCC out", "J1 | 1 VDD io"},
      {kSupplied},
-     {"error unconnected_pin: U1.1 18-VDD is joined to nothing",
-      "error unconnected_pin: U1.2 VSS_PA@F23 is joined to nothing", "warning unconnected_pin: J1.1 VDD io",
-      "warning unconnected_pin: U1.3 43-VDDOUT io", "warning unconnected_pin: U1.4 VCC output"}},
+     {"warning unconnected_pin: J1.1 VDD io", "warning unconnected_pin: U1.1 18-VDD io",
+      "warning unconnected_pin: U1.2 VSS_PA@F23 io", "warning unconnected_pin: U1.3 43-VDDOUT io",
+      "warning unconnected_pin: U1.4 VCC output"}},
     {"two outputs on a net, in any letter case",
      {"u1 | a1 Y out", "U2 | 1 Y output"},
      {"N: U1.A1 U2.1"},
@@ -76,21 +76,21 @@ const Case kNetCases[] = {
     {"a supply pin alone on a misspelt net, and what a plug offers",
      {"U1 | 1 A pwr", "JP1 | 1 A pwr, 2 B pwr"},
      {"VC: U1.1", "VD: JP1.1"},
-     {"error unconnected_pin: U1.1 A is joined to nothing", "warning no_decoupling: VC [\"U1\"]",
-      "warning single_pin_net: U1.1 VC", "warning single_pin_net: JP1.1 VD", "warning unconnected_pin: JP1.2 B power"}},
+     {"error unconnected_pin: JP1.2 B power", "warning single_pin_net: U1.1 VC", "warning single_pin_net: JP1.1 VD",
+      "warning no_decoupling: VC [\"U1\"]"}},
     {"supply pins that may stay open beside others, and such that may not",
      {"U1 | 1 VDD pwr, 2 GND pwr, 3 VBAT pwr, 5 NC1 pwr, 6 VDDIO pwr, 7 GND pwr",
       "U2 module | 1 5V pwr, 2 VIN pwr, 3 GND pwr, 4 GND pwr", "U3 | 1 VBAT pwr, 2 GND pwr"},
      {"GND: U1.2 U2.3 U3.2", "CORE: U1.1 U2.1 C1.1"},
-     {"error unconnected_pin: U1.6 VDDIO is joined to nothing", "error unconnected_pin: U1.7 GND is joined to nothing",
-      "error unconnected_pin: U3.1 VBAT is joined to nothing", "warning no_decoupling: CORE [\"U1\",\"U2\"]",
-      "warning unconnected_pin: U1.3 VBAT power", "warning unconnected_pin: U2.2 VIN power",
-      "warning unconnected_pin: U2.4 GND power"}},
+     {"error unconnected_pin: U1.3 VBAT power", "error unconnected_pin: U1.6 VDDIO power",
+      "error unconnected_pin: U1.7 GND power", "error unconnected_pin: U2.2 VIN power",
+      "error unconnected_pin: U2.4 GND power", "error unconnected_pin: U3.1 VBAT power",
+      "warning no_decoupling: CORE [\"U1\",\"U2\"]"}},
     {"one open end of a part with two, and what may stay open",
      {"R1 | 1 A pas, 2 B pas", "D1 | 1 A pas, 2 B pas", "C1 | 1 A pas, 2 B pas", "R2 DNP | 1 A pas, 2 B pas"},
      {"N: R1.1 D1.2 J1.1 R2.1"},
-     {"error unconnected_pin: D1.1 A is joined to nothing", "error unconnected_pin: R1.2 B is joined to nothing",
-      "warning unconnected_pin: C1.1 A passive", "warning unconnected_pin: C1.2 B passive",
+     {"warning unconnected_pin: C1.1 A passive", "warning unconnected_pin: C1.2 B passive",
+      "warning unconnected_pin: D1.1 A passive", "warning unconnected_pin: R1.2 B passive",
       "warning unconnected_pin: R2.2 B passive"}},
     {"inputs alone", {"X1 | 1 A in", "X2 | 1 A input"}, {"N: X1.1 X2.1 X3.1"}, {"warning undriven_input: N 2"}},
     {"a passive pin may drive", {"X1 | 1 A in", "X2 | 1 A pas"}, {"N: X1.1 X2.1"}, {}},
@@ -105,10 +105,6 @@ const Case kNetCases[] = {
     {"a supply without a capacitor to ground",
      {"U1 | 1 VDD power", "C1 100n | 1 A pas, 2 B pas"},
      {"CORE: U1.1 C1.1", "VCC: C1.2 J1.1"},
-     {"warning no_decoupling: CORE [\"U1\"]"}},
-    {"also where the symbol has its pin as I/O",
-     {"U1 | 1 VDD io"},
-     {"CORE: U1.1 J1.1"},
      {"warning no_decoupling: CORE [\"U1\"]"}},
     {"a supply with one",
      {"U1 | 1 VDD power", "C1 100n | 1 A pas, 2 B pas"},
@@ -136,6 +132,10 @@ const Case kPartCases[] = {
      {"A: U1.1 R1.1", "B: U1.2 R2.1", "P3V3: R1.2 J1.1", "3V3/2.4A: R2.2 J1.2 SJ1.2", "C: U2.1 R5.1", "C2: R5.2 R3.1",
       "D: U2.2 R4.1", "JUMPED: R3.2 R4.2 SJ1.1", "E: U3.1 R6.1", "F: U3.2 R7.1", "BUS_PW: U3.3 R6.2 R7.2"},
      {}},
+    {"whatever begins with the name of an I2C line",
+     {},
+     {"I2C_SCLB: U1.1 U2.1"},
+     {"warning i2c_pullups: I2C line I2C_SCLB has no pull-up resistor to a supply rail"}},
     {"the clock of another bus", {"U1 | 1 SCLK io", "U2 | 1 CK io"}, {"SPI_SCLK: U1.1 U2.1"}, {}},
     {"an addressable LED",
      {"LED1 WS2812B | 1 VDD io, 2 DOUT io, 3 VSS io, 4 DIN io"},
@@ -156,34 +156,11 @@ const Case kPartCases[] = {
       "LED3 | 1 K pas, 2 A pas", "R1 | 1 A pas, 2 B pas", "R2 | 1 A pas, 2 B pas"},
      {"GND: D1.1 D2.1 LED3.1 R2.1", "N: D1.2 R1.1", "3V3: R1.2 R2.2 LED3.2 D2.2"},
      {"warning led_resistor: LED LED3 has no series resistor on either side"}},
-    {"LEDs and a capacitor the wrong way round, and a capacitor that may be right",
-     {"LED1 | 1 C pas, 2 A pas", "LED2 | 1 K pas, 2 A pas", "C1 | 1 + pas, 2 C pas", "C2 | 1 + pas, 2 C pas",
-      "R1 | 1 A pas, 2 B pas", "R2 | 1 A pas, 2 B pas"},
-     {"GND: LED1.2 C1.1 C2.1", "3V3: LED2.1 C1.2", "N: LED1.1 R1.1", "M: LED2.2 R2.1", "L: C2.2 R1.2 R2.2"},
-     {"error polarity: C1 is the wrong way round: its positive pin is on GND, its negative one on 3V3",
-      "error polarity: LED1 is the wrong way round: its positive pin is on GND, its negative one on N",
-      "error polarity: LED2 is the wrong way round: its positive pin is on M, its negative one on 3V3"}},
-    {"an LED for a rail below ground",
-     {"LED1 | 1 C pas, 2 A pas", "R1 | 1 A pas, 2 B pas"},
-     {"GND: LED1.2 J1.2", "N: LED1.1 R1.1", "-12V: R1.2 J1.1"},
-     {}},
-    {"a rail below ground of another name",
-     {"LED1 | 1 C pas, 2 A pas", "R1 | 1 A pas, 2 B pas"},
-     {"GND: LED1.2 J1.2", "N: LED1.1 R1.1", "N12V: R1.2 J1.1"},
-     {}},
-    {"a rail below ground by the chip that needs one",
-     {"LED1 | 1 C pas, 2 A pas", "R1 | 1 A pas, 2 B pas", "U1 | 1 V- io"},
-     {"GND: LED1.2 J1.2", "N: LED1.1 R1.1", "VSS: R1.2 J1.1 U1.1"},
-     {}},
-    {"LEDs from one supply to another, and to a signal that is called after one",
-     {"LED1 | 1 C pas, 2 A pas", "LED2 | 1 C pas, 2 A pas", "R1 | 1 A pas, 2 B pas", "R2 | 1 A pas, 2 B pas"},
-     {"5V: R1.1 R2.1", "N: LED1.2 R1.2", "M: LED2.2 R2.2", "3V3: LED1.1 J1.1", "5V_PG: LED2.1 U1.1"},
-     {}},
     {"a regulator without its capacitors",
      {"U1 AMS1117-3.3 | 1 GND power, 2 VOUT supply, 3 VIN power"},
      {"GND: U1.1 J1.1", "OUT: U1.2 J1.2", "IN: U1.3 J1.3"},
-     {"warning no_decoupling: IN [\"U1\"]", "warning regulator_caps: Regulator U1 has no input capacitor on IN",
-      "warning regulator_caps: Regulator U1 has no output capacitor on OUT"}},
+     {"warning regulator_caps: Regulator U1 has no input capacitor on IN",
+      "warning regulator_caps: Regulator U1 has no output capacitor on OUT", "warning no_decoupling: IN [\"U1\"]"}},
     {"a regulator by its pins, with too little on its output and on the rail",
      {"U1 | 1 V_IN power, 2 VOUT supply, 3 V~IN power", "C1 100n | 1 A pas, 2 B pas", "C2 TBD | 1 A pas, 2 B pas"},
      {"GND: C1.2 C2.2", "OUT: U1.2 C1.1", "VCC: U1.1 U1.3 C2.1"},
@@ -223,12 +200,53 @@ TEST(schematic_review, JudgesTheDesignOfParts) {
   for (const Case& c : kPartCases) expect_findings(c);
 }
 
+const Case kFaultCases[] = {
+    {"LEDs and a capacitor the wrong way round, and a capacitor that may be right",
+     {"LED1 | 1 C pas, 2 A pas", "LED2 | 1 K pas, 2 A pas", "C1 | 1 + pas, 2 C pas", "C2 | 1 + pas, 2 C pas",
+      "R1 | 1 A pas, 2 B pas", "R2 | 1 A pas, 2 B pas"},
+     {"GND: LED1.2 C1.1 C2.1", "3V3: LED2.1 C1.2", "N: LED1.1 R1.1", "M: LED2.2 R2.1", "L: C2.2 R1.2 R2.2"},
+     {"C1 is the wrong way round: its positive pin is on GND, its negative one on 3V3",
+      "LED1 is the wrong way round: its positive pin is on GND, its negative one on N",
+      "LED2 is the wrong way round: its positive pin is on M, its negative one on 3V3"}},
+    {"an LED for a rail below ground",
+     {"LED1 | 1 C pas, 2 A pas", "R1 | 1 A pas, 2 B pas"},
+     {"GND: LED1.2 J1.2", "N: LED1.1 R1.1", "-12V: R1.2 J1.1"},
+     {}},
+    {"a rail below ground of another name",
+     {"LED1 | 1 C pas, 2 A pas", "R1 | 1 A pas, 2 B pas"},
+     {"GND: LED1.2 J1.2", "N: LED1.1 R1.1", "N12V: R1.2 J1.1"},
+     {}},
+    {"a rail below ground by the chip that needs one",
+     {"LED1 | 1 C pas, 2 A pas", "R1 | 1 A pas, 2 B pas", "U1 | 1 V- io"},
+     {"GND: LED1.2 J1.2", "N: LED1.1 R1.1", "VSS: R1.2 J1.1 U1.1"},
+     {}},
+    {"LEDs from one supply to another, and to a signal that is called after one",
+     {"LED1 | 1 C pas, 2 A pas", "LED2 | 1 C pas, 2 A pas", "R1 | 1 A pas, 2 B pas", "R2 | 1 A pas, 2 B pas"},
+     {"5V: R1.1 R2.1", "N: LED1.2 R1.2", "M: LED2.2 R2.2", "3V3: LED1.1 J1.1", "5V_PG: LED2.1 U1.1"},
+     {}},
+    {"open supplies, ends and other pins",
+     {"U1 | 1 VDDIO io, 2 A in, 3 NC io, 4 GND io", "R1 | 1 A pas, 2 B pas", "J1 | 1 VDD io, 2 B io"},
+     {"GND: U1.4 J1.2 R1.1"},
+     {"A supply or ground pin is joined to nothing: U1.1 VDDIO", "One end of a part is joined to nothing: R1.2 B",
+      "On no net: J1.1 VDD, U1.2 A"}},
+};
+
+TEST(schematic_review, TellsWhatIsWrongWithEachBoardMadeOfIt) {
+  for (const Case& c : kFaultCases) {
+    SCOPED_TRACE(c.name);
+    std::vector<std::string> messages;
+    const Json answer = run("schematic_review", schematic(c.parts, c.nets));
+    for (const Json& fault : answer["faults"].items()) messages.push_back(fault["message"].as_text());
+    EXPECT_EQ(messages, c.expected);
+  }
+}
+
 TEST(schematic_review, ASupplyMayBeJoinedOnTheBoardAlone) {
   Json input = schematic({"U1 | 14 VCC pwr", "U2 | 8 V+ pwr"}, {"RAIL: U2.8"});
-  EXPECT_EQ(run("schematic_review", input)["errors"].size(), 2u);
+  EXPECT_EQ(run("schematic_review", input)["faults"].size(), 1u);
   input.set("board", json("{'pads': [{'ref': 'U1', 'name': '14', 'net': 'VCC'}, {'ref': 'U2', 'name': '8', 'net': "
                           "'VCC'}]}"));
-  EXPECT_EQ(run("schematic_review", input)["errors"].size(), 0u);
+  EXPECT_EQ(run("schematic_review", input)["faults"].size(), 0u);
 }
 
 TEST(schematic_review, CountsTheUnitsOfAPart) {
@@ -261,12 +279,14 @@ TEST(schematic_review, AsksForWhatIsMissing) {
             "pass the compiled netlist ({nets: {net: [\"U1.8\", ...]}}) as netlist");
 }
 
-TEST(schematic_review, ListsTheWorstFirstAndRepeatsOnce) {
+TEST(schematic_review, SumsUpTheWorstFirstAndRepeatsOnce) {
   const Json answer =
       run("schematic_review", schematic({"U1 | 1 A io, 2 B io, 3 C io, 4 D io, 5 VDD power"}, {"VBAT2: U1.5 J1.1"}));
-  ASSERT_EQ(answer["warnings"].size(), 2u) << answer;
-  EXPECT_EQ(answer["warnings"][0]["check"], Json("no_decoupling"));
-  EXPECT_EQ(plain(answer["warnings"][1]), "{check:unconnected_pin,of:[U1.1 A,U1.2 B,U1.3 C,U1.4 D],count:4}");
+  EXPECT_EQ(answer["warnings"].size(), 5u) << "the lists are whole";
+  ASSERT_EQ(answer["summary"].size(), 3u) << answer;
+  EXPECT_EQ(answer["summary"][0]["check"], Json("no_decoupling"));
+  EXPECT_EQ(plain(answer["summary"][1]),
+            "{check:unconnected_pin,severity:warning,of:[U1.1 A,U1.2 B,U1.3 C,U1.4 D],count:4}");
   EXPECT_EQ(plain(answer["counts"]), "{error:0,warning:5,info:1}");
 }
 

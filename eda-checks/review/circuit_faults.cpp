@@ -1,0 +1,165 @@
+#include "eda-checks/review/circuit_faults.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "core/base/text.h"
+#include "eda-checks/base/designators.h"
+#include "eda-checks/base/net_names.h"
+#include "eda-checks/base/records.h"
+#include "eda-checks/fabrication/board_faults.h"
+#include "eda-checks/fabrication/bom_records.h"
+#include "eda-checks/review/schematic_rules.h"
+
+namespace eda {
+namespace {
+
+constexpr std::size_t kPinsNamed = 40;
+constexpr std::string_view kNeededHint =
+    "The part does nothing without it: join it in the schematic, or mark the part as not fitted.";
+
+// ---- polarity
+
+/// By its name, as -5V, VCC-, N12V, or by the chip that has it as its negative supply.
+bool is_below_ground(const SchNet& net) {
+  static const RE2 rails(
+      R"((?i)-.*|V-.*|.*(?:VEE|NEG|MINUS).*|[MN]\d+(?:\.\d+)?V.*|(?:V(?:CC|DD|S)|\d+(?:\.\d+)?V\d*)[-N]|VN)");
+  static const RE2 pins(R"((?:P\$)?(?:V-|-VS?|VS?-|V(?:CC|DD)-|VEE))");
+  if (RE2::FullMatch(net.name, rails)) return true;
+  return (!net.ground || ascii_iequals(net.name, "VSS")) && std::ranges::any_of(net.nodes, [](const SchNode& node) {
+           return node.pin && node.is(PartRole::ic) && RE2::FullMatch(normalize_pin_name(node.pin->name), pins);
+         });
+}
+
+const SchNet* net_of_pin(const SchPart& part, std::initializer_list<std::string_view> names) {
+  for (const SchPin* pin : part.pins)
+    if (is_one_of(normalize_pin_name(pin->name), names)) return pin->net;
+  return nullptr;
+}
+
+/// An LED that would never light, and a capacitor across a supply that would burst.
+void add_wrong_polarity(const Schematic& schematic, Json::Array& faults) {
+  // Nobody can tell the right way round then.
+  if (std::ranges::any_of(schematic.nets(), is_below_ground)) return;
+  for (const auto& [designator, part] : schematic.parts()) {
+    const bool is_led = part.role == PartRole::led;
+    if (part.pins.size() != 2 || (!is_led && part.role != PartRole::capacitor)) continue;
+    const SchNet *plus = net_of_pin(part, {"A", "ANODE", "+"}), *minus = net_of_pin(part, {"C", "K", "CATHODE", "-"});
+    if (!plus || !minus) continue;
+    const bool from_ground = plus->ground && !minus->ground, to_supply = minus->supply && !plus->supply;
+    // From 5V to 3V3, or to a chip's signal that is called after a rail, such as 3V3_PG.
+    const bool from_supply =
+        std::ranges::any_of(schematic.two_pin_parts_on_net(*plus, PartRole::resistor),
+                            [&](const TwoPinPart& one) { return one.other_net->supply && one.other_net != minus; });
+    if (is_led ? !from_ground && (!to_supply || from_supply) : !from_ground || !to_supply) continue;
+    faults.push_back(board_fault("polarity", Severity::error,
+                                 fill("{} is the wrong way round: its positive pin is on {}, its negative one on {}",
+                                      {designator, plus->name, minus->name}),
+                                 fill("Exchange the nets of the two pins of {}.", {designator})));
+  }
+}
+
+// ---- open pins
+
+/// VDD, 18-VDD, VSS_PA@F23, but not VDDOUT. Most symbols that vendors give away have such pins as plain I/O.
+bool is_named_like_supply(std::string_view pin) {
+  static const RE2 names(
+      R"((?i)^(?:[\d-]+-)?(?:[ADP]|IO)?(?:(?:GND|VSS).*|V(?:DD|CC)(?:[ADHQ]|IO|PLL|USB)?\d*(?:[_@*].*)?)$)");
+  return RE2::FullMatch(pin, names) && !contains(ascii_upper(pin), "OUT");
+}
+
+/// Whatever type its symbol gives it.
+bool is_supply_pin(const SchPart& part, const SchPin& pin) {
+  const bool is_chip = part.role == PartRole::ic || part.role == PartRole::regulator;
+  const bool gives = is_one_of(pin.type, {"supply", "output", "not_connected"});
+  return pin.type == "power" || (is_chip && !gives && is_named_like_supply(pin.name));
+}
+
+/// Whether the part is fed, or grounded, by another pin and works without this one: an output for others, a reference,
+/// a backup battery; and all pins of one kind on a module, which joins or makes them itself.
+bool is_spare_supply(const SchPart& part, const SchPin& pin) {
+  static const RE2 spare(
+      R"(.*OUT.*|3?VO|(?:ADC_)?[AV]?_?REF.*|V?_?(?:BAT|BCKP|BKP|BACKUP).*|VPP|V_?(?:BUS|USB)|RAW|RSVD.*)");
+  static const RE2 of_module(R"(\+?\d+(?:\.\d+)?V\d*(?:[_@]\d+)?|RAW)");  // 3V3, 5V: chips have VDD
+  const auto is_named = [](const SchPin& one, const RE2& names) {
+    return RE2::FullMatch(normalize_pin_name(one.name), names);
+  };
+  const bool is_module = std::ranges::any_of(part.pins, [&](const SchPin* one) { return is_named(*one, of_module); });
+  const bool is_ground = is_ground_name(pin.name);
+  return (is_module || is_named(pin, spare)) && std::ranges::any_of(part.pins, [&](const SchPin* one) {
+           const bool feeds = is_supply_pin(part, *one) || is_power_net(one->name);
+           return feeds && is_ground_name(one->name) == is_ground && one->net && one->net->nodes.size() > 1;
+         });
+}
+
+bool is_meant_to_be_open(const SchPin& pin) {
+  static const RE2 names(R"((?i)(?:NC|N/C|DNC)\d*|NC_.*|NO CONNECT)");
+  return pin.type == "not_connected" || RE2::FullMatch(pin.name, names);
+}
+
+bool is_socket(const SchPart& part) {
+  return part.role == PartRole::connector ||
+         is_one_of(designator_prefix(part.designator), {"BAT", "CON", "JP", "K", "SV", "USB", "X"});
+}
+
+/// Of a resistor, a diode and the like whose other end is wired.
+bool is_open_end(const SchPart& part) {
+  const bool has_two_ends = part.pins.size() == 2 && (part.pins[0]->net || part.pins[1]->net);
+  return has_two_ends &&
+         (part.role == PartRole::capacitor || part.role == PartRole::resistor || part.role == PartRole::led ||
+          is_one_of(designator_prefix(part.designator), {"D", "F", "FB", "L"}));
+}
+
+/// As "U1.8". The sheets don't tell what a module joins, nor that a supply pin without a symbol is on the net of its
+/// name.
+std::set<std::string> pads_joined_on(const BoardModel& board) {
+  std::map<NameId, std::vector<std::string>> nets;
+  for (const Pad& pad : board.pads)
+    if (pad.net > 0) nets[pad.net].push_back(pad_label(board, pad));
+  std::set<std::string> joined;
+  for (const auto& [net, pads] : nets)
+    if (pads.size() > 1) joined.insert(pads.begin(), pads.end());
+  return joined;
+}
+
+void add_open_pins(const Schematic& schematic, const BoardModel* board, Json::Array& faults) {
+  const std::set<std::string> joined = board ? pads_joined_on(*board) : std::set<std::string>();
+  std::set<std::string> not_fitted;
+  for (const BomRecord& part : bom_records(schematic.sheet_parts(), {}).records)
+    if (part.dnp) not_fitted.insert(part.designator);
+  std::vector<std::string> supplies, ends, others;
+  for (const auto& [key, pin] : schematic.pins()) {
+    const SchPart& part = schematic.parts().at(pin.designator);
+    const bool is_joined = (pin.net && pin.net->nodes.size() > 1) || joined.contains(pin.label());
+    if (is_joined || is_meant_to_be_open(pin) || not_fitted.contains(part.designator)) continue;
+    if (is_reset_input(part, pin)) continue;  // reported as floating
+    if (!is_socket(part) && is_supply_pin(part, pin) && !is_spare_supply(part, pin))
+      supplies.push_back(pin.label() + " " + pin.name);
+    else if (!is_socket(part) && is_open_end(part))
+      ends.push_back(pin.label() + " " + pin.name);
+    else if (!pin.net)
+      others.push_back(pin.label() + " " + pin.name);
+  }
+  const auto add = [&](std::string_view what, const std::vector<std::string>& pins, std::string_view hint) {
+    if (pins.empty()) return;
+    const std::string which = pins.size() > kPinsNamed ? std::to_string(pins.size()) + " pins" : join(pins, ", ");
+    faults.push_back(board_fault("open_pin", Severity::warning, fill(what, {which}), hint));
+  };
+  add("A supply or ground pin is joined to nothing: {}", supplies, kNeededHint);
+  add("One end of a part is joined to nothing: {}", ends, kNeededHint);
+  add("On no net: {}", others, {});  // one of them may be a net that was forgotten
+}
+
+}  // namespace
+
+Json::Array circuit_faults(const Schematic& schematic, const BoardModel* board) {
+  Json::Array faults;
+  add_wrong_polarity(schematic, faults);
+  add_open_pins(schematic, board, faults);
+  return faults;
+}
+
+}  // namespace eda
