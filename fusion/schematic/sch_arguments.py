@@ -59,42 +59,39 @@ def rows_of(value, expected, members=None):
     return value
 
 
-def all_of(rows, plan):
-    """What `plan` makes of each row. Where one can't be done, none is: the refusal lists those, with their reasons."""
+def each_of(rows, plan, told):
+    """What `plan` makes of each row that can be done; and for each other one what `told` says of it, with the reason."""
     planned, failed = [], []
     for row in rows:
         try:
             planned.append(plan(row))
         except Refused as refused:
-            failed.append((row, refused.answer))
-    if failed:
-        refuse_all(failed, len(rows))
-    return planned
+            failed.append({**told(row), **reason(refused.answer)})
+    return planned, failed
 
 
-def refuse_all(failed, count):
-    """`failed` has (row, its refusal's answer), of a list of so many rows."""
-    failed = [(row, {key: value for key, value in why.items() if key != "success"}) for row, why in failed]
-    first = failed[0][1]
-    codes = {why["errorCode"] for _, why in failed}
-    error = "; ".join(dict.fromkeys(why["error"].rstrip(".") for _, why in failed))
-    if count > 1:
-        error += f". So none of the {count} was done"
-    raise SchError(
-        first["errorCode"] if len(codes) == 1 else "nothing_done",
-        error,
-        **{key: value for key, value in first.items() if len(failed) == 1 and key not in ("errorCode", "error")},
-        failed=[{**row, **why} for row, why in failed],
-    )
+def reason(answer):
+    """What a row of `failed` has of a refusal."""
+    more = {key: value for key, value in answer.items() if key not in ("success", "error", "errorCode")}
+    return {"error": answer["error"], "code": answer["errorCode"], **more}
+
+
+def errors_of(failed):
+    return "; ".join(dict.fromkeys(row["error"].rstrip(".") for row in failed))
+
+
+def refuse_all(nothing, failed):
+    """Where nothing of a list can be done. `nothing` says so in words."""
+    raise SchError("nothing_to_do", f"{nothing}: {errors_of(failed)}", failed=failed)
 
 
 def pick_sheet(sheets, args):
-    """The number and the element of the sheet that `sheet` names, else of the one with the parts that are named."""
+    """The number and the element of the sheet that `sheet` names, else of one with the parts or nets that are named."""
     if not sheets:
         sfail("no_sheet", "The schematic has no sheets")
     wanted = args.get("sheet")
     if wanted is None:
-        wanted = _sheet_with_parts(sheets, args)
+        wanted = _sheet_with(sheets, args)
     if isinstance(wanted, str):
         described = [(sheet.findtext("description") or "").strip() for sheet in sheets]
         if whole_number_in(wanted) is None and wanted.strip():
@@ -109,13 +106,14 @@ def pick_sheet(sheets, args):
     return wanted, sheets[wanted - 1]
 
 
-def _sheet_with_parts(sheets, args):
-    """The only sheet that has all parts that the call names; else the first one."""
+def _sheet_with(sheets, args):
+    """The first sheet that has all parts that the call names, else any of them; without parts, the same with nets."""
     rows = [args, *(row for rows in args.values() if isinstance(rows, list) for row in rows if isinstance(row, dict))]
     named = {name.split(".")[0] for row in rows for key in _PART_KEYS for name in names_of(row.get(key))}
-    having = [
-        number
-        for number, sheet in enumerate(sheets, 1)
-        if named <= {instance.get("part") for instance in sheet.findall("instances/instance")}
-    ]
-    return having[0] if len(having) == 1 else 1
+    there = [{instance.get("part") for instance in sheet.findall("instances/instance")} for sheet in sheets]
+    if not named:
+        named = {name.upper() for row in rows for name in names_of(row.get("net"))}
+        there = [{line.get("name").upper() for line in (*sheet.iter("net"), *sheet.iter("bus"))} for sheet in sheets]
+    found = [number for number, names in enumerate(there, 1) if named <= names]
+    found += [number for number, names in enumerate(there, 1) if named & names]
+    return found[0] if found else 1

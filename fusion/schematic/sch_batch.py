@@ -1,10 +1,10 @@
-"""Several edits, all or nothing.
+"""Several edits, all or nothing: here an edit has failed where a part of its list can't be done.
 
   sch_batch   ops [{op: an edit verb, ... its arguments}], expectedRevision?, dryRun? -> results [{op, output}]
 """
 
 from open_design import Refused
-from sch_arguments import rows_of
+from sch_arguments import errors_of, rows_of
 from sch_editor import TakenBack, take_back
 from sch_engine import Edit, UndoSteps, carry_out, refuse_file, refuse_stale, what_stays
 from sch_reading import read_document, sch_doc, sch_snapshot, sfail
@@ -29,8 +29,9 @@ def sch_batch(app, args, edits):
         edit = Edit(app, {**shared, **own_args}, now)
         output, now = _run_op(edit, edits[name]), edit.after
         if output.get("success") is False:
-            # An op that failed has undone its own commands, unless it says otherwise.
-            if not any(words in output.get("error", "") for words in ("left in place", "unknown state")):
+            # An op that was refused has undone its own commands, unless it says otherwise.
+            stays = output.get("mutated") or any(one in output["error"] for one in ("left in place", "unknown state"))
+            if not stays:
                 UndoSteps.typed = steps_before
             return _failed(app, start, index, name, output, results)
         results.append({"op": name, "output": output})
@@ -72,13 +73,20 @@ def _refuse_other_designs(app, ops, shared, start):
 
 
 def _run_op(edit, action):
-    """The op's reply; an error is one as well."""
+    """The op's reply; an error is one as well, and so is a list of which not all could be done."""
     try:
-        return carry_out(edit, action)
+        output = carry_out(edit, action)
     except Refused as refused:
         return refused.answer
     except Exception as error:  # the ops before this one must not stay because of it
         return {"success": False, "errorCode": "internal_error", "error": f"{type(error).__name__}: {error}"}
+    head = {"success": False, "mutated": output["mutated"]}
+    if missing := output.get("notFound"):
+        error = f"{', '.join(missing)} isn't in the schematic"
+        return {**head, "errorCode": "not_found", "error": error, "notFound": missing}
+    if failed := output.get("failed"):
+        return {**head, "errorCode": failed[0]["code"], "error": errors_of(failed), "failed": failed}
+    return output
 
 
 def _planned(app, ops, shared, edits, start):
@@ -99,7 +107,7 @@ def _failed(app, start, index, name, output, results):
     taken = _undo_all(app, start)
     answer = {"success": False, "errorCode": "batch_failed", "failedOp": index, "mutated": False, "results": results}
     why = f"op {index} ({name}) failed: {output.get('error')}"
-    op_error = {key: value for key, value in output.items() if key != "success"}
+    op_error = {key: value for key, value in output.items() if key not in ("success", "mutated")}
     if taken.complete:
         return {
             **answer,

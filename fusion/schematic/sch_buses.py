@@ -3,14 +3,14 @@
   sch_bus             points [[x, y], ...], label? (the bus's name) -> ids, label
   sch_bus_entry       entries [{at, direction?, sizeMm?, member?}] -> added [{id, at, end, onBus, member}]
   sch_connect_to_bus  pins [U1.1, ...], bus? (identifier or name), members? (else prefix? and start?), entry?, busLabel?
-                      -> connected [{pin, pad, member, wireId, entryId}], busLabel
+                      -> connected [{pin, member, wireId, entryId, name, pad}], failed, busLabel
 """
 
 import re
 
 from editor_lines import at_point, at_points, confirmed, quoted, straight
 from refusals import the_one
-from sch_arguments import all_of, names_of, number_of, point_of, require, rows_of, text_of
+from sch_arguments import each_of, names_of, number_of, point_of, refuse_all, require, rows_of, text_of
 from sch_compare import covers
 from sch_geometry import middle, nearest_on_line, rounded, shifted
 from sch_reading import sfail
@@ -74,7 +74,7 @@ def sch_bus(edit, args):
 def sch_bus_entry(edit, args):
     expected = "entries is [{at: [x, y], direction?: down-right, sizeMm?, member?}]"
     entries = rows_of(args.get("entries"), expected, ("at", "direction", "sizeMm", "member"))
-    rows = all_of(entries, lambda entry: _plan_entry(edit.sheet, entry))
+    rows = [_plan_entry(edit.sheet, entry) for entry in entries]
     edit.commands = [_member_line(row["member"], [row["end"], row["at"]]) for row in rows]
     if edit.dry_run:
         return edit.plan(added=rows)
@@ -150,12 +150,20 @@ def sch_connect_to_bus(edit, args):
         sfail("bad_args", "pins is [pin references], such as U1.3")
     rows = [{"pin": name, "member": member} for name, member in zip(pins, _members_for(pins, args))]
     room = Room(edit.sheet)
-    connected = all_of(rows, lambda row: _plan_connection(edit, room, buses, **row, entry_side=args.get("entry")))
+
+    def plan(row):
+        with room.trying():
+            return _plan_connection(edit, room, buses, **row, entry_side=args.get("entry"))
+
+    connected, failed = each_of(rows, plan, lambda row: {"pin": row["pin"]})
+    if not connected:
+        refuse_all("No pin could be wired", failed)
     if args.get("busLabel"):
         start = buses[0].start
         edit.commands.append(f"LABEL {at_point(start)} {at_point(shifted(start, _LABEL_ABOVE))};")
     answer = {
         "connected": [row for _, row in connected],
+        "failed": failed,
         "busLabel": buses[0].net if args.get("busLabel") else None,
     }
     if edit.dry_run:
@@ -189,13 +197,13 @@ def _members_for(pins, args):
 
 def _plan_connection(edit, room, buses, pin, member, entry_side):
     """Adds the commands; answers the pin and what is reported of it."""
-    pin = find_pin(edit.sheet, pin)
+    asked, pin = pin, find_pin(edit.sheet, pin)
     if not _is_member(member, buses[0].net):
         sfail("not_a_member", f"{member} is not a member of bus {buses[0].net}")
-    if pin["net"] and not same_net(pin["net"], member):
-        # Anything but an open pin would join two nets.
-        sfail("pin_on_other_net", f"{pin_name(pin)} is already on net {pin['net']}: {member} would join it")
-    room.nets.join(member, room.net_of(pin))
+    net = room.net_of(pin)  # also that of an earlier row
+    if isinstance(net, str) and not same_net(net, member):
+        sfail("pin_on_other_net", f"already on net {net}: wiring it to {member} would join the two")
+    room.nets.join(member, net)
     entry, way = _way_to_bus(room, min(buses, key=lambda wire: wire.distance(pin["at"])), pin, member, entry_side)
     room.add_wire([entry, *reversed(way)], member)
     leg = way[-2:] if len(way) > 1 else [way[0], entry]
@@ -207,11 +215,12 @@ def _plan_connection(edit, room, buses, pin, member, entry_side):
         f"LABEL {label['rot']} {at_point(room.clear_point(*leg))} {at_point((label['x'], label['y']))};",
     ]
     row = {
-        "pin": pin_name(pin),
-        "pad": pin["number"],
+        "pin": asked,
         "member": member,
         "wireId": wire_id("wire", *leg) if len(way) > 1 else None,
         "entryId": wire_id("entry", entry, way[-1]),
+        "name": pin_name(pin),
+        "pad": pin["number"],
     }
     return pin, row | ({"liesOn": lies_on} if lies_on else {})
 
@@ -229,7 +238,10 @@ def _way_to_bus(room, bus, pin, member, entry_side):
             if not others and not room.crossed(way):
                 return entry, way
     if not bus.passes(entries[0]):
-        sfail("entry_off_bus", f"The entry would end at {rounded(entries[0])}, past the bus: extend it (sch_bus) first")
+        where = rounded(entries[0])
+        sfail(
+            "entry_off_bus", f"entry_off_bus: the entry would end at {where}, past the bus: extend it with sch_bus first"
+        )
     sfail("no_room", f"No way from {pin_name(pin)} to the bus is free: use its net's name (fusion_sch_connect)")
 
 

@@ -1,10 +1,10 @@
 """The edit that connects pins with nets, by name.
 
   sch_connect  connections [{designator, pin, net, kind? label, power, port or wire, stubMil?}]
-               -> connected, results, newNets?, stillOpen?
+               -> connected, results, failed, newNets?, stillOpen?
 """
 
-from sch_arguments import all_of, number_of, refuse_all, rows_of, text_of
+from sch_arguments import each_of, number_of, reason, refuse_all, rows_of, text_of
 from sch_geometry import MIL, rounded
 from sch_pin_names import shown_name
 from sch_reading import sfail
@@ -17,18 +17,25 @@ from sch_stubs import tidy_stubs
 def sch_connect(edit, args):
     expected = "connections is [{designator, pin, net, kind?: label|power|port|wire, stubMil?}]"
     connections = rows_of(args.get("connections"), expected, ("designator", "pin", "net", "kind", "stubMil"))
-    asked = all_of(connections, lambda connection: _read_connection(edit.sheet, connection))
-    nets = {}
-    for pin, net, *_ in asked:
-        if not same_net(nets.setdefault(pin_key(pin), net), net):
-            sfail("bad_args", f"{pin_name(pin)} can't be on both {nets[pin_key(pin)]} and {net}")
-    room, stubs, failed = tidy_stubs(edit.sheet, asked)
-    if failed:
-        refuse_all([(connections[index], why) for index, why in failed.items()], len(asked))
+    nets = {}  # of the pins in this call, by their keys
+
+    def read(connection):
+        pin, net, *rest = _read_connection(edit.sheet, connection)
+        taken = nets.setdefault(pin_key(pin), net)
+        if not same_net(taken, net):
+            sfail("pin_on_other_net", f"{pin_name(pin)} can't be on both {taken} and {net}")
+        return connection, (pin, net, *rest)
+
+    asked, failed = each_of(connections, read, _told)
+    room, stubs, without = tidy_stubs(edit.sheet, [one for _, one in asked])
+    failed += [{**_told(asked[index][0]), **reason(answer)} for index, answer in without.items()]
+    if not stubs:
+        refuse_all("No connection could be made", failed)
+    rows = [_row(stub, asked[index][0]) for index, stub in stubs.items()]
+    stubs = list(stubs.values())
     edit.commands = [command for stub in stubs for command in stub.commands(room)]
-    rows = [_row(stub, kind) for stub, (_, _, kind, _) in zip(stubs, asked)]
     if edit.dry_run:
-        return edit.plan(results=rows)
+        return edit.plan(results=rows, failed=failed)
     edit.run()
     _check_stubs(edit, stubs)
     new_nets = sorted({stub.net for stub in stubs if stub.net.upper() not in edit.before.net_names})
@@ -36,6 +43,7 @@ def sch_connect(edit, args):
     return edit.reply(
         connected=len(rows),
         results=[{**row, "result": "ok"} for row in rows],
+        failed=failed,
         **({"newNets": new_nets} if new_nets else {}),
         **({"stillOpen": still_open} if still_open else {}),
         _hint="Nets with the same name connect across the sheets; check with fusion_run_erc. A pin that already had a "
@@ -46,9 +54,18 @@ def sch_connect(edit, args):
     )
 
 
+def _told(connection):
+    """As it was posted, for who looks for his own row."""
+    return {**{key: connection.get(key) for key in ("designator", "pin", "net")}, "kind": _kind(connection)}
+
+
+def _kind(connection):
+    return str(connection.get("kind") or "label").lower()
+
+
 def _read_connection(sheet, connection):
     """(pin, net, kind, length of the wire or None)"""
-    kind = str(connection.get("kind") or "label").lower()
+    kind = _kind(connection)
     if kind == "noerc":
         sfail(
             "not_supported",
@@ -76,19 +93,18 @@ def _read_connection(sheet, connection):
     return pin, net, kind, length
 
 
-def _row(stub, kind):
+def _row(stub, connection):
     """What is reported of it."""
     end = stub.way[-1]
     note = "a label: Fusion power symbols are library parts, and the net joins every other copy of its name"
     row = {
-        "designator": stub.pin["ref"],
-        "pin": stub.pin["name"],
-        "pad": stub.pin["number"],
+        **_told(connection),
         "net": stub.net,
-        "kind": kind,
         "endMm": rounded(end),
         "endMil": [round(value / MIL, 1) for value in end],
-        "note": note if kind == "power" else None,
+        "note": note if _kind(connection) == "power" else None,
+        "name": stub.pin["name"],
+        "pad": stub.pin["number"],
     }
     return row | ({"liesOn": stub.lies_on} if stub.lies_on else {})
 

@@ -122,7 +122,7 @@ class Device:
         if self.deviceset is None:
             names = ", ".join(sorted(one.get("name") for one in source.devicesets))[:300]
             sfail("unknown_device", f"No deviceset {symbol} in {source.name} (devicesets: {names})")
-        if part is not None and not self._is_component_of(part):
+        if part is not None and not self.is_component_of(part):
             part = None
         self.product = the_product(self.deviceset, args, value, part)
         self._typed = self._typed_product()
@@ -174,9 +174,9 @@ class Device:
 
     def is_of(self, part):
         """Whether a part of the schematic is this product, of that library."""
-        return self._is_component_of(part) and is_product(part, self.product)
+        return self.is_component_of(part) and is_product(part, self.product)
 
-    def _is_component_of(self, part):
+    def is_component_of(self, part):
         has = part.get("deviceset", "").lower(), part.get("library", "").lower()
         return has == (self.name.lower(), self.source.name.lower())
 

@@ -10,7 +10,7 @@ from editor_lines import on_fine_grid, type_line
 from open_design import Refused
 from sch_arguments import pick_sheet
 from sch_compare import changed_aspects
-from sch_editor import sheet_shown, take_back
+from sch_editor import sheet_shown, show_sheet, take_back
 from sch_reading import read_document, sch_snapshot, sfail
 from sch_sheet import Sheet
 from sch_shorts import cuts, shorts
@@ -58,6 +58,14 @@ class Edit:
                     self.steps += 1
                     UndoSteps.typed += 1
                 type_line(self.app, command)
+
+    def on_sheets(self, lines):
+        """The commands of [(sheet's number, command)], each with its sheet shown; at the end, the edit's own is."""
+        commands, shown = [], self.sheet.number
+        for number, command in lines:
+            commands += [show_sheet(number)] * (number != shown) + [command]
+            shown = number
+        return commands + [show_sheet(self.sheet.number)] * (shown != self.sheet.number)
 
     def again(self, commands):
         self.commands = commands

@@ -1,67 +1,75 @@
-"""Which pins of a new part get the nets of the part whose place it takes."""
+"""Which pins of a new part get the nets of the part whose place it takes: those that are certain."""
 
 import re
 from typing import NamedTuple
 
 
 class Heirs(NamedTuple):
-    by: str  # "name", or "number" where the pins' names don't tell
+    by: str  # "name", or "number" where the pads tell
     nets: dict  # {pin of the new part: net or None}
     was: dict  # {pin of the new part: the old pins that it stands for}
     without: list  # the old pins whose nets no new pin gets
 
 
-def heirs(old, new, same_component, connectors=False):
+def heirs(old, new, same_component):
     """`old` and `new` are the pins of both parts, rows with `pin` and `number` (their pads), the old ones with `net`.
 
-    By their names, when the new part has all those that are wired. Mere numbers are names within one component only:
-    its pin 1 is pin 1 on whichever pad. Else by their pads, if the names bear that out; if not, only what has a name
-    in both is sure. Of two connectors, one may have more contacts.
+    A pin of the same name is certain. Mere numbers are names within one component only: its pin 1 is pin 1 on whichever
+    pad. For the rest, a pad's number counts where the names bear that out.
     """
-    by_name = {pin["pin"]: _of_one_name(pin, old) for pin in new}
-    by_pad = {pin["pin"]: [other for other in old if _pads(other) & _pads(pin)] for pin in new}
+    by_name = {pin["pin"]: _of_one_name(pin, old, same_component) for pin in new}
+    if len(old) == len(new) == 2:
+        _add_the_other(by_name, old)
     wired = [pin for pin in old if pin["net"]]
-    meet = [pin for pin in wired if any(pin in found for found in by_name.values())]
-    if len(meet) == len(wired) and (same_component or not all(map(_is_number, wired))):
+    if all(any(pin in found for found in by_name.values()) for pin in wired):
         return _heirs("name", by_name, wired)
-    if _pads_hold(old, new, by_pad, connectors):
-        return _heirs("number", by_pad, wired)
-    return _heirs("name", {pin["pin"]: [] if _is_number(pin) else by_name[pin["pin"]] for pin in new}, wired)
+    by_pad = {pin["pin"]: [other for other in old if _pads(other) & _pads(pin)] for pin in new}
+    return _heirs("number", by_pad, wired) if _pads_hold(old, new, by_pad) else _heirs("name", by_name, wired)
 
 
-def _pads_hold(old, new, by_pad, connectors):
-    """Whether a pad's number means the same on both parts.
+def _add_the_other(was, old):
+    """Of two pins, once one is known."""
+    known = [pin for found in was.values() for pin in found]
+    if len(known) == 1:
+        pin = next(pin for pin, found in was.items() if not found)
+        was[pin] = [other for other in old if other not in known]
 
-    Each pin that has its like on the old part must have it on that pad, and a third of the pins must have one: grounds
-    meet by chance. Mere numbers tell nothing, and count between parts with the same pads: pad 2 of a crystal with four
-    is its ground. Connectors count their contacts from the same end.
+
+def _pads_hold(old, new, by_pad):
+    """Whether a pad's number means the same on both parts, which needs the same pads.
+
+    Each pin that has its like on the old part must have it on that pad; mere numbers say no more. Else two names have to
+    meet so, and a third of the pins: a ground in the middle does so by chance.
     """
-    alike = {pin["pin"]: _alike(pin, old) for pin in new}
-    held = [any(other in by_pad[pin] for other in found) for pin, found in alike.items() if found]
-    if all(map(_is_number, old)) or all(map(_is_number, new)):
-        before, now = (set().union(*map(_pads, pins)) for pins in (old, new))
-        return all(held) and (before == now or connectors and (before < now or now < before))
-    return all(held) and 3 * len(held) >= len(new)
+    if set().union(*map(_pads, old)) != set().union(*map(_pads, new)):
+        return False
+    alike = [(pin, found) for pin in new if (found := _alike(pin, old))]
+    if not all(any(other in by_pad[pin["pin"]] for other in found) for pin, found in alike):
+        return False
+    names = [_word(pin) for pin, _ in alike if not _is_number(pin)]
+    return all(map(_is_number, [*old, *new])) or len(set(names)) > 1 and 3 * len(names) >= len(new)
 
 
 def _heirs(by, was, wired):
     nets = {}
     for pin, old in was.items():
-        on = {other["net"] for other in old}
+        on = {other["net"] for other in old if other["net"]}
         nets[pin] = on.pop() if len(on) == 1 else None
     reached = [other for pin, old in was.items() if nets[pin] for other in old]
     return Heirs(by, nets, was, [pin for pin in wired if pin not in reached])
 
 
-def _of_one_name(pin, old):
-    """Several pins of one name are told apart by what follows an "@", which may be counted otherwise."""
-    same = [other for other in old if other["pin"].upper() == pin["pin"].upper()]
-    return same or [other for other in old if _word(other) == _word(pin)]
+def _of_one_name(pin, old, same_component):
+    """What follows an "@" tells several pins of one name apart, and may be counted otherwise on another component."""
+    if same_component:
+        return [other for other in old if other["pin"] == pin["pin"]]
+    return [] if _is_number(pin) else [other for other in old if _word(other) == _word(pin)]
 
 
 def _alike(pin, old):
     """Those that may do the same: of its name, else with a word of it, as SCL and SCL/SPC."""
-    return _of_one_name(pin, old) or [other for other in old if _words(pin) & _words(other)]
+    same = [other for other in old if _word(other) == _word(pin)]
+    return same or [other for other in old if _words(pin) & _words(other)]
 
 
 def _words(pin):
@@ -76,8 +84,8 @@ def _word(pin):
 
 
 def _is_number(pin):
-    return _word(pin).removeprefix("P$").isdigit()  # P$1 is what editors call a first pin or pad
+    return _word(pin).removeprefix("P$").isdigit()  # P$1 is what editors call a first pin
 
 
 def _pads(pin):
-    return {pad.removeprefix("P$") for pad in (pin["number"] or "").split()}
+    return set((pin["number"] or "").split())

@@ -1,7 +1,7 @@
 """Edits of net labels, and new names for nets, also for those without a label.
 
   sch_edit_label   edits [{net, id or at; moveTo or by; rotation?; rename?}] ->
-                   edited [{id, net, to, rotation, rename}], netsJoined (the names that other nets had)
+                   edited [{id, net, to, rotation, rename}], failed, netsJoined (the names that other nets had)
 """
 
 from collections import Counter
@@ -9,9 +9,8 @@ from typing import NamedTuple
 
 from editor_lines import at_point, confirmed, quoted
 from refusals import several_fit
-from sch_arguments import all_of, number_of, point_of, rows_of
+from sch_arguments import each_of, number_of, point_of, refuse_all, rows_of
 from sch_compare import same_cover
-from sch_editor import show_sheet
 from sch_geometry import rounded, same, shifted
 from sch_reading import sfail
 from sch_routes import same_net
@@ -40,7 +39,10 @@ def sch_edit_label(edit, args):
     expected = "edits is [{net, id or at; moveTo or by; rotation?; rename?}]"
     edits = rows_of(args.get("edits"), expected, ("net", "id", "at", "moveTo", "by", "rotation", "rename"))
     rest, names = list(edit.sheet.labels), {}
-    changes = [change for changes in all_of(edits, lambda row: _planned(edit, rest, names, row)) for change in changes]
+    planned, failed = each_of(edits, lambda row: _planned(edit, rest, names, row), lambda row: {"edit": row})
+    if not planned:
+        refuse_all("No label edit applies", failed)
+    changes = [change for changes in planned for change in changes]
     renamed = {net for (net, _), new in names.items() if net != new}
     if both := renamed & set(names.values()):
         sfail("bad_args", f"{', '.join(both)} gets another name and gives its own away: post them one after the other")
@@ -59,11 +61,11 @@ def sch_edit_label(edit, args):
         if net not in labelled
     ]
     if edit.dry_run:
-        return edit.plan(edited=edited)
+        return edit.plan(edited=edited, failed=failed)
     edit.run()
     _check(edit, changes, new_names)
     joined = {new.upper() for net, new in new_names.items() if not same_net(new, net)} & edit.before.net_names
-    return edit.reply(edited=edited, **({"netsJoined": sorted(joined)} if joined else {}))
+    return edit.reply(edited=edited, failed=failed, **({"netsJoined": sorted(joined)} if joined else {}))
 
 
 def _planned(edit, rest, names, row):
@@ -77,14 +79,14 @@ def _planned(edit, rest, names, row):
     if not labels and not lines:
         sfail("label_not_found", "no label matches")
     for net, bus in lines if new else ():
-        if names.setdefault((net, bus), new) != new:
+        if names.get((net, bus), new) != new:
             sfail("bad_args", f"{net} can't be called both {names[net, bus]} and {new}")
         _refuse_stale_symbols(edit.before, net, new)
-    if stays:
-        return []
-    for label in labels:
-        rest.remove(label)
-    return [_moved(label, row) for label in labels]
+    changes = [] if stays else [_moved(label, row) for label in labels]
+    names.update(dict.fromkeys(lines if new else (), new))
+    for change in changes:
+        rest.remove(change.label)
+    return changes
 
 
 def _named_labels(labels, row):
@@ -147,7 +149,7 @@ def _refuse_stale_symbols(snapshot, net, new):
 
 def _rename_commands(edit, net, bus, new):
     """A click names the net on its own sheet only, which would cut it off from the other sheets."""
-    commands, shown = [], edit.sheet.number
+    lines = []
     for number, element in enumerate(edit.before.sheets, 1):
         sheet = Sheet(edit.before, number, element)
         if not any((segment.net, segment.bus) == (net, bus) for segment in sheet.segments):
@@ -155,11 +157,9 @@ def _rename_commands(edit, net, bus, new):
         wires = [wire for wire in sheet.all_wires if (wire.net, wire.bus) == (net, bus)]
         if not wires:
             sfail("no_wire", f"{net} has no wire on sheet {number} that could be named: its pins touch each other")
-        commands += [show_sheet(number)] * (number != shown)
         # Where the new name is there already, the two nets become one.
-        commands.append(confirmed("YES", f"NAME {quoted(new)} {at_point(sheet.point_on(wires[0]))}"))
-        shown = number
-    return commands + [show_sheet(edit.sheet.number)] * (shown != edit.sheet.number)
+        lines.append((number, confirmed("YES", f"NAME {quoted(new)} {at_point(sheet.point_on(wires[0]))}")))
+    return edit.on_sheets(lines)
 
 
 def _check(edit, changes, names):

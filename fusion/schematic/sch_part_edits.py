@@ -8,13 +8,13 @@
 
 import re
 from argument_values import check_members
-from collections import Counter
 from dataclasses import dataclass
 
 from board_geometry import Placement
 from editor_lines import at_point, confirmed, quoted
 from refusals import the_one
-from sch_arguments import all_of, names_of, number_of, rows_of, text_of
+from sch_arguments import each_of, names_of, number_of, refuse_all, rows_of, text_of
+from sch_followers import Motion, commands_along
 from sch_geometry import MIL, at, rounded, same, shifted
 from sch_library import named, transform
 from sch_placing import check_designator
@@ -22,7 +22,7 @@ from sch_order_numbers import order_numbers
 from sch_products import attribute_commands, attributes_after, dropped, value_command
 from sch_reading import sfail
 from sch_room import Room
-from sch_sheet import pin_name
+from sch_sheet import Sheet
 
 # Parts
 
@@ -41,118 +41,146 @@ _PLACING = ("move", "moveBy", "rotate")
 @dataclass
 class _Gate:
     name: str
+    sheet: int  # its number
     at: tuple
     angle: float
     mirrored: bool
 
+    @property
+    def placement(self):
+        return Placement(*self.at, self.angle, self.mirrored)
+
 
 @dataclass
 class _Part:
-    """What a part on the sheet is to be like after the edits. The commands call it by its old name."""
+    """What a part is to be like after the edits. The commands call it by its old name."""
 
     old_name: str
     name: str
     value: str
-    gates: list  # those on the sheet
+    gates: list  # those that are placed
     deleted: bool = False
 
     def placed_name(self, gate):
         """What MOVE and ROTATE take."""
-        return quoted(self.old_name + (gate.name if len(self.gates) > 1 else ""))
+        is_alone = [one.sheet for one in self.gates].count(gate.sheet) == 1
+        return quoted(self.old_name + gate.name * (not is_alone))
 
 
 def sch_edit(edit, args):
-    parts = _parts_of(edit.before, edit.sheet)
+    parts, lines = _parts_of(edit.before), []
 
     def plan(row):
-        part, gates = _meant(parts, str(row.get("designator") or ""), edit.sheet)
-        edit.commands += _commands(part, gates, row)
-        return part, {"designator": row["designator"], "check": row["action"]}
+        part, gates = _meant(parts, str(row.get("designator") or ""), edit)
+        lines.extend((gates[0].sheet, line) for line in _commands(parts, part, gates, row))
+        return part, gates, row
 
-    planned = all_of(rows_of(args.get("edits"), "edits is [{designator, action, ...}]"), plan)
+    rows = rows_of(args.get("edits"), "edits is [{designator, action, ...}]")
+    for row in rows:
+        if members := _MEMBERS.get(row.get("action")):
+            check_members(row, f"{row.get('designator')}: {row['action']}", ("designator", "action", *members))
+    planned, failed = each_of(rows, plan, lambda row: {"edit": row})
+    taken = _keep_taken_names(parts)
+    for part, gates, row in list(planned):
+        if row["action"] == "designator" and part.old_name in taken:
+            planned.remove((part, gates, row))
+            error = f"{taken[part.old_name]} is taken"
+            failed.append({"edit": row, "error": error, "code": "designator_taken"})
+    if not planned:
+        refuse_all("No edit applies", failed)
+    edit.commands = edit.on_sheets(lines + _labels_along(edit.before, parts))
     lost = _drop_numbers(edit, parts)
-    renamed = {part.old_name: part.name for part in parts if part.name != part.old_name and not part.deleted}
-    deleted = {part.old_name for part in parts if part.deleted}
-    edit.commands += _rename_commands(renamed, [name for name in edit.before.lib.parts if name not in deleted])
+    edit.commands += _rename_commands(parts)
+    answer = [{"designator": row["designator"], "check": row["action"]} for _, _, row in planned]
     if edit.dry_run:
-        return edit.plan(planned=[row for _, row in planned], **lost)
+        return edit.plan(planned=answer, failed=failed, **lost)
     edit.run()
-    now = {part.name.upper(): part for part in _parts_of(edit.after, edit.now)}
-    gone = {name.upper() for name in deleted - set(renamed.values())}
-    results = [{**row, "result": "ok" if _is_as_planned(part, now, gone) else "mismatch"} for part, row in planned]
-    wrong = [row for row in results if row["result"] != "ok"]
+    now = {part.name.upper(): part for part in _parts_of(edit.after) if part.gates}
+    wrong = [part.old_name for part in parts if part.gates and not _is_as_planned(part, now, parts)]
     if wrong:
-        placed = any(row["check"] in _PLACING for row in wrong)
+        placed = any(row["check"] in _PLACING for row in answer)
         why = " (Fusion leaves a part alone whose pin or wire would land on another net)" if placed else ""
-        edit.undo(f"parts {', '.join(row['designator'] for row in wrong)} did not read back as asked{why}")
-    answer = {"applied": len(planned), "results": _with_what_lies_under(edit, planned, results), **lost}
+        edit.undo(f"parts {', '.join(wrong)} did not read back as asked{why}")
     joined = _joined_pins(edit, parts)
-    # A pin that comes to lie on a wire is connected with it, without a question.
-    return edit.reply(**answer, **({"pinsOnOtherNets": joined} if joined else {}))
+    return edit.reply(
+        applied=len(planned),
+        failed=failed,
+        results=[{**row, "result": "ok"} | what for row, what in zip(answer, _what_lies_under(edit, planned))],
+        **lost,
+        # A pin that comes to lie on a wire is connected with it, without a question.
+        **({"pinsOnOtherNets": joined} if joined else {}),
+    )
 
 
-def _with_what_lies_under(edit, planned, results):
-    """Wires follow a part, labels don't, and Fusion sets a part down on anything."""
-    if not any(row["check"] in _PLACING for row in results):
-        return results
-    before, now = Room(edit.sheet), Room(edit.now)
-    for (part, _), row in zip(planned, results):
+def _what_lies_under(edit, planned):
+    """For each edit. Fusion sets a part down on anything."""
+    rooms = {}
+    for part, gates, row in planned:
+        number = gates[0].sheet
+        if part.deleted or row["action"] not in _PLACING:
+            yield {}
+            continue
+        if number not in rooms:
+            rooms[number] = [Room(Sheet(one, number, one.sheets[number - 1])) for one in (edit.before, edit.after)]
+        before, now = rooms[number]
         known = before.under(part.old_name)
-        lies_on = [] if part.deleted else [what for what in now.under(part.name) if what not in known]
-        if lies_on and row["check"] in _PLACING:
-            row["liesOn"] = lies_on
-    return results
+        lies_on = [what for what in now.under(part.name) if what not in known]
+        yield {"liesOn": lies_on} if lies_on else {}
 
 
-def _parts_of(snapshot, sheet):
-    parts = {}
-    for instance in sheet.instances:
-        name, placement = instance.get("part"), Placement.of(instance)
-        part = parts.setdefault(name, _Part(name, name, snapshot.lib.parts[name].get("value", ""), []))
-        part.gates.append(_Gate(instance.get("gate"), at(instance), placement.degrees, placement.mirrored))
+def _parts_of(snapshot):
+    parts = {name: _Part(name, name, part.get("value", ""), []) for name, part in snapshot.lib.parts.items()}
+    for number, sheet in enumerate(snapshot.sheets, 1):
+        for instance in sheet.findall("instances/instance"):
+            placement = Placement.of(instance)
+            gate = _Gate(instance.get("gate"), number, at(instance), placement.degrees, placement.mirrored)
+            parts[instance.get("part")].gates.append(gate)
     return list(parts.values())
 
 
-def _meant(parts, name, sheet):
-    """The part of that name with its gates on the sheet, or with the one gate that is meant, as U1.P.
+def _meant(parts, name, edit):
+    """The part of that name with its gates on one sheet, or with the one gate that is meant, as U1.P.
 
     The names are those from before these edits, so that two parts can change places. What nobody was called then, can
-    be a part's new name.
+    be a part's new name. `sheet` is only asked for a part that has gates on several.
     """
-    left = [part for part in parts if not part.deleted]
+    left = [part for part in parts if part.gates and not part.deleted]
     called = [part for part in left if part.old_name == name] or [part for part in left if part.name == name]
-    if called:
-        return called[0], called[0].gates
-    for part in left:
-        for gate in part.gates:
-            if name == f"{part.old_name}.{gate.name}":
-                return part, [gate]
-    sfail("designator_not_found", f"no part {name} on this sheet{sheet.elsewhere(name)}")
+    number, is_given = edit.sheet.number, edit.args.get("sheet") is not None
+    found = [(part, part.gates) for part in called]
+    found = found or [(part, [gate]) for part in left for gate in part.gates if name == f"{part.old_name}.{gate.name}"]
+    for part, gates in found:
+        on = [gate.sheet for gate in gates]
+        if number in on or not is_given:
+            chosen = number if number in on else min(on)
+            return part, [gate for gate in gates if gate.sheet == chosen]
+    sfail("designator_not_found", f"no part {name} on this sheet{edit.sheet.elsewhere(name)}")
 
 
-def _commands(part, gates, row):
+def _commands(parts, part, gates, row):
     """The commands for one edit, but for new names; `part` becomes what it asks for."""
     action = row.get("action")
     if action not in _MEMBERS:
-        sfail("bad_args", f"action is one of {', '.join(_MEMBERS)}")
-    members = _MEMBERS[action]
-    check_members(row, f"{row['designator']}: {action}", ("designator", "action", *members))
+        sfail("bad_args", "action is move, moveBy, rotate, designator, comment or delete")
     if action == "move":
         x, y = (number_of(row, axis, "x and y are numbers, in mil") * MIL for axis in ("x", "y"))
         return _move(part, gates, (x - gates[0].at[0], y - gates[0].at[1]))
     if action == "moveBy":
-        by = [number_of(row, axis, "dx and dy are numbers, in mil", 0) * MIL for axis in members]
+        by = [number_of(row, axis, "dx and dy are numbers, in mil", 0) * MIL for axis in ("dx", "dy")]
         return _move(part, gates, by)
     if action == "rotate":
         hint = "Gates turn one at a time: pass designator as a candidate has it."
         gate = the_one("gate", row["designator"], gates, lambda gate: _told(part, gate), hint)
         gate.angle = number_of(row, "degrees", "degrees is a number") % 360
         return [confirmed("NO", f"ROTATE ={'M' * gate.mirrored}R{gate.angle:g} {part.placed_name(gate)}")]
-    if len(gates) < len(part.gates):
+    if row["designator"] not in (part.old_name, part.name):
         sfail("bad_args", f"{action} is for the whole part: name it {part.name}")
     if action == "designator":
-        part.name = str(row.get("to") or "")
-        check_designator(part.name)
+        new = str(row.get("to") or "")
+        check_designator(new)
+        if any(one.name.upper() == new.upper() and one.name != one.old_name for one in parts if one is not part):
+            sfail("designator_taken", f"{new} is taken")  # by an edit before this one
+        part.name = new
         return []
     if action == "comment":
         if row.get("text") is None:
@@ -165,6 +193,19 @@ def _commands(part, gates, row):
 
 def _told(part, gate):
     return {"designator": f"{part.old_name}.{gate.name}", "at": rounded(gate.at), "degrees": gate.angle}
+
+
+def _keep_taken_names(parts):
+    """{old name: new name} of the parts whose new name another one keeps. So they keep theirs, which can take another's."""
+    taken = {}
+    left = [part for part in parts if not part.deleted]
+    while True:
+        kept = {part.name.upper() for part in left if part.name == part.old_name}
+        refused = [part for part in left if part.name != part.old_name and part.name.upper() in kept]
+        if not refused:
+            return taken
+        for part in refused:
+            taken[part.old_name], part.name = part.name, part.old_name
 
 
 def _drop_numbers(edit, parts):
@@ -196,12 +237,24 @@ def _move(part, gates, by):
     return [confirmed("NO", f"MOVE {part.placed_name(gate)} {at_point(gate.at)}") for gate in gates]
 
 
-def _rename_commands(renamed, names):
-    """For {old: new}, of all these names. Where parts change places, one goes by another name meanwhile."""
-    after = Counter(renamed.get(name, name).upper() for name in names)
-    if doubled := [new for new in renamed.values() if after[new.upper()] > 1]:
-        sfail("designator_taken", f"{', '.join(dict.fromkeys(doubled))} is taken")
-    renamed, taken, commands = dict(renamed), {name.upper() for name in names}, []
+def _labels_along(snapshot, parts):
+    """(sheet's number, command) for what hangs on the gates that move."""
+    before = {part.old_name: part.gates for part in _parts_of(snapshot)}
+    motions = {}  # by sheet
+    for part in parts:
+        for old, new in zip(before[part.old_name], part.gates):
+            if old.placement != new.placement and not part.deleted:
+                motion = Motion.between(old.placement, new.placement)
+                motions.setdefault(old.sheet, {})[part.old_name, old.name] = motion
+    sheets = ((number, Sheet(snapshot, number, snapshot.sheets[number - 1])) for number in sorted(motions))
+    return [(number, line) for number, sheet in sheets for line in commands_along(sheet, motions[number])]
+
+
+def _rename_commands(parts):
+    """Where parts change places, one goes by another name meanwhile."""
+    left = [part for part in parts if not part.deleted]
+    renamed = {part.old_name: part.name for part in left if part.name != part.old_name}
+    taken, commands = {part.old_name.upper() for part in left}, []
     while renamed:
         old = next((old for old, new in renamed.items() if new.upper() not in taken - {old.upper()}), None)
         new = renamed.pop(old) if old else None
@@ -218,10 +271,10 @@ def name_command(old, new):
     return confirmed("YES", f"NAME {quoted(old)} {quoted(new)}")
 
 
-def _is_as_planned(part, now, gone):
-    if part.deleted:
-        return gone.isdisjoint(now)
+def _is_as_planned(part, now, parts):
     found = now.get(part.name.upper())
+    if part.deleted:
+        return found is None or any(one.name == part.name and not one.deleted for one in parts)
     gates = {gate.name: gate for gate in found.gates} if found else {}
     return gates.keys() == {gate.name for gate in part.gates} and found.value == part.value and all(
         _stands_as(gates[gate.name], gate) for gate in part.gates
@@ -238,15 +291,14 @@ def _stands_as(gate, planned):
 
 
 def _joined_pins(edit, parts):
-    """The pins that are on another net than before."""
+    """The pins that are on another net than before, on any sheet."""
     names = {part.old_name: part.name for part in parts if not part.deleted}
     joined = []
-    for pin in edit.sheet.pins:
-        if pin["ref"] in names:
-            now = {**pin, "ref": names[pin["ref"]]}
-            if edit.now.net_of(now) != pin["net"]:
-                joined.append(pin_name(now))
-    return joined
+    for number, (old, new) in enumerate(zip(edit.before.sheets, edit.after.sheets), 1):
+        was, now = Sheet(edit.before, number, old).pin_nets, Sheet(edit.after, number, new).pin_nets
+        was = {(names[part], gate, pin): net for (part, gate, pin), net in was.items() if part in names}
+        joined += [key for key in {**was, **now} if was.get(key) != now.get(key)]
+    return [edit.after.lib.pin_name(*key) for key in joined]
 
 
 # Designators

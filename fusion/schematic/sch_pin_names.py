@@ -1,8 +1,8 @@
 """What a pin of a part is called, and which one a caller means.
 
-A pin goes by its own name: VIN, or 3.3V. Where several gates of the part have a pin of that name, as the halves of a
-double transistor do, its gate stands before it: G$2.B. Before either can stand the part: Q2.G$2.B.
-A pad's number counts where no pin is called so: a jack's pad GND can be its switch contact.
+A pin goes by its own name: VIN, or 3.3V. Where that could mean another pin as well, its gate stands before it: G$2.B of
+a double transistor. Before either can stand the part: Q2.G$2.B.
+Digits are a pad's number first. Any other word is a pin's name first: a jack's pad GND can be its switch contact.
 """
 
 from collections import Counter
@@ -12,8 +12,9 @@ from refusals import the_one
 
 def with_names(pins):
     """The rows of all pins of one part, each with the `name` that leads back to it alone."""
-    gates = Counter(pin["pin"] for pin in pins)
-    return [{**pin, "name": _with_gate(pin) if gates[pin["pin"]] > 1 else pin["pin"]} for pin in pins]
+    count = Counter(pin["pin"] for pin in pins)
+    count.update({name for pin in pins for name in _pads(pin) if name.isdigit() and name != pin["pin"]})
+    return [{**pin, "name": _with_gate(pin) if count[pin["pin"]] > 1 else pin["pin"]} for pin in pins]
 
 
 def pin_called(part, pins, name):
@@ -24,25 +25,35 @@ def pin_called(part, pins, name):
     return the_one(
         "pin",
         f"{part}.{name}",
-        _fitting(pins, str(name)),
+        fitting(pins, str(name)),
         lambda pin: {"designator": part, "pin": pin["name"], "pad": pin["number"]},
         f"Pass pin as a candidate has it; where a pin is written with its part, as in from and to, {part}.PIN.",
     )
 
 
-def _fitting(pins, name):
-    """By the strictest reading that fits any pin."""
+def fitting(pins, name):
+    """The rows of those that a name can mean: by the strictest reading that fits any."""
     low, pads = name.lower(), set(name.split())
+
+    def on_pads(pin):
+        """One pin can have several pads: each will do, and all of them as answers list them."""
+        return pads and pads <= _pads(pin)
+
+    if name.isdigit() and (on_pad := [pin for pin in pins if on_pads(pin)]):
+        return on_pad + [pin for pin in pins if pin["pin"] == name and pin not in on_pad]
     readings = (
         lambda pin: name == pin["pin"],
         lambda pin: name == _with_gate(pin),
         lambda pin: low in (pin["pin"].lower(), _with_gate(pin).lower()),
         # What is GND@1 in the library is shown as GND.
         lambda pin: low in (shown_name(pin["pin"]), shown_name(_with_gate(pin))),
-        # One pin can have several pads: each will do, and all of them as answers list them.
-        lambda pin: pads and pads <= set((pin["number"] or "").split()),
+        on_pads,
     )
     return next((found for fits in readings if (found := [pin for pin in pins if fits(pin)])), [])
+
+
+def _pads(pin):
+    return set((pin["number"] or "").split())
 
 
 def _with_gate(pin):

@@ -1,20 +1,20 @@
 """The edit that connects pin with pin.
 
-  sch_connect_pins  pairs [{from, to: U1.1, first? h or v, via? [[x, y]]}] -> wired, routes, junctionsAdded
+  sch_connect_pins  pairs [{from, to: U1.1, first? h or v, via? [[x, y]]}] -> wired, routes, junctionsAdded, failed
 """
 
 import re
 from typing import NamedTuple
 
-from editor_lines import at_points, confirmed
-from sch_arguments import all_of, rows_of
+from editor_lines import at_points, confirmed, quoted
+from sch_arguments import each_of, refuse_all, rows_of
 from sch_compare import junction_rows
 from sch_geometry import rounded, same
 from sch_reading import sfail
 from sch_room import Room
 from sch_routes import corners, first_leg, free_way, moved_pins, part_and_pin, points_of
 from sch_sheet import pin_key, pin_name, sheets_with
-from sch_shorts import Groups, is_given_name
+from sch_shorts import Groups, is_given_name, supply_nets
 from sch_stubs import tidy_stub
 from sch_wires import junction_command
 
@@ -22,6 +22,7 @@ from sch_wires import junction_command
 class Route(NamedTuple):
     """A wire; or, where none has a free way, a label at either end."""
 
+    asked: dict
     start: dict  # the pins' rows
     end: dict
     via: list
@@ -34,20 +35,27 @@ class Route(NamedTuple):
         return [self.start, self.end, *(pin for pin in sheet.pins if any(same(pin["at"], at) for at in self.via))]
 
     def row(self, net, merged):
-        ends = {"from": pin_name(self.start), "fromPad": self.start["number"]}
-        ends |= {"to": pin_name(self.end), "toPad": self.end["number"]}
         drawn = {"points": [list(point) for point in self.points], "net": net, "merged": merged}
+        ends = {"fromPin": pin_name(self.start), "fromPad": self.start["number"]}
+        ends |= {"toPin": pin_name(self.end), "toPad": self.end["number"]}
         labels = {"labels": [rounded(stub.way[-1]) for stub in self.stubs]} if self.stubs else {}
-        return {**ends, **drawn, **labels, **({"liesOn": self.lies_on} if self.lies_on else {})}
+        return {**_told(self.asked), **drawn, **ends, **labels, **({"liesOn": self.lies_on} if self.lies_on else {})}
 
 
 def sch_connect_pins(edit, args):
     expected = 'pairs is [{from: "U1.1", to: "R5.2", first?: h|v, via?: [[x, y]]}]'
     pairs = rows_of(args.get("pairs"), expected, ("from", "to", "first", "via"))
-    room = Room(edit.sheet)
-    routes = all_of(pairs, lambda pair: _route_pair(edit, room, pair))
+    room, supplies = Room(edit.sheet), supply_nets(edit.before)
+
+    def plan(pair):
+        with room.trying():
+            return _route_pair(edit, room, supplies, pair)
+
+    routes, failed = each_of(pairs, plan, _told)
+    if not routes:
+        refuse_all("No pair could be routed", failed)
     if edit.dry_run:
-        return edit.plan(routes=[route.row(None, []) for route in routes])
+        return edit.plan(routes=[route.row(None, []) for route in routes], failed=failed)
     edit.run()
     _check_routes(edit, routes)
     edit.refuse_shorts(_joined_by(edit.sheet, routes))
@@ -55,11 +63,15 @@ def sch_connect_pins(edit, args):
     rows = []
     for route in routes:
         net = edit.now.net_of(route.start)
-        rows.append(route.row(net, sorted({route.start["net"], route.end["net"]} - {net, None})))
-    return edit.reply(wired=len(routes), routes=rows, junctionsAdded=junctions)
+        rows.append(route.row(net, sorted({pin["net"] for pin in route.pins(edit.sheet)} - {net, None})))
+    return edit.reply(wired=len(routes), routes=rows, junctionsAdded=junctions, failed=failed)
 
 
-def _route_pair(edit, room, pair):
+def _told(pair):
+    return {"from": pair.get("from"), "to": pair.get("to")}
+
+
+def _route_pair(edit, room, supplies, pair):
     """Adds the commands."""
     ends = [part_and_pin(edit.sheet, pair.get(end)) for end in ("from", "to")]
     sheets = [set(sheets_with(edit.before, part)) for part, _ in ends]
@@ -74,8 +86,9 @@ def _route_pair(edit, room, pair):
         sfail("bad_args", "first is h or v")
     via = points_of(pair.get("via") or [], "via is [[x, y]] in mm")
     passed = [pin for pin in edit.sheet.pins if any(same(pin["at"], at) for at in via)]
-    _refuse_named_nets(pair, {room.net_of(pin) for pin in (start, end, *passed)})
-    room.nets.join(*map(room.net_of, (start, end, *passed)))
+    nets = list(dict.fromkeys(room.net_of(pin) for pin in (start, end, *passed)))
+    _refuse_shorted_supplies(pair, [net for net in nets if net in supplies])
+    room.nets.join(*sorted(nets, key=lambda net: net not in supplies))  # whose symbols go on showing its name
     net, way, lies_on = room.net_of(start), None, []
     if via or first:
         way = corners(tuple(start["at"]), tuple(end["at"]), first or first_leg(start), via)
@@ -83,34 +96,34 @@ def _route_pair(edit, room, pair):
     elif not same(start["at"], end["at"]):
         way = free_way(room, start, end)
     if not way:
-        return _labelled_ends(edit, room, start, end)
+        return _labelled_ends(edit, room, pair, start, end)
     points = [tuple(rounded(point)) for point in way]
     room.add_wire(points, net)
-    edit.commands.append(confirmed("YES", f"NET {at_points(points)}"))
-    return Route(start, end, via, points, lies_on)
+    name = f"{quoted(net)} " if sum(map(is_given_name, nets)) > 1 else ""  # the one that is to stay
+    edit.commands.append(confirmed("YES", f"NET {name}{at_points(points)}"))
+    return Route(pair, start, end, via, points, lies_on)
 
 
-def _refuse_named_nets(pair, nets):
-    """A slip of one pin would short the supply on every sheet."""
-    named = sorted(filter(is_given_name, nets))
-    if len(named) > 1:
+def _refuse_shorted_supplies(pair, nets):
+    """A slip of one pin would short them on every sheet."""
+    if len(nets) > 1:
         sfail(
             "would_join_nets",
-            f"{pair['from']} to {pair['to']} would make one net of {' and '.join(named)}, everywhere. If they are to "
-            "be one, rename one of them to the other first (fusion_sch_edit_label {edits: [{net, rename}]})",
+            f"{pair['from']} to {pair['to']} would make one net of {' and '.join(sorted(nets))}, everywhere. If they "
+            "are to be one, rename one of them to the other first (fusion_sch_edit_label {edits: [{net, rename}]})",
         )
 
 
-def _labelled_ends(edit, room, start, end):
-    shown = [pin["net"] or edit.sheet.symbol_net(pin) for pin in (start, end)]
-    given = [net for net in (*shown, room.net_of(start)) if is_given_name(net)]
-    net = given[0] if given else _new_name(edit, start)
+def _labelled_ends(edit, room, pair, start, end):
+    net = room.net_of(start)
+    if not is_given_name(net):
+        net = _new_name(edit, start)
     room.nets.join(net, room.net_of(start))
     ends = (start,) if same(start["at"], end["at"]) else (start, end)  # one wire joins pins on one spot
     stubs = tuple(tidy_stub(room, pin, net) for pin in ends)
     for stub in stubs:
         edit.commands += stub.commands(room)
-    return Route(start, end, [], [], [name for stub in stubs for name in stub.lies_on], stubs)
+    return Route(pair, start, end, [], [], [name for stub in stubs for name in stub.lies_on], stubs)
 
 
 def _new_name(edit, pin):
@@ -121,9 +134,8 @@ def _new_name(edit, pin):
 
 
 def _check_routes(edit, routes):
-    ends = [pin for route in routes for pin in (route.start, route.end)]
-    asked = {pin_key(pin) for route in routes for pin in route.pins(edit.sheet)}
-    strays = moved_pins(edit.sheet, edit.now, asked, {pin["net"] for pin in ends})
+    pins = [pin for route in routes for pin in route.pins(edit.sheet)]
+    strays = moved_pins(edit.sheet, edit.now, set(map(pin_key, pins)), {pin["net"] for pin in pins})
     if strays:
         edit.undo(f"A route also joined pins of other nets ({', '.join(strays[:8])})")
     bad = [

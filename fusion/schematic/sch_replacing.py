@@ -12,6 +12,7 @@ from sch_geometry import same
 from sch_heirs import heirs
 from sch_library import attributes_of
 from sch_order_numbers import is_order_number, order_numbers
+from sch_pin_names import fitting
 from sch_placing import new_parts
 from sch_products import dropped, give
 from sch_reading import sfail
@@ -34,10 +35,7 @@ def sch_swap_part(edit, args):
             "a multi-gate device: replace it gate by gate in Fusion, or place the new part and delete the old",
         )
     old = [pin for pin in edit.sheet.pins if pin["ref"] == name]
-    are_connectors = all(
-        one is not None and one.get("prefix") in _CONNECTORS for one in (lib.deviceset(part), device.deviceset)
-    )
-    found = heirs(old, device.pins(), device.name == part.get("deviceset"), are_connectors)
+    found = heirs(old, device.pins(), device.is_component_of(part))
     if found.without and lib.is_supply(part):
         sfail("not_supported", f"{name} names its net: delete it, and place {device.name} there")
     due, kept = _attributes_due(lib, part, device.product, value, names_of(args.get("keepParams")))
@@ -46,6 +44,7 @@ def sch_swap_part(edit, args):
         "now": {
             "libReference": f"{device.product.full_name}@{source.name}",
             **device.product.told(value, order_numbers(due)),
+            "footprints": [device.product.footprint or "-"],
         },
         "was": {**{key: part.get(key, "") for key in _PART_KEYS}, "numbers": order_numbers(lib.attributes(part))},
         "kept": kept | ({"value": value} if value else {}),
@@ -65,13 +64,12 @@ def sch_swap_part(edit, args):
     return edit.reply(**answer, **_connections(name, old, found, pins), wiresCut=cut, _hint=_HINT)
 
 
-_CONNECTORS = ("J", "JP", "CN", "CON")  # prefixes; X is a crystal's, too
 _PART_KEYS = ("deviceset", "device", "library", "value")
 _HINT = (
     "Fusion updates the board footprint with the part, but no tracks: fusion_run_drc tells which touch its pads. The "
     "part has its new product's value and order numbers, but for what is under kept. pins tells who is where now. "
-    "lostConnections: rows with a pin can be posted to fusion_sch_connect as they are; an oldPin has no counterpart on "
-    "the new part: choose one of pins for its net."
+    "lostConnections: an oldPin has no certain counterpart on the new part: choose one of pins for its net, and wire it "
+    "with fusion_sch_connect. Rows without oldPin can be posted there as they are."
 )
 
 
@@ -160,7 +158,7 @@ def _connections(name, old, found, pins):
         "pins": _pin_rows(found, pins, nets),
         "lostConnections": [
             *({"designator": name, "pin": pin, "net": net} for pin, net in unwired.items()),
-            *({"oldPin": pin["pin"], "net": pin["net"]} for pin in found.without),
+            *(_without_heir(name, pin, pins) for pin in found.without),
         ],
         "oldPinsNotOnNew": [pin["pin"] for pin in old if pin not in known],
         "newPinsNotOnOld": [pin for pin, was in found.was.items() if not was],
@@ -171,6 +169,12 @@ def _connections(name, old, found, pins):
             if pin["net"] and was["net"] and not same(was["at"], pin["at"])
         ],
     }
+
+
+def _without_heir(name, pin, new_pins):
+    """A name that would find a pin of the new part, too, stands under `oldPin` alone, so that nobody posts it back."""
+    old = pin["pin"]
+    return {"designator": name, "pin": None if fitting(new_pins, old) else old, "net": pin["net"], "oldPin": old}
 
 
 REPLACING_EDITS = {"sch_swap_part": sch_swap_part}

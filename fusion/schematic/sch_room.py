@@ -1,9 +1,11 @@
 """What room a sheet has: what a new wire, label or part would lie on."""
 
+import contextlib
 import copy
 import math
 
 from board_geometry import Placement
+from refusals import Refused
 from sch_drawing import outline_points
 from sch_extent import TEXT_SIZE, part_texts, text_corners, text_length
 from sch_geometry import NEAR, box_round, distance_to_line, ends, same, shifted
@@ -49,6 +51,16 @@ class Room:
         else:
             self._symbols.append((name, box))
         self._texts += [(f"a text of {instance.get('part')}", box_round(text)) for _, text in part_texts(lib, instance)]
+
+    @contextlib.contextmanager
+    def trying(self):
+        """Where what is planned meanwhile is refused, the room is as before."""
+        before = copy.deepcopy(self.nets), self._wires[:], self._texts[:]
+        try:
+            yield
+        except Refused:
+            self.nets, self._wires, self._texts = before
+            raise
 
     def within(self, box):
         """What reaches into the box, for many questions about few things. It hears of nothing that is added later."""

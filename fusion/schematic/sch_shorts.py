@@ -6,7 +6,7 @@ join its own two ends answers that question as well, and it holds for all sheets
 
 import re
 
-from sch_sheet import pin_key
+from sch_sheet import Sheet, pin_key
 
 
 class Groups:
@@ -34,6 +34,18 @@ class Groups:
 def is_given_name(net):
     """False for the names that Fusion makes up, and for what is no name."""
     return isinstance(net, str) and net != "" and re.fullmatch(r"N\$\d+", net) is None
+
+
+def supply_nets(snapshot):
+    """The named nets, in capitals, with a pin that supplies or is supplied. Symbols count unwired as well."""
+    sheets = [Sheet(snapshot, number, element) for number, element in enumerate(snapshot.sheets, 1)]
+    nets = {
+        pin["net"] or sheet.symbol_net(pin)
+        for sheet in sheets
+        for pin in sheet.pins
+        if pin["electrical"] in ("power", "supply")
+    }
+    return {net.upper() for net in nets if is_given_name(net)}
 
 
 def net_at(pin):

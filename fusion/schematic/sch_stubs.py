@@ -36,11 +36,11 @@ class Stub(NamedTuple):
 
 
 def tidy_stubs(sheet, asked):
-    """For (pin, net, kind, length) each: the room with all of them in it, the stubs, and {index: why there is none}.
+    """For (pin, net, kind, length) each: the room with all of them in it, {index: stub}, and {index: why there is none}.
 
     What finds no room goes before the others the next time.
     """
-    order = list(range(len(asked)))
+    order, best = list(range(len(asked))), None
     for _ in range(_TRIES):
         room, stubs, failed = Room(sheet), {}, {}
         for pin, net, *_ in asked:  # pins that face each other can be meant for one net
@@ -50,10 +50,12 @@ def tidy_stubs(sheet, asked):
                 stubs[index] = tidy_stub(room, *asked[index])
             except Refused as refused:
                 failed[index] = refused.answer
+        if best is None or len(failed) < len(best[2]):
+            best = room, dict(sorted(stubs.items())), failed
         if not failed:
             break
         order.sort(key=lambda index: index not in failed)
-    return room, [stubs[index] for index in sorted(stubs)], failed
+    return best
 
 
 def tidy_stub(room, pin, net, kind="label", length=None):

@@ -2,7 +2,7 @@
 
   sch_text              texts [{text, at, sizeMm?, angle?, align?}], or one text's members at the top -> added, texts
   sch_junction          points? [[x, y]], remove? [identifier or [x, y]], force? -> added, removed, skipped, notNeeded
-  sch_delete_wire       ids?, from? and to?, at? -> deleted, junctionsRemoved, labelsRemoved
+  sch_delete_wire       ids?, from? and to?, at? -> deleted, junctionsRemoved, notFound, labelsRemoved
   sch_split_wire        id or at -> ids (the halves), junction
   sch_fix_connectivity  toleranceMm?, dryRun? (true unless false) -> moves, unresolved
 """
@@ -12,7 +12,7 @@ from collections import Counter
 
 from editor_lines import at_point, confirmed, in_mm, quoted
 from refusals import several_fit
-from sch_arguments import names_of, number_of, point_of, refuse_all, rows_of, text_of
+from sch_arguments import names_of, number_of, point_of, rows_of, text_of
 from sch_compare import changed_aspects, junction_rows, label_rows, same_cover, text_rows
 from sch_geometry import NEAR, middle, rounded, same
 from sch_reading import sfail
@@ -66,19 +66,19 @@ def _text_command(row, point, expected):
 def sch_junction(edit, args):
     sheet = edit.sheet
     points = points_of(args.get("points") or [], "points is [[x, y]] in mm")
-    added, removed, skipped, not_needed, failed = [], [], [], [], []
+    added, removed, skipped, not_needed = [], [], [], []
     present = junction_rows(sheet)
     for point in (tuple(rounded(point, 3)) for point in points):
         nets = sorted({wire.net for wire in sheet.wires if wire.passes(point)})
         if any(same(point, known) for known in present + added):
             skipped.append({"at": list(point), "why": "a junction is already there"})
         elif not nets:
-            failed.append(_no_junction(point, "no wire passes there"))
+            skipped.append({"at": list(point), "why": "no wire passes there"})
         elif sheet.ends_at(point) < 3 and args.get("force") is not True:
             not_needed.append(list(point))
         elif len(nets) > 1:
             why = f"wires of {_crossing(nets)} (connect them with a wire instead if you mean to)"
-            failed.append(_no_junction(point, why))
+            skipped.append({"at": list(point), "why": why})
         else:
             added.append(point)
             edit.commands.append(junction_command(point))
@@ -87,12 +87,10 @@ def sch_junction(edit, args):
     for name in remove:
         point = _junction_named(sheet, name)
         if point is None:
-            failed.append(_no_junction(name, "no junction there"))
+            skipped.append({"at": name, "why": "no junction there"})
         elif point not in removed:
             removed.append(point)
             edit.commands.append(f"DELETE {at_point(_beside_wires(sheet, point))};")
-    if failed:
-        refuse_all(failed, len(points) + len(remove))
     lists = {
         "added": [list(point) for point in added],
         "removed": [list(point) for point in removed],
@@ -115,11 +113,6 @@ def sch_junction(edit, args):
             f"changed ({edit.what_changed('junctions')})"
         )
     return edit.reply(**lists)
-
-
-def _no_junction(where, why):
-    where = list(where) if isinstance(where, tuple) else where
-    return {"at": where}, {"errorCode": "no_junction", "error": f"{where}: {why}"}
 
 
 def junction_command(point):
@@ -149,11 +142,11 @@ def _beside_wires(sheet, point):
 
 
 def sch_delete_wire(edit, args):
-    targets = _named_wires(edit.sheet, args)
+    targets, missing = _named_wires(edit.sheet, args)
     edit.commands = [f"DELETE {at_point(edit.sheet.point_on(wire))};" for wire in targets]
     deleted = [wire.id for wire in targets]
     if edit.dry_run:
-        return edit.plan(deleted=deleted)
+        return edit.plan(deleted=deleted, notFound=missing)
     edit.run()
     rest = [wire for wire in edit.sheet.wires if wire not in targets]
     lost = Counter(label_rows(edit.sheet)) - Counter(label_rows(edit.now))
@@ -169,12 +162,13 @@ def sch_delete_wire(edit, args):
     return edit.reply(
         deleted=deleted,
         junctionsRemoved=_remove_needless_junctions(edit, targets),
+        notFound=missing,
         labelsRemoved=[point_id("label", row[1:3]) for row in lost.elements()],
     )
 
 
 def _named_wires(sheet, args):
-    """The wires that `ids`, `from` with `to`, and `at` name."""
+    """The wires that `ids`, `from` with `to`, and `at` name, and the names that match none."""
     tests = [(name, lambda wire, name=name: wire.id == name) for name in names_of(args.get("ids"))]
     if args.get("from") is not None or args.get("to") is not None:
         expected = "from and to are the wire's ends, [x, y] in mm"
@@ -194,9 +188,9 @@ def _named_wires(sheet, args):
         found += [wire for wire in matches if wire not in found]
         if not matches:
             missing.append(name)
-    if missing:
-        sfail("not_found", f"No wire matches {', '.join(missing)}: nothing was deleted")
-    return found
+    if not found:
+        sfail("not_found", f"No wire matches {', '.join(missing)}")
+    return found, missing
 
 
 def _remove_needless_junctions(edit, deleted):

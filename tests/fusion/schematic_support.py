@@ -95,7 +95,8 @@ SCHEMATIC = f"""<?xml version="1.0" encoding="utf-8"?>
 
 
 class SchematicTest(CommandsTest):
-    """`run_verb` answers the module's reply; `verb` expects a success, `refusal` a failure and answers its code.
+    """`run_verb` answers the module's reply; `verb` expects a success, `refusal` a failure and answers its code: for a
+    list of which nothing could be done, that of the first row.
 
     `typed` has the lines that the editor got. `tamper(line)` can make another line of each, or None to swallow it.
     `copies` counts how often the schematic was read.
@@ -152,4 +153,4 @@ class SchematicTest(CommandsTest):
     def refusal(self, action, /, **args):
         reply = self.run_verb(action, **args)
         self.assertFalse(reply["success"], reply)
-        return reply["errorCode"]
+        return reply["failed"][0]["code"] if "failed" in reply else reply["errorCode"]

@@ -76,8 +76,10 @@ class OneEdit(EditTest):
         for action, args, sheet in cases:
             with self.subTest(action):
                 self.assertEqual(self.verb(action, **args)["sheet"], sheet)
+        for rename, sheet in [({"net": "VIN", "rename": "VBUS"}, 2), ({"net": "MID", "rename": "HALF"}, 1)]:
+            self.assertEqual(self.verb("sch_edit_label", edits=[rename])["sheet"], sheet)
         both = [{"designator": name, "action": "rotate", "degrees": 90} for name in ("R1", "R3")]
-        self.assertIn("R3 is on sheet 2", self.run_verb("sch_edit", edits=both)["error"])
+        self.assertIn("R3 is on sheet 2", self.verb("sch_edit", edits=both, sheet=1)["failed"][0]["error"])
 
     def test_what_fusion_declines_is_not_undone(self):
         self.tamper = lambda line: None if "TEXT" in line else line
@@ -138,36 +140,43 @@ class OneEdit(EditTest):
         self.type("VALUE 'R1' '1k';")
         self.assertEqual(self.refusal("sch_text", text="a", at=[1, 1], expectedRevision=self.start), "stale_schematic")
 
-    def test_a_list_is_done_whole_or_not_at_all(self):
-        """Each list has something that can't be done, and something that can."""
+    def test_what_can_be_done_of_a_list_is_done(self):
+        """Each row: a code, an edit of two, and what its answer says of the one that can't be done. A batch needs both."""
         wire, stub = "wire:25.4,50.8,35.56,50.8", {"designator": "R1", "pin": 1, "net": "X"}
-        short = {"from": "U1.OUT", "to": "U1.GND"}
+        other = {"designator": "R9", "action": "comment", "text": "1k"}
+        no_part = "No part R9 on this sheet"
         cases = [
-            ("designator_not_found", "sch_connect", {"connections": [stub, {**stub, "designator": "R9"}]}),
-            ("pin_on_other_net", "sch_connect", {"connections": [stub, {**stub, "pin": 2}]}),
-            ("bad_args", "sch_connect", {"connections": [stub, {**stub, "net": "Y"}]}),
-            ("not_supported", "sch_connect", {"connections": [{**stub, "kind": "noErc"}, stub]}),
-            ("pin_not_found", "sch_connect_pins", {"pairs": [{"from": ref, "to": "U1.3"} for ref in ("R1.1", "R1.7")]}),
-            ("on_two_sheets", "sch_connect_pins", {"pairs": [{"from": "R1.1", "to": "R3.2"}]}),
-            ("would_join_nets", "sch_connect_pins", {"pairs": [{"from": "R1.1", "to": "U1.3"}, short]}),
-            ("pin_on_other_net", "sch_connect_to_bus", {"pins": ["R1.1", "R2.1"]}),
-            ("label_not_found", "sch_edit_label", {"edits": [{"net": "OUT", "by": [1, 1]}, {"at": [1, 1]}]}),
-            ("not_found", "sch_delete_wire", {"ids": [wire, "wire:1,1,2,2"]}),
-            ("no_junction", "sch_junction", {"points": [[30, 50.8], [5, 5]], "force": True}),
-            ("no_junction", "sch_junction", {"points": [[30, 50.8]], "force": True, "remove": [[1, 1]]}),
-            ("designator_not_found", "sheet_params", {"designators": ["R1", "R9"], "params": {"MPN": "A"}}),
-            (
-                "designator_not_found",
-                "sch_edit",
-                {"edits": [{"designator": ref, "action": "comment", "text": "22k"} for ref in ("R1", "R2", "R3")]},
-            ),
+            ("sch_connect", {"connections": [{**stub, "designator": "R9"}, stub]}, no_part),
+            ("sch_connect", {"connections": [stub, {**stub, "pin": 2}]}, "R1.2 is already on MID"),
+            ("sch_connect", {"connections": [stub, {**stub, "net": "Y"}]}, "R1.1 can't be on both X and Y"),
+            ("sch_connect", {"connections": [{**stub, "kind": "noErc"}, stub]}, "Fusion has no No-ERC marker"),
+            ("sch_connect_pins", {"pairs": [{"from": ref, "to": "U1.3"} for ref in ("R9.1", "R1.1")]}, no_part),
+            ("sch_connect_to_bus", {"pins": ["R1.1", "R2.1"]}, "already on net MID: wiring it to D1 would join the two"),
+            ("sch_connect_to_bus", {"pins": ["R1.1", "R1.1"]}, "already on net D0: wiring it to D1 would join the two"),
+            ("sch_edit_label", {"edits": [{"at": [1, 1], "by": [1, 1]}, {"net": "OUT", "by": [1, 1]}]}, "no label match"),
+            ("sch_edit", {"edits": [other, {**other, "designator": "R1"}]}, "no part R9 on this sheet"),
+            ("sch_delete_wire", {"ids": [wire, "wire:1,1,2,2"]}, "wire:1,1,2,2"),
+            ("sheet_params", {"designators": ["R9", "R1"], "params": {"MPN": "A"}}, "R9"),
         ]
-        for code, action, args in cases:
-            with self.subTest(action, code=code):
-                self.assertEqual((self.refusal(action, **args), self.typed), (code, []))
+        for action, args, missing in cases:
+            with self.subTest(action, missing=missing):
                 ops = [{"op": "sch_text", "text": "a", "at": [1, 1]}, {"op": action, **args}]
-                self.assertEqual((self.refusal("sch_batch", ops=ops), self.revision()), ("batch_failed", self.start))
-                self.typed.clear()
+                reply = self.run_verb("sch_batch", ops=ops)
+                self.assertEqual((reply["errorCode"], self.revision()), ("batch_failed", self.start))
+                self.assertIn(missing, reply["opError"]["error"])
+                plan, answer = self.verb(action, **args, dryRun=True), self.verb(action, **args)
+                left = answer["notFound"] if "notFound" in answer else [row["error"] for row in answer["failed"]]
+                self.assertEqual((len(left), left[0][:len(missing)], answer["mutated"]), (1, missing, True))
+                self.assertEqual([plan.get(key) for key in ("failed", "notFound")],
+                                 [answer.get(key) for key in ("failed", "notFound")])
+                while self.revision() != self.start:
+                    self.type("UNDO;")
+
+    def test_a_list_of_which_nothing_can_be_done_has_failed(self):
+        reply = self.run_verb("sch_connect_pins", pairs=[{"from": "R1.1", "to": "R3.2"}, {"from": "R1", "to": "R2.2"}])
+        self.assertEqual((reply["errorCode"], self.typed), ("nothing_to_do", []))
+        self.assertEqual([row["code"] for row in reply["failed"]], ["on_two_sheets", "bad_args"])
+        self.assertRegex(reply["error"], "^No pair could be routed: R1.1 and R3.2 are .*; A pin is Ref.Pin, .*$")
 
     def test_a_misspelt_member_is_refused(self):
         stub = {"designator": "R1", "pin": 1, "net": "X"}

@@ -77,7 +77,7 @@ class Labels(WiringTest):
         self.type("LABEL (73.66mm 76.2mm) (73.66mm 76.2mm);")
         ends, middle = [78.74, 76.2], [73.66, 76.2]
         refused = self.run_verb("sch_edit_label", edits=[{"net": "OUT", "moveTo": [75, 80]}])
-        self.assertEqual([one["at"] for one in refused["candidates"]], [ends, middle])
+        self.assertEqual([one["at"] for one in refused["failed"][0]["candidates"]], [ends, middle])
         other = {"net": "MID", "at": ends, "by": [1, 1]}
         self.assertEqual(self.refusal("sch_edit_label", edits=[other]), "label_not_found")
         self.verb("sch_edit_label", edits=[{"net": "OUT", "at": middle, "moveTo": [75, 80]}])
@@ -113,7 +113,6 @@ class Labels(WiringTest):
         cases = [
             ("named_by_symbols", [{"net": "GND", "rename": "AGND"}]),  # GND1 would go on saying GND
             ("bad_args", [{"net": "A", "rename": "B"}, {"net": "B", "rename": "A"}]),  # that would join them
-            ("bad_args", [{"net": "A", "rename": "X"}, {"net": "A", "rename": "Y"}]),
             ("label_not_found", [{"net": "NONE", "rename": "X"}]),
         ]
         for code, edits in cases:

@@ -205,7 +205,7 @@ class Parts(PartsTest):
                 self.assertEqual([gate["at"] for gate in self.part("U1")["gates"]], places)
         self.assertEqual([gate["rotation"] for gate in self.part("U1")["gates"]], [180.0, 0.0])
         refused = self.run_verb("sch_edit", edits=[{"designator": "U1", "action": "rotate", "degrees": 90}])
-        self.assertEqual([one["designator"] for one in refused["candidates"]], ["U1.A", "U1.P"])
+        self.assertEqual([one["designator"] for one in refused["failed"][0]["candidates"]], ["U1.A", "U1.P"])
 
     def test_designators_change_places(self):
         """Each row: new names, and the values of R1, R2 and R3 after them."""
@@ -225,6 +225,40 @@ class Parts(PartsTest):
                 self.verb("sch_edit", edits=edits)
                 parts = {row["designator"]: row["comment"] for row in self.verb("schematic_data")["components"]}
                 self.assertEqual([parts.get(name) for name in ("R1", "R2", "R3")], values)
+
+    def test_a_name_belongs_to_the_part_that_has_it_on_whatever_sheet(self):
+        """R3 is on sheet 2, with the value 1k; R1 has 10k."""
+        edits = [{"designator": old, "action": "designator", "to": new} for old, new in (("R1", "R3"), ("R3", "R1"))]
+        self.verb("sch_edit", edits=edits)
+        self.assertEqual([self.part(name)["comment"] for name in ("R1", "R3")], ["1k", "10k"])
+        moves = [{"designator": name, "action": "moveBy", "dy": 200} for name in ("R1", "R3")]
+        self.assertEqual(self.verb("sch_edit", edits=moves)["applied"], 2)
+        self.assertEqual([self.part(name)["yMm"] for name in ("R1", "R3")], [55.88, 55.88])
+        self.verb("sch_edit", edits=[edits[0], {"designator": "R3", "action": "delete"}])
+        self.assertEqual((self.part("R3")["comment"], self.part("R1")), ("1k", None))
+
+    def test_a_name_that_stays_taken_is_not_given(self):
+        """R2 keeps its name since R3 is there, so R1 can't have it; and of two who want a new one, the first gets it."""
+        names = [("R2", "R3"), ("R1", "R2"), ("U1", "U7"), ("GND1", "U7")]
+        edits = [{"designator": old, "action": "designator", "to": new} for old, new in names]
+        answer = self.verb("sch_edit", edits=edits)
+        self.assertEqual((answer["applied"], {row["error"] for row in answer["failed"]}),
+                         (1, {"R3 is taken", "R2 is taken", "U7 is taken"}))
+        parts = {row["designator"]: row["comment"] for row in self.verb("schematic_data")["components"]}
+        self.assertEqual([parts.get(name) for name in ("R1", "R2", "R3")], ["10k", "22k", "1k"])
+
+    def test_labels_go_along_with_their_part(self):
+        """So do the far ends of their wires; what leads to another part stays."""
+        self.type("NET 'A' (15.24mm 50.8mm) (12.7mm 50.8mm) (12.7mm 58.42mm); LABEL R90 (12.7mm 55mm) (12.7mm 58.42mm);")
+        for action, label, ends in [
+            ({"action": "moveBy", "dx": 0, "dy": -400}, [12.7, 48.26], ["12.7,40.64,12.7,48.26", "12.7,40.64,15.24,40.64"]),
+            ({"action": "rotate", "degrees": 90}, [12.7, 33.02], ["12.7,33.02,20.32,33.02", "20.32,33.02,20.32,35.56"]),
+        ]:
+            self.verb("sch_edit", edits=[{"designator": "R1", **action}])
+            items = self.verb("sch_items", kinds=["labels", "wires"])
+            self.assertIn(label, [one["at"] for one in items["labels"]])
+            self.assertTrue({f"wire:{one}" for one in ends} <= {one["id"] for one in items["wires"]}, items["wires"])
+        self.assertEqual((self.net("R1.1"), self.net("R1.2"), self.net("R2.1")), ("A", "MID", "MID"))
 
     def test_what_a_part_comes_to_stand_on_is_told(self):
         """The label of OUT ends at (78.74, 76.2)."""

@@ -66,7 +66,8 @@ class Pins(SchematicTest):
             ("J1.GND", "J1.GND", "SLEEVE"),
             ("J1.tip", []),
             ("J1.TIP", "J1.PWR", "TIP"),
-            ("J2.1", "J2.1", "2"),
+            ("J2.1", ["1.2", "1.1"]),
+            ("J2.1.1", "J2.1.1", "2"),
             ("U3.4", "U3.GND", "4 9"),
             ("U3.9", "U3.GND", "4 9"),
             ("U3.4 9", "U3.GND", "4 9"),
@@ -82,17 +83,18 @@ class Pins(SchematicTest):
                 pairs = [{"from": written, "to": "R1.1"}]
                 reply = self.run_verb("sch_connect_pins", pairs=pairs, dryRun=True)
                 if isinstance(pin, str):
-                    self.assertEqual([reply["routes"][0][key] for key in ("from", "fromPad")], [pin, *pad])
+                    self.assertEqual([reply["routes"][0][key] for key in ("fromPin", "fromPad")], [pin, *pad])
                 else:
-                    self.assertEqual(reply["errorCode"], "ambiguous_pin" if pin else "pin_not_found")
-                    self.assertEqual([one["pin"] for one in reply.get("candidates", [])], pin)
+                    failed = reply["failed"][0]
+                    self.assertEqual(failed["code"], "ambiguous_pin" if pin else "pin_not_found")
+                    self.assertEqual([one["pin"] for one in failed.get("candidates", [])], pin)
 
     def test_the_answers_names_lead_back(self):
         for pin in self.verb("sch_pins")["pins"]:
             with self.subTest(pin["name"], ref=pin["ref"]):
                 connection = {"designator": pin["ref"], "pin": pin["name"], "net": pin["net"] or "X"}
                 row = self.verb("sch_connect", connections=[connection], dryRun=True)["results"][0]
-                self.assertEqual((row["pin"], row["pad"]), (pin["name"], pin["number"]))
+                self.assertEqual((row["name"], row["pad"]), (pin["name"], pin["number"]))
         self.type("NET 'X' (25.4mm 127mm) (25.4mm 152.4mm);")
         pin = self.verb("sch_pins", refs=["Q2"])["pins"][0]
         self.assertEqual(pin["connectedPins"], ["Q2.G$2.B"])

@@ -96,11 +96,20 @@ class Connections(WiringTest):
         pairs = [{"from": "U1.3", "to": "R1.1"}, {"from": "R2.2", "to": "GND1.gnd"}]
         answer = self.verb("sch_connect_pins", pairs=pairs)
         self.assertEqual(answer["routes"][0]["points"], [[55.88, 76.2], [15.24, 76.2], [15.24, 50.8]])
-        self.assertEqual([answer["routes"][0][key] for key in ("from", "fromPad")], ["U1.IN", "3"])
+        self.assertEqual([answer["routes"][0][key] for key in ("from", "fromPin", "fromPad")], ["U1.3", "U1.IN", "3"])
         self.assertEqual(self.net("R1.1"), self.net("U1.IN"))
         self.assertEqual((self.net("R2.2"), answer["routes"][1]["merged"]), ("GND", []))
         self.assertEqual(answer["junctionsAdded"], [[88.9, 63.5]])
         self.assertEqual(self.desk.asked, [])
+
+    def test_two_nets_are_joined_but_for_supplies(self):
+        self.verb("sch_connect", connections=[{"designator": "U1", "pin": "V+", "net": "VCC"}])
+        route = self.verb("sch_connect_pins", pairs=[{"from": "U1.OUT", "to": "GND1.GND"}])["routes"][0]
+        self.assertEqual((route["net"], route["merged"], self.net("U1.OUT")), ("GND", ["OUT"], "GND"))
+        short = [{"from": "R1.2", "to": "U1.V+"}, {"from": "U1.IN", "to": "R2.2"}, {"from": "R2.1", "to": "U1.OUT"}]
+        answer = self.verb("sch_connect_pins", pairs=short)
+        self.assertIn("R2.1 to U1.OUT would make one net of GND and VCC, everywhere", answer["failed"][0]["error"])
+        self.assertEqual((answer["wired"], self.net("R2.1"), self.net("U1.OUT")), (2, "VCC", "GND"))
 
     def test_a_ground_symbol_puts_what_meets_it_on_its_net(self):
         self.type("ADD 'GND@parts' 'GND2' (50.8mm 40.64mm); ADD 'GND@parts' 'GND3' (15.24mm 40.64mm);")
