@@ -1,8 +1,8 @@
 """Edits of the schematic as a whole, and of what its parts are called in a bill of materials.
 
   doc_params     set? {name: value} -> params [{name, value}], set
-  sheet_params   designators, params {name: value} (or NAME=value;...; VALUE is the part's value) -> updated, sheets,
-                 orderedAnew?
+  sheet_params   designators, params {name: value} (or NAME=value;...; VALUE is the part's value) -> updated, notFound,
+                 sheets, orderedAnew?
   sch_create     adds the next sheet -> page, created
   variants       -> variants [{name, current, notFitted, alternates}]
 """
@@ -62,11 +62,12 @@ def sheet_params(edit, args):
     wanted = _parameters(args.get("params"), "params is {name: value}, or name=value pairs separated by ;")
     if not designators or not wanted:
         sfail("bad_args", "designators and params are required")
-    names = list(dict.fromkeys(names_of(designators)))
-    missing = [name for name in names if name not in edit.before.lib.parts]
-    if missing:
-        sfail("designator_not_found", f"{', '.join(missing)} isn't in the schematic: no part was changed")
     lib, due, lost = edit.before.lib, {}, []
+    wanted_parts = list(dict.fromkeys(names_of(designators)))
+    names = [name for name in wanted_parts if name in lib.parts]
+    missing = [name for name in wanted_parts if name not in lib.parts]
+    if not names:
+        sfail("designator_not_found", f"None of {', '.join(missing)} is in the schematic")
     value = wanted.get("VALUE")  # the part's own: as an attribute it would be on no bill
     for name in names:
         part = lib.parts[name]
@@ -80,7 +81,7 @@ def sheet_params(edit, args):
     ]
     told = {"orderedAnew": lost, "_hint": _ORDERED_ANEW} if lost else {}
     if edit.dry_run:
-        return edit.plan(updated=names, **told)
+        return edit.plan(updated=names, notFound=missing, **told)
     edit.run()
     now = edit.after.lib
     wrong = [f"{name}.VALUE" for name in names if value is not None and now.parts[name].get("value", "") != value] + [
@@ -98,7 +99,7 @@ def sheet_params(edit, args):
         {"sheet": number, "designators": parts, "paramsSet": len(parts) * len(wanted)}
         for number, parts in by_sheet.items()
     ]
-    return edit.reply(updated=names, sheets=done, **told)
+    return edit.reply(updated=names, notFound=missing, sheets=done, **told)
 
 
 _ORDERED_ANEW = (

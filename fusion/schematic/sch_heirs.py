@@ -46,7 +46,7 @@ def _pads_hold(old, new, by_pad):
     alike = [(pin, found) for pin in new if (found := _alike(pin, old))]
     if not all(any(other in by_pad[pin["pin"]] for other in found) for pin, found in alike):
         return False
-    names = [_word(pin) for pin, _ in alike if not _is_number(pin)]
+    names = [_word(pin) for pin, found in alike if not _is_number(pin) and _word(found[0]) == _word(pin)]
     return all(map(_is_number, [*old, *new])) or len(set(names)) > 1 and 3 * len(names) >= len(new)
 
 

@@ -76,7 +76,10 @@ def products_of(deviceset):
 
 
 def the_product(deviceset, args, value="", part=None):
-    """The one that `device`, `footprint` and the value name, else that of `part`, which is placed already."""
+    """The first that `device`, `footprint` and the value name, else that of `part`, which is placed already.
+
+    Where those differ in their own values, as regulators do, the caller is asked.
+    """
     products = products_of(deviceset)
     name, footprint, device = deviceset.get("name"), str(args.get("footprint") or ""), args.get("device")
     fitting = [one for one in products if footprint.lower() in ("", one.footprint.lower())]
@@ -92,6 +95,9 @@ def the_product(deviceset, args, value="", part=None):
         fitting = [one for one in fitting if same_value(one.value, value)] or fitting
     if part is not None:
         fitting = [one for one in fitting if is_product(part, one)] or fitting
+    values = [one.value for one in fitting if one.value]
+    if all(same_value(value, values[0]) for value in values):
+        return fitting[0]
     names = [one.device for one in products]
 
     def told(product):

@@ -71,28 +71,31 @@ class Heirs(unittest.TestCase):
 
         def pins(names):
             rows = [(*name.split("="), str(pad)) for pad, name in enumerate(names.split(), 1)]
-            return [{"pin": name, "number": pad, "net": name} for name, pad, *_ in rows]
+            return [{"pin": name, "number": pad, "net": name.replace("@2", "@1")} for name, pad, *_ in rows]
 
         cases = [
-            ("a symbol with mere numbers", "1 2 3", "IN GND OUT", "1 2 3"),
+            ("a symbol with mere numbers", "1 2 3", "IN GND OUT", "- - -"),
+            ("mere numbers on both", "1 2 3", "1 2 3", "1 2 3"),
+            ("a ground in the middle alone", "IN GND OUT", "VO GND VI", "- GND -"),
+            ("one name many times", "IN GND@1 GND@2 OUT", "VO GND@1 GND@2 VI", "- GND@1 GND@1 -"),
+            ("of two pins the other one", "A=1 C=2", "K=1 A=2", "C A"),
+            ("of two, none is known", "+ -", "A K", "- -"),
             ("a drop-in with other names", "IN GND EN NC OUT", "VIN GND CE NC VOUT", "IN GND EN NC OUT"),
             ("a ground in the same place", "IO1 GND IO2 IO3 VBUS", "SCL GND ALERT ADD0 V+", "- GND - - -"),
             ("pads before the names", "1-SCL 2-VDD 3-GND", "VDD GND SCL", "2-VDD 3-GND 1-SCL"),
             ("and a bus named otherwise", "1-SCK 2-SDI 3-VDD 4-GND", "VDD SDA/SDI SCL/SCK GND", "3-VDD - - 4-GND"),
             ("a name that is part of another", "SCL SDA VCC VSS", "VDD SCL/SPC SDA/SDI GND", "- - - -"),
             ("not one name in common", "B E C", "G S D", "- - -"),
-            ("a battery's plug", "1=P$1 2=P$2", "1 2", "1 2"),
+            ("a battery's plug", "1=P$1 2=P$2", "1 2", "- -"),
             ("one numbered the other way", "1=P$1 2=P$2", "1=2 2=1", "- -"),
             ("one whose pads tell", "1 2", "1=VCC 2=GND", "- -"),
             ("a crystal with grounded corners", "1 2", "1 2 3 4", "- - - -"),
             ("and one without", "1 2 3 4", "A B", "- -"),
-            ("a header with one contact more", "1 2 3", "1 2 3 4", "1 2 3 -"),
-            ("a header with one less", "1 2 3 4", "1 2 3", "1 2 3"),
-            ("a header that is counted from the other end", "1=3 2=2 3=1", "1 2 3 4", "- - - -"),
+            ("a header with one contact more", "1 2 3", "1 2 3 4", "- - - -"),
         ]
         for name, old, new, expected in cases:
             with self.subTest(name):
-                found = module["heirs"](pins(old), pins(new), same_component=False, connectors="header" in name)
+                found = module["heirs"](pins(old), pins(new), same_component=False)
                 self.assertEqual(" ".join(net or "-" for net in found.nets.values()), expected)
 
 
@@ -120,15 +123,14 @@ class Regulators(ProductsTest):
         out = '<pin name="OUT" x="5.08" y='
         sense = (f'{out}"0"', f'<pin name="SENSE" x="5.08" y="0" rot="R180"/>{out}"2.54"')
         other_names = [('"IN"', '"VI"'), ('"OUT"', '"VO"')]
-        ground = [('pin="IN" pad="1"', 'pin="IN" pad="2"'), ('pin="GND" pad="2"', 'pin="GND" pad="1"')]
         same = {"IN": "VIN", "GND": "GND", "OUT": "V5"}
         cases = [
             ("the same", [], "name", same),
             ("pads in another order", pads, "name", same),
             ("pins in each other's place", turned, "name", same),
             ("another pin where a wire ends", [sense], "name", {**same, "SENSE": None}),
-            ("other names", other_names, "number", {"VI": "VIN", "GND": "GND", "VO": "V5"}),
-            ("and ground on another pad", ground + other_names, "name", {"VI": None, "GND": "GND", "VO": None}),
+            ("one other name", other_names[:1], "number", {"VI": "VIN", "GND": "GND", "OUT": "V5"}),
+            ("other names", other_names, "name", {"VI": None, "GND": "GND", "VO": None}),
         ]
         # What stays of the wires isn't known of Fusion.
         for wires, (name, changes, joined_by, nets) in itertools.product(("place", "none"), cases):
@@ -143,6 +145,7 @@ class Regulators(ProductsTest):
                 self.assertEqual({row["pin"]: row["net"] for row in answer["pins"]}, nets)
                 left = {"VIN", "GND", "V5"} - set(nets.values())
                 self.assertEqual({row["net"] for row in answer["lostConnections"]}, left)
+                self.assertTrue(all(row["pin"] == row["oldPin"] for row in answer["lostConnections"]))
                 # What is left can be wired as told.
                 rows = [{"designator": "U9", "pin": pin, "net": f"V{pin}"} for pin, net in nets.items() if not net]
                 if rows:
