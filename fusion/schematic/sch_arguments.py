@@ -60,7 +60,7 @@ def rows_of(value, expected, members=None):
 
 
 def each_of(rows, plan, told):
-    """What `plan` makes of each row that can be done; and for each other one what `told` says of it, with the reason."""
+    """What `plan` makes of each row that can be done; of each other one what `told` says of it, with the reason."""
     planned, failed = [], []
     for row in rows:
         try:

@@ -238,10 +238,8 @@ def _way_to_bus(room, bus, pin, member, entry_side):
             if not others and not room.crossed(way):
                 return entry, way
     if not bus.passes(entries[0]):
-        where = rounded(entries[0])
-        sfail(
-            "entry_off_bus", f"entry_off_bus: the entry would end at {where}, past the bus: extend it with sch_bus first"
-        )
+        where = f"{rounded(entries[0])}, past the bus"
+        sfail("entry_off_bus", f"entry_off_bus: the entry would end at {where}: extend it with sch_bus first")
     sfail("no_room", f"No way from {pin_name(pin)} to the bus is free: use its net's name (fusion_sch_connect)")
 
 

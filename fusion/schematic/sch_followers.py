@@ -37,8 +37,9 @@ def commands_along(sheet, motions):
         moved = {motions.get(pin[:2]) for pin in pins}
         wires = [wire for wire in sheet.all_wires if wire.segment is segment.element]
         ends = {tuple(rounded(end)) for wire in wires for end in (wire.start, wire.end)}
-        held = segment.element.find("portref") is not None or any(bus.passes(end) for bus in sheet.buses for end in ends)
-        if segment.bus or held or len(moved) != 1 or None in moved:
+        is_held = any(bus.passes(end) for bus in sheet.buses for end in ends)
+        is_held |= segment.element.find("portref") is not None
+        if segment.bus or is_held or len(moved) != 1 or None in moved:
             continue
         motion = moved.pop()
         at_pins = [pin["at"] for pin in sheet.pins if pin_key(pin) in pins]

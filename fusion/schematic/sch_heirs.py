@@ -38,8 +38,8 @@ def _add_the_other(was, old):
 def _pads_hold(old, new, by_pad):
     """Whether a pad's number means the same on both parts, which needs the same pads.
 
-    Each pin that has its like on the old part must have it on that pad; mere numbers say no more. Else two names have to
-    meet so, and a third of the pins: a ground in the middle does so by chance.
+    Each pin that has its like on the old part must have it on that pad; mere numbers say no more. Else two names have
+    to meet so, and a third of the pins: a ground in the middle does so by chance.
     """
     if set().union(*map(_pads, old)) != set().union(*map(_pads, new)):
         return False

@@ -196,7 +196,7 @@ def _told(part, gate):
 
 
 def _keep_taken_names(parts):
-    """{old name: new name} of the parts whose new name another one keeps. So they keep theirs, which can take another's."""
+    """{old name: new name} of the parts whose new name another one keeps. They keep theirs, which a third may want."""
     taken = {}
     left = [part for part in parts if not part.deleted]
     while True:

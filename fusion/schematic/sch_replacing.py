@@ -68,8 +68,8 @@ _PART_KEYS = ("deviceset", "device", "library", "value")
 _HINT = (
     "Fusion updates the board footprint with the part, but no tracks: fusion_run_drc tells which touch its pads. The "
     "part has its new product's value and order numbers, but for what is under kept. pins tells who is where now. "
-    "lostConnections: an oldPin has no certain counterpart on the new part: choose one of pins for its net, and wire it "
-    "with fusion_sch_connect. Rows without oldPin can be posted there as they are."
+    "lostConnections: an oldPin has no certain counterpart on the new part: choose one of pins for its net, and wire "
+    "it with fusion_sch_connect. Rows without oldPin can be posted there as they are."
 )
 
 

@@ -36,7 +36,7 @@ class Stub(NamedTuple):
 
 
 def tidy_stubs(sheet, asked):
-    """For (pin, net, kind, length) each: the room with all of them in it, {index: stub}, and {index: why there is none}.
+    """For (pin, net, kind, length) each: the room with all of them, {index: stub}, and {index: why there is none}.
 
     What finds no room goes before the others the next time.
     """

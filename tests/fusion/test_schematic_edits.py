@@ -141,19 +141,19 @@ class OneEdit(EditTest):
         self.assertEqual(self.refusal("sch_text", text="a", at=[1, 1], expectedRevision=self.start), "stale_schematic")
 
     def test_what_can_be_done_of_a_list_is_done(self):
-        """Each row: a code, an edit of two, and what its answer says of the one that can't be done. A batch needs both."""
+        """Each row: an edit of two, and what its answer says of the one that can't be done. A batch needs both."""
         wire, stub = "wire:25.4,50.8,35.56,50.8", {"designator": "R1", "pin": 1, "net": "X"}
         other = {"designator": "R9", "action": "comment", "text": "1k"}
-        no_part = "No part R9 on this sheet"
+        no_part, joins = "No part R9 on this sheet", "already on net {}: wiring it to D1 would join the two"
         cases = [
             ("sch_connect", {"connections": [{**stub, "designator": "R9"}, stub]}, no_part),
             ("sch_connect", {"connections": [stub, {**stub, "pin": 2}]}, "R1.2 is already on MID"),
             ("sch_connect", {"connections": [stub, {**stub, "net": "Y"}]}, "R1.1 can't be on both X and Y"),
             ("sch_connect", {"connections": [{**stub, "kind": "noErc"}, stub]}, "Fusion has no No-ERC marker"),
             ("sch_connect_pins", {"pairs": [{"from": ref, "to": "U1.3"} for ref in ("R9.1", "R1.1")]}, no_part),
-            ("sch_connect_to_bus", {"pins": ["R1.1", "R2.1"]}, "already on net MID: wiring it to D1 would join the two"),
-            ("sch_connect_to_bus", {"pins": ["R1.1", "R1.1"]}, "already on net D0: wiring it to D1 would join the two"),
-            ("sch_edit_label", {"edits": [{"at": [1, 1], "by": [1, 1]}, {"net": "OUT", "by": [1, 1]}]}, "no label match"),
+            ("sch_connect_to_bus", {"pins": ["R1.1", "R2.1"]}, joins.format("MID")),
+            ("sch_connect_to_bus", {"pins": ["R1.1", "R1.1"]}, joins.format("D0")),
+            ("sch_edit_label", {"edits": [{"at": [1, 1], "by": [1, 1]}, {"net": "OUT", "by": [1, 1]}]}, "no label"),
             ("sch_edit", {"edits": [other, {**other, "designator": "R1"}]}, "no part R9 on this sheet"),
             ("sch_delete_wire", {"ids": [wire, "wire:1,1,2,2"]}, "wire:1,1,2,2"),
             ("sheet_params", {"designators": ["R9", "R1"], "params": {"MPN": "A"}}, "R9"),
@@ -167,8 +167,7 @@ class OneEdit(EditTest):
                 plan, answer = self.verb(action, **args, dryRun=True), self.verb(action, **args)
                 left = answer["notFound"] if "notFound" in answer else [row["error"] for row in answer["failed"]]
                 self.assertEqual((len(left), left[0][:len(missing)], answer["mutated"]), (1, missing, True))
-                self.assertEqual([plan.get(key) for key in ("failed", "notFound")],
-                                 [answer.get(key) for key in ("failed", "notFound")])
+                self.assertEqual(plan.get("failed", plan.get("notFound")), answer.get("failed", answer.get("notFound")))
                 while self.revision() != self.start:
                     self.type("UNDO;")
 

@@ -238,21 +238,23 @@ class Parts(PartsTest):
         self.assertEqual((self.part("R3")["comment"], self.part("R1")), ("1k", None))
 
     def test_a_name_that_stays_taken_is_not_given(self):
-        """R2 keeps its name since R3 is there, so R1 can't have it; and of two who want a new one, the first gets it."""
+        """R2 keeps its name since R3 is there, so R1 can't have it. Of two who want a new one, the first gets it."""
         names = [("R2", "R3"), ("R1", "R2"), ("U1", "U7"), ("GND1", "U7")]
         edits = [{"designator": old, "action": "designator", "to": new} for old, new in names]
         answer = self.verb("sch_edit", edits=edits)
-        self.assertEqual((answer["applied"], {row["error"] for row in answer["failed"]}),
-                         (1, {"R3 is taken", "R2 is taken", "U7 is taken"}))
+        errors = {row["error"] for row in answer["failed"]}
+        self.assertEqual((answer["applied"], errors), (1, {"R3 is taken", "R2 is taken", "U7 is taken"}))
         parts = {row["designator"]: row["comment"] for row in self.verb("schematic_data")["components"]}
         self.assertEqual([parts.get(name) for name in ("R1", "R2", "R3")], ["10k", "22k", "1k"])
 
     def test_labels_go_along_with_their_part(self):
         """So do the far ends of their wires; what leads to another part stays."""
-        self.type("NET 'A' (15.24mm 50.8mm) (12.7mm 50.8mm) (12.7mm 58.42mm); LABEL R90 (12.7mm 55mm) (12.7mm 58.42mm);")
+        self.type("NET 'A' (15.24mm 50.8mm) (12.7mm 50.8mm) (12.7mm 58.42mm);")
+        self.type("LABEL R90 (12.7mm 55mm) (12.7mm 58.42mm);")
+        down, turned = {"action": "moveBy", "dy": -400}, {"action": "rotate", "degrees": 90}
         for action, label, ends in [
-            ({"action": "moveBy", "dx": 0, "dy": -400}, [12.7, 48.26], ["12.7,40.64,12.7,48.26", "12.7,40.64,15.24,40.64"]),
-            ({"action": "rotate", "degrees": 90}, [12.7, 33.02], ["12.7,33.02,20.32,33.02", "20.32,33.02,20.32,35.56"]),
+            (down, [12.7, 48.26], ["12.7,40.64,12.7,48.26", "12.7,40.64,15.24,40.64"]),
+            (turned, [12.7, 33.02], ["12.7,33.02,20.32,33.02", "20.32,33.02,20.32,35.56"]),
         ]:
             self.verb("sch_edit", edits=[{"designator": "R1", **action}])
             items = self.verb("sch_items", kinds=["labels", "wires"])
