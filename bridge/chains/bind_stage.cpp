@@ -3,15 +3,11 @@
 #include <algorithm>
 
 #include "bridge/chains/chain_stages.h"
-#include "bridge/common/library_edit.h"
-#include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
-#include "core/base/choice.h"
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/paths.h"
-#include "lbr/component.h"
 #include "os-win/os_host.h"
 
 namespace {
@@ -20,19 +16,6 @@ namespace fs = std::filesystem;
 
 constexpr int kBusyPolls = 60;
 constexpr int kAttempts = 40;
-
-constexpr const char* kWhichPart =
-    "Pass name, the component that the model is for, and footprint where it has several.";
-
-/// The only one of `names`, or the one that is asked for.
-std::string the_part(std::string_view kind, const std::string& asked, const std::vector<std::string>& names) {
-  const std::string* named = asked.empty() ? nullptr : lbr::str_list_find_ci(names, asked);
-  if (named) return *named;
-  const auto told = [&](const std::string& name) { return Json::object({{std::string(kind), name}}); };
-  const std::string* only = asked.empty() ? the_one(kind, asked, names, told, kWhichPart) : nullptr;
-  if (!only) refuse("no_such_part", fill("The library has no {} '{}'.", {kind, asked}), kWhichPart);
-  return *only;
-}
 
 /// The run's own banner and probes don't count.
 bool is_busy(const Json& status) {
@@ -93,15 +76,18 @@ std::string reason_of_failure(const Json& bind) {
 }
 
 /// A bind succeeds with a single part, so those that it had to leave out are named, and those that need a look.
-void note_doubtful_parts(Json& record) {
-  const Json parts = record["bind"]["parts"];
-  for (const Json& part : parts.items()) {
-    const Json& standing = part["standing"];
-    const Json& doubt = standing["status"].as_text() == "unclear" ? standing["why"] : standing["guessed"];
-    if (part["success"].is_false())
+void note_doubtful_parts(Json& record, const Json::Array& asked) {
+  const Json::Array bound = record["bind"]["parts"].items();
+  for (std::size_t i = 0; i < bound.size(); ++i) {
+    const Json &part = bound[i], &standing = part["standing"];
+    if (part["success"].is_false()) {
       record.member("partsNotBound").push_back(Json::object({{"package", part["package"]}, {"error", part["error"]}}));
-    else if (doubt.is_text())
-      record.member("bodiesToLookAt").push_back(Json::object({{"package", part["package"]}, {"why", doubt}}));
+      continue;
+    }
+    const Json& how_it_stands = standing["status"].as_text() == "unclear" ? standing["why"] : standing["guessed"];
+    for (const Json& doubt : {i < asked.size() ? asked[i]["doubt"] : Json(), how_it_stands})
+      if (doubt.is_text())
+        record.member("bodiesToLookAt").push_back(Json::object({{"package", part["package"]}, {"why", doubt}}));
   }
 }
 
@@ -119,25 +105,8 @@ void remove_temporary_folders(OsHost& os, const std::vector<std::string>& folder
 
 }  // namespace
 
-Json chain_parts_to_bind(const Json& args) {
-  if (!list_arg(args, "parts").empty()) return args["parts"];
-  const std::optional<std::string> model = arg_path(args, "stepPath"), library = arg_path(args, "libraryPath");
-  if (!model || !library) return Json::array();
-  const lbr::LbrListing listing = list_library_file(*library);
-  const std::string name(trim(text_arg(args, "name"))), footprint(trim(text_arg(args, "footprint")));
-  Json part = Json::object({{"lbrPath", *library}, {"modelPath", *model}});
-  if (name.empty() || lbr::str_list_find_ci(listing.packages, name)) {
-    part.set("package", the_part("footprint", footprint.empty() ? name : footprint, listing.packages));
-  } else {
-    const std::string component = the_part("component", name, listing.devicesets);
-    part.set("component", component);
-    part.set("package", the_part("footprint", footprint, listing.device_packages.at(component)));
-  }
-  return Json::array({std::move(part)});
-}
-
 bool chain_bind_stage(ChainRunContext& run) {
-  const Json parts = chain_parts_to_bind(run.args);
+  const Json::Array& parts = list_arg(run.args, "parts");
   run.record.set("partsTotal", parts.size());
   if (parts.empty()) return true;
 
@@ -160,7 +129,7 @@ bool chain_bind_stage(ChainRunContext& run) {
     return false;
   }
   chain_stage_done(run, "bind");
-  note_doubtful_parts(run.record);
+  note_doubtful_parts(run.record, parts);
   // A second try for those parts needs their libraries.
   if (!run.record.contains("partsNotBound"))
     remove_temporary_folders(run.host.os(), texts_arg(run.args, "_cleanupAfterBind"));

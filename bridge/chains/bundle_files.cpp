@@ -9,7 +9,6 @@
 #include "bridge/chains/bundle_unpack.h"
 #include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
-#include "core/base/choice.h"
 #include "core/base/hashes.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
@@ -33,9 +32,6 @@ constexpr const char* kNoInputHint =
 constexpr const char* kNoLibraryHint =
     "Expected an Zurn Cloud Library bundle for Fusion: <Lib>.lbr plus <Part>.step models (beside it or under "
     "3dmodels/).";
-
-constexpr const char* kWhichLibraryHint =
-    "Nothing was installed. Unpack the zip and pass the library that you mean as lbrPath.";
 
 bool is_same_file(const fs::path& a, const fs::path& b) {
   std::error_code missing;
@@ -61,7 +57,7 @@ std::optional<std::string> install_library(const std::string& source, const std:
   const FileLock lock(target);
   const lbr::CarriedBindings carried = lbr::lbr_carry_bindings_text(read_file(target).text, fresh);
   if (carried.count > 0)
-    log_line(fill("carrying {} prior 3D binding(s) into the fresh install", {std::to_string(carried.count)}));
+    log_line(fill("[velquin] carried {} prior 3D binding(s) into the fresh install", {std::to_string(carried.count)}));
   return write_or_refuse(target, carried.text);
 }
 
@@ -82,33 +78,33 @@ void leave_out_installs(OsHost& os, const std::string& own_library, lbr::LbrBund
   std::erase_if(scan.libraries, is_installed);
 }
 
-/// Of a model that lies there twice, one is enough.
+/// Of a model that lies there twice, the last is enough: it is the one that gets installed.
 std::vector<std::string> without_copies(const std::vector<std::string>& models) {
   std::map<std::string, std::vector<std::string>> by_name;
   for (const std::string& model : models) by_name[lbr::lbr_file_stem(model)].push_back(model);
   std::vector<std::string> different;
   for (const std::string& model : models) {
     const std::vector<std::string>& namesakes = by_name[lbr::lbr_file_stem(model)];
-    const auto earlier = std::ranges::subrange(namesakes.begin(), std::ranges::find(namesakes, model));
+    const auto later = std::ranges::subrange(std::next(std::ranges::find(namesakes, model)), namesakes.end());
     const auto is_copy = [&](const std::string& other) { return read_file(other).text == read_file(model).text; };
-    if (std::ranges::none_of(earlier, is_copy)) different.push_back(model);
+    if (std::ranges::none_of(later, is_copy)) different.push_back(model);
   }
   return different;
 }
 
-/// Those that lie deeper are older ones, or examples.
-void refuse_several_libraries(const std::vector<std::string>& libraries, const std::string& nearest) {
+/// The first, unless another one that lies as near has the name. Those that lie deeper are older ones, or examples.
+const std::string& library_called(const std::string& name, const lbr::LbrBundleScan& scan) {
   const auto depth = [](const fs::path& file) { return std::distance(file.begin(), file.end()); };
-  Json::Array as_near;
-  for (const std::string& library : libraries)
-    if (depth(library) == depth(nearest))
-      as_near.push_back(Json::object({{"library", path_text(fs::path(library).filename())}}));
-  if (as_near.size() > 1) throw Refusal{Ambiguous("library", "", std::move(as_near), kWhichLibraryHint).answer()};
+  const auto is_meant = [&](const std::string& library) {
+    return depth(library) == depth(*scan.primary_library) && lower(lbr::lbr_file_stem(library)) == lower(name);
+  };
+  const auto named = std::ranges::find_if(scan.libraries, is_meant);
+  return named == scan.libraries.end() ? *scan.primary_library : *named;
 }
 
 }  // namespace
 
-StagedBundle::StagedBundle(OsHost& os, const Json& args) {
+StagedBundle::StagedBundle(OsHost& os, const Json& args) : library_name_(trim(text_arg(args, "libraryName"))) {
   const std::string given = path_arg(args, {"zipPath", "lbrPath", "libraryPath"});
   if (given.empty()) refuse("no_input", kNoInputError, kNoInputHint);
   if (std::error_code error; !fs::exists(given, error))
@@ -119,7 +115,6 @@ StagedBundle::StagedBundle(OsHost& os, const Json& args) {
   else
     take_library(os, given);
   scan_.step_models = without_copies(scan_.step_models);
-  library_name_ = trim(text_arg(args, "libraryName"));
   if (library_name_.empty()) library_name_ = lbr::lbr_file_stem(given);
 }
 
@@ -134,8 +129,7 @@ void StagedBundle::take_zip(OsHost& os, const std::string& zip) {
   }
   scan_ = lbr::lbr_scan_bundle_dir(path_text(unpacked_.path));
   if (!scan_.primary_library) refuse("no_lbr", "No .lbr in the bundle", kNoLibraryHint);
-  library_file_ = *scan_.primary_library;
-  refuse_several_libraries(scan_.libraries, library_file_);
+  library_file_ = library_called(library_name_, scan_);
 }
 
 void StagedBundle::take_library(OsHost& os, const std::string& library) {
@@ -171,10 +165,9 @@ InstalledBundle place_of_bundle(OsHost& os, const StagedBundle& bundle) {
 InstalledBundle install_bundle_library(OsHost& os, const StagedBundle& bundle) {
   InstalledBundle installed = place_of_bundle(os, bundle);
   installed.backup = install_library(bundle.library_file(), installed.copy_of(bundle.library_file()));
-  std::map<std::string, int> of_one_name;  // different models, of which none gets bound
-  for (const std::string& model : bundle.models()) ++of_one_name[installed.copy_of(model)];
-  for (const std::string& model : bundle.models())
-    if (const std::string target = installed.copy_of(model); of_one_name[target] == 1 && !is_same_file(model, target))
-      write_or_refuse(target, read_or_refuse(model));
+  std::map<std::string, std::string> models;  // of one name, the last
+  for (const std::string& model : bundle.models()) models[installed.copy_of(model)] = model;
+  for (const auto& [target, model] : models)
+    if (!is_same_file(model, target)) write_or_refuse(target, read_or_refuse(model));
   return installed;
 }

@@ -50,112 +50,124 @@ std::vector<std::string> own_names(const DevicesetCandidate& part) {
   return {part.part_name(), part.deviceset};
 }
 
-/// Its own names first: several components may share a footprint.
+/// The footprint's first: several components may share one, and its body.
 std::vector<std::string> names_to_look_for(const DevicesetCandidate& part) {
   std::vector<std::string> names = own_names(part);
-  if (!part.package.empty()) names.push_back(part.package);
+  if (!part.package.empty()) names.insert(names.begin(), part.package);
   return names;
 }
 
 /// How well a model's name fits a part's, the best first.
 enum class Fit { exact, same_letters, same_beginning };
 
-/// The bundle's models by name.
-class ModelIndex {
+struct Model {
+  std::string path, stem, letters;
+};
+
+bool fits(const Model& model, const std::string& name, const std::string& letters, Fit fit) {
+  if (fit == Fit::exact) return model.stem == name;
+  if (model.letters.empty()) return false;  // it would be the beginning of every name
+  if (fit == Fit::same_letters) return model.letters == letters;
+  return letters.size() >= kShortestPrefix &&
+         (model.letters.starts_with(letters) || letters.starts_with(model.letters));
+}
+
+/// The bundle's models, in its order.
+class Models {
  public:
-  ModelIndex(const std::vector<std::string>& models, const std::vector<DevicesetCandidate>& parts) {
-    for (const std::string& model : models) {
-      const std::string stem = lbr::lbr_file_stem(model);
-      exact_[stem].push_back(model);
-      // Without letters it would be the beginning of every name.
-      if (const std::string key = normalise_model_name(stem); !key.empty()) normalised_[key].push_back(model);
+  Models(const std::vector<std::string>& paths, const std::vector<DevicesetCandidate>& parts) {
+    for (const std::string& path : paths) {
+      const std::string stem = lbr::lbr_file_stem(path);
+      models_.push_back({path, stem, normalise_model_name(stem)});
     }
     for (const DevicesetCandidate& part : parts)
       for (const Fit fit : {Fit::exact, Fit::same_letters})
         for (const std::string& name : names_to_look_for(part))
-          for (const std::string& model : called(name, fit)) suitors_[model].push_back({&part, fit});
+          for (const Model* model : called(name, fit)) suitors_[model].push_back({&part, fit});
   }
 
   struct Found {
-    std::vector<std::string> models;
-    std::string name;  // of the part or its footprint, after which they are called
+    std::string model;
+    std::vector<std::string> others;  // that fit alike
   };
 
-  /// The best of the models that nobody has taken yet: the part takes it, or several that fit alike, of which it takes
-  /// none. With `own_only`, those that are called after the component.
-  std::optional<Found> take(const DevicesetCandidate& part, bool own_only) {
-    const std::vector<std::string> names = own_only ? own_names(part) : names_to_look_for(part);
-    for (const std::string& name : names)
-      for (const Fit fit : {Fit::exact, Fit::same_letters})
-        if (auto found = take(part, name, fit)) return found;
-    for (const std::string& name : names)
-      if (auto found = own_only ? std::nullopt : take(part, name, Fit::same_beginning)) return found;
-    return std::nullopt;
+  /// The best of the models that nobody has taken yet.
+  std::optional<Found> take(const DevicesetCandidate& part) {
+    return take(part, names_to_look_for(part), {Fit::exact, Fit::same_letters, Fit::same_beginning});
+  }
+  /// The same of those that are called after the component.
+  std::optional<Found> take_own(const DevicesetCandidate& part) {
+    return take(part, own_names(part), {Fit::exact, Fit::same_letters});
   }
 
-  bool is_taken(const std::string& model) const { return taken_.contains(model); }
-
  private:
-  using Models = std::map<std::string, std::vector<std::string>>;
-
   struct Suitor {
     const DevicesetCandidate* part;
     Fit fit;
   };
 
-  std::optional<Found> take(const DevicesetCandidate& part, const std::string& name, Fit fit) {
-    std::vector<std::string> models = called(name, fit);
-    std::erase_if(models,
-                  [&](const std::string& model) { return is_taken(model) || fits_another_better(model, part, fit); });
-    if (models.empty()) return std::nullopt;
-    if (models.size() == 1) taken_.insert(models.front());
-    return Found{std::move(models), name};
+  std::optional<Found> take(const DevicesetCandidate& part, const std::vector<std::string>& names,
+                            std::initializer_list<Fit> fits) {
+    for (const Fit fit : fits)
+      for (const std::string& name : names) {
+        std::vector<const Model*> models = called(name, fit);
+        std::erase_if(models, [&](const Model* model) {
+          return taken_.contains(model->stem) || fits_another_better(model, part, fit);
+        });
+        if (!models.empty()) return take_one(models);
+      }
+    return std::nullopt;
   }
 
-  std::vector<std::string> called(const std::string& name, Fit fit) const {
-    std::vector<std::string> models;
-    const std::string key = fit == Fit::exact ? name : normalise_model_name(name);
-    if (fit != Fit::same_beginning) {
-      const Models& index = fit == Fit::exact ? exact_ : normalised_;
-      if (const auto found = index.find(key); found != index.end()) models = found->second;
-    } else if (key.size() >= kShortestPrefix) {
-      for (const auto& [other, of_that_name] : normalised_)
-        if (other.starts_with(key) || key.starts_with(other))
-          models.insert(models.end(), of_that_name.begin(), of_that_name.end());
-    }
-    return models;
+  /// The first, in its last version: files of one name become one when they are installed.
+  Found take_one(const std::vector<const Model*>& models) {
+    const Model* taken = models.front();
+    for (const Model* model : models)
+      if (model->letters == models.front()->letters) taken = model;
+    taken_.insert(taken->stem);
+    Found found{taken->path, {}};
+    for (const Model* model : models)
+      if (model != taken) found.others.push_back(model->path);
+    return found;
+  }
+
+  std::vector<const Model*> called(const std::string& name, Fit fit) const {
+    const std::string letters = normalise_model_name(name);
+    std::vector<const Model*> found;
+    for (const Model& model : models_)
+      if (fits(model, name, letters, fit)) found.push_back(&model);
+    return found;
   }
 
   /// "SOT-23-5.step" is no body for "SOT-23" in a library that has both footprints, whichever comes first.
-  bool fits_another_better(const std::string& model, const DevicesetCandidate& part, Fit fit) {
+  bool fits_another_better(const Model* model, const DevicesetCandidate& part, Fit fit) {
     return std::ranges::any_of(suitors_[model],
                                [&](const Suitor& other) { return other.fit < fit && other.part != &part; });
   }
 
-  Models exact_, normalised_;
-  std::map<std::string, std::vector<Suitor>> suitors_;  // by model
-  std::set<std::string> taken_;
+  std::vector<Model> models_;
+  std::map<const Model*, std::vector<Suitor>> suitors_;
+  std::set<std::string> taken_;  // by their names
 };
 
-UnboundPart unbound(const DevicesetCandidate& part, std::string why) {
-  return {part.deviceset, part.device, part.package_or_deviceset(), std::move(why)};
-}
-
 UnboundPart without_model(const DevicesetCandidate& part) {
-  return unbound(part, fill("no STEP in the bundle named like the package {} or the device {}",
-                            {py_str_literal(part.package), py_str_literal(part.part_name())}));
+  return {part.deviceset, part.device, part.package_or_deviceset(),
+          fill("no STEP in the bundle named like the package {} or the device {}",
+               {py_str_literal(part.package), py_str_literal(part.part_name())})};
 }
 
 /// Tells the models by their paths from the folder that holds them all.
-UnboundPart with_several_models(const DevicesetCandidate& part, const std::string& name,
-                                std::vector<std::string> models) {
+std::string doubt_about(const Models::Found& found) {
+  if (found.others.empty()) return {};
+  std::vector<std::string> models = found.others;
+  models.push_back(found.model);
   const auto [low, high] = std::ranges::minmax_element(models);
   const auto differ = static_cast<std::size_t>(std::ranges::mismatch(*low, *high).in1 - low->begin());
   const std::size_t in_folder = low->rfind('/', differ) + 1;
   for (std::string& model : models) model.erase(0, in_folder);
-  return unbound(part, fill("several STEPs in the bundle are named like {}: {}. Leave the one that is meant, or name "
-                            "it {}.step and the others differently",
-                            {py_str_literal(name), join(models, ", "), name}));
+  const std::string taken = models.back();
+  models.pop_back();
+  return fill("its model is {}, and the bundle has others that are named like it: {}", {taken, join(models, ", ")});
 }
 
 }  // namespace
@@ -164,35 +176,31 @@ ModelPairing pair_devicesets_with_steps(const std::vector<lbr::LbrPartsDeviceset
                                         const std::vector<std::string>& models) {
   const std::vector<DevicesetCandidate> candidates = candidates_of(devicesets);
   ModelPairing result;
-  const auto pair = [&](const DevicesetCandidate& part, const std::string& model, bool is_own = false) {
-    result.paired.push_back({part.deviceset, part.device, part.package_or_deviceset(), model, is_own});
+  const auto pair = [&](const DevicesetCandidate& part, const Models::Found& found, bool is_own) {
+    result.paired.push_back(
+        {part.deviceset, part.device, part.package_or_deviceset(), found.model, is_own, doubt_about(found)});
   };
-  if (candidates.size() == 1 && models.size() == 1) {
-    pair(candidates.front(), models.front());
-    return result;
-  }
-
-  ModelIndex index(models, candidates);
+  Models index(models, candidates);
   std::map<std::string, std::string> claimed_by;  // footprint to component
   for (const DevicesetCandidate& part : candidates) {
-    const auto claim = claimed_by.find(part.package);
-    const bool is_claimed = claim != claimed_by.end();
-    if (const auto found = index.take(part, is_claimed); found && found->models.size() > 1) {
-      result.unbound.push_back(with_several_models(part, found->name, found->models));
-    } else if (found) {
-      const auto shares = [&](const DevicesetCandidate& other) {
-        return &other != &part && !part.package.empty() && other.package == part.package;
-      };
-      const bool is_own = found->name != part.package && std::ranges::any_of(candidates, shares);
-      pair(part, found->models.front(), is_own);
-      if (!is_own && !part.package.empty()) claimed_by.emplace(part.package, part.deviceset);
-    } else if (is_claimed) {
-      result.shared.push_back({part.deviceset, part.package, claim->second});
+    if (const auto claim = claimed_by.find(part.package); claim != claimed_by.end()) {
+      if (const auto own = index.take_own(part))
+        pair(part, *own, true);
+      else
+        result.shared.push_back({part.deviceset, part.package, claim->second});
+    } else if (const auto found = index.take(part)) {
+      pair(part, *found, false);
+      if (!part.package.empty()) claimed_by.emplace(part.package, part.deviceset);
     } else {
       result.unbound.push_back(without_model(part));
     }
   }
-  std::ranges::copy_if(models, std::back_inserter(result.models_left),
-                       [&](const std::string& model) { return !index.is_taken(model); });
+  if (result.paired.empty() && candidates.size() == 1 && models.size() == 1) {
+    result.unbound.clear();
+    pair(candidates.front(), {models.front(), {}}, false);
+  }
+  std::ranges::copy_if(models, std::back_inserter(result.models_left), [&](const std::string& model) {
+    return std::ranges::find(result.paired, model, &PartPairing::model_path) == result.paired.end();
+  });
   return result;
 }

@@ -12,6 +12,7 @@ struct PartPairing {
   std::string deviceset, device, package;
   std::string model_path;
   bool is_own = false;  // the component's alone, and not that of others on its footprint
+  std::string doubt;    // names other models that may be meant; mostly empty
 };
 
 struct UnboundPart {
@@ -31,9 +32,9 @@ struct ModelPairing {
   std::vector<std::string> models_left;
 };
 
-/// Each footprint of each component gets one model at most, earlier components first: the one with the component's
-/// name, else the footprint's, else one of the same beginning; letters and digits count. Where several fit alike, it
-/// gets none. None gets a model whose name fits another part better. Components without a model of their own share the
-/// one that is named after their footprint. The only part gets the only model.
+/// Each footprint of each component gets one model at most, earlier components first: the one with the footprint's or
+/// the component's name, else the last one with its letters and digits, else the first of the same beginning. None gets
+/// a model whose name fits another part better. Components on a footprint that has its model already share that, unless
+/// there is one of their own name. The only part gets the only model.
 ModelPairing pair_devicesets_with_steps(const std::vector<lbr::LbrPartsDeviceset>& devicesets,
                                         const std::vector<std::string>& models);

@@ -11,10 +11,7 @@ void chain_run_stages(ChainRunContext& run);
 
 /// Gets the add-in to answer: starts Fusion, restarts it where the caller allows that, or waits for the user to.
 bool chain_launch_stage(ChainRunContext& run);
-/// args.parts, or the one that args.stepPath is for: the component args.name, which may be left out where a library has
-/// one footprint. Throws Ambiguous or Refusal when it isn't clear which that is.
-Json chain_parts_to_bind(const Json& args);
-/// Mints a 3D package for each of those parts, and binds them into the library.
+/// Mints a 3D package for each of args.parts, and binds them into the library.
 bool chain_bind_stage(ChainRunContext& run);
 /// Proves part by part if the run is to, and gives the verdict.
 bool chain_prove_stage(ChainRunContext& run);

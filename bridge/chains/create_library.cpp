@@ -3,10 +3,13 @@
 #include <algorithm>
 
 #include "bridge/chains/chain_stages.h"
+#include "bridge/chains/part_of_model.h"
+#include "bridge/packages3d/build_library.h"
 #include "bridge/records/run_not_recorded.h"
 #include "core/background.h"
 #include "core/base/arguments.h"
 #include "core/base/hashes.h"
+#include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
@@ -48,9 +51,21 @@ constexpr const char* kStartedHint =
     "The chain runs in the background (it outlives the relay window by design): poll fusion_prove_result {runId} for "
     "measured progress, streamed proof frames and the verdict. ONE call, ONE consent, ONE poll verb.";
 
-/// However long it takes: a second chain would fight it over documents.
-bool is_chain_in_flight(OsHost& os, const Json& run) {
+/// No step of a chain takes that long, unless it hangs.
+constexpr double kLongestStepSeconds = 1800;
+
+bool is_chain_at_work(OsHost& os, const Json& run) {
   return text_member(run, "verb", "create_library") == "create_library" && run_is_at_work(os, run);
+}
+
+bool hangs(const Json& run) { return now_secs() - run["savedAt"].as_double(now_secs()) >= kLongestStepSeconds; }
+
+/// Should they wake up, they stop at their next part instead of fighting the new run over documents.
+void cancel_hanging_chains(OsHost& os, Json& runs) {
+  runs.for_each_value([&](Json& run) {
+    if (is_chain_at_work(os, run) && hangs(run))
+      run.merge(Json::object({{"cancelRequested", true}, {"cancelledBy", "a later import"}}));
+  });
 }
 
 double planned_seconds(const Json& run) {
@@ -63,7 +78,7 @@ double planned_seconds(const Json& run) {
 std::optional<ChainInFlight> in_flight(OsHost& os, const Json& runs) {
   std::optional<ChainInFlight> latest;
   for (const auto& [id, run] : runs.members()) {
-    if (!is_chain_in_flight(os, run)) continue;
+    if (!is_chain_at_work(os, run) || hangs(run)) continue;
     const double left = planned_seconds(run) - (now_secs() - run["startedAt"].as_double(now_secs()));
     latest = {id, run["libraryPath"].as_text(), run["stage"].as_text(), run["callMark"].as_text(),
               std::max(left, 60.0)};
@@ -147,26 +162,36 @@ Json handle_create_library(std::shared_ptr<ChainHost> host, const Json& asked) {
   if (other) return *other;
   host->run_step("chain_sweep_orphans", Json::object(), 60);
   if (const std::optional<Json> refusal = refuse_arguments(asked)) return *refusal;
-  (void)chain_parts_to_bind(asked);  // refuses a model whose part isn't clear
 
-  Json args = asked;
+  Json args = asked, part;
+  if (list_arg(asked, "parts").empty() && arg_path(asked, "stepPath")) {
+    part = part_of_model(host->settings_folder(), asked);
+    args.set("parts", Json::array({part}));
+  }
+  (void)parts_to_build(args);  // refuses before a run what would end it in its middle
+  if (!args["allowRestart"].is_null() && !args["allowRestart"].is_bool())
+    ignore_argument("allowRestart", args["allowRestart"]);
   args.set("_callMark", mark);
   const std::string run_id = prove_run_id();
   const std::string problem = prove_runs_change(host->os(), [&](Json& runs) {
     other = answer_during(in_flight(host->os(), runs), mark);  // another request may have been quicker
-    if (!other) runs.set(run_id, acceptance_record(host->os(), run_id, args));
+    if (other) return;
+    cancel_hanging_chains(host->os(), runs);
+    runs.set(run_id, acceptance_record(host->os(), run_id, args));
   });
   if (other) return *other;
   if (!problem.empty()) return run_not_recorded(problem);
 
   in_background("library chain",
                 [host = std::move(host), run_id, args] { chain_run_create_library(*host, run_id, args); });
-  return success({{"started", true},
-                  {"runId", run_id},
-                  {"statusVerb", "fusion_prove_result"},
-                  {"shape", "A (.lbr direct)"},
-                  {"owner", "exe"},
-                  {"_hint", kStartedHint}});
+  Json reply = success({{"started", true},
+                        {"runId", run_id},
+                        {"statusVerb", "fusion_prove_result"},
+                        {"shape", "A (.lbr direct)"},
+                        {"owner", "exe"},
+                        {"_hint", kStartedHint}});
+  copy_known(part, {"package", "component"}, reply);
+  return reply;
 }
 
 std::optional<ChainInFlight> chain_in_flight(OsHost& os) { return in_flight(os, prove_runs_load(os)); }

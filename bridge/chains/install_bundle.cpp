@@ -7,6 +7,7 @@
 #include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
 #include "core/base/hashes.h"
+#include "core/base/json_copy.h"
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -23,10 +24,10 @@ constexpr const char* kHowMinted =
 constexpr const char* kNotSplit = "could not split this deviceset into its own library (no package on its devices?)";
 constexpr const char* kInstallOnlyHint =
     "capture:false - the library is placed at libraryPath and nothing was opened in Fusion. Call fusion_create_library "
-    "{parts} later to bind and prove.";
+    "{libraryPath, parts} later to bind and prove.";
 constexpr const char* kNothingToBindHint =
-    "Installed, but no deviceset could be paired with a STEP, so there is nothing to bind or prove, and nothing was "
-    "saved to the cloud. Add STEPs named like the deviceset or its package and call again.";
+    "Installed, but no deviceset could be paired with a STEP, so there is nothing to bind or prove. Add STEPs "
+    "named like the deviceset or its package and call again.";
 constexpr const char* kProvingHint =
     "Installed to libraryPath. The bind chain runs in the background, then PROVE captures four evidence frames per "
     "part (about {} s more): poll fusion_prove_result {runId}. From an AI thread pass prove:false to skip proof (bind "
@@ -76,7 +77,8 @@ void split_into_parts(Install& install, const InstalledBundle& installed) {
                                                {"package", file->second.footprint},
                                                {"lbrPath", file->second.path},
                                                {"component", part.is_own ? Json(part.deviceset) : Json()},
-                                               {"modelPath", installed.copy_of(part.model_path)}}));
+                                               {"modelPath", installed.copy_of(part.model_path)},
+                                               {"doubt", part.doubt.empty() ? Json() : Json(part.doubt)}}));
   }
 }
 
@@ -117,11 +119,15 @@ Json list_of(const Items& items, const Convert& convert) {
 
 std::string file_name(const std::string& path) { return std::filesystem::path(path).filename().string(); }
 
+/// As fusion_create_library takes it, too.
 Json part_to_json(const Json& part) {
-  return Json::object({{"deviceset", part["deviceset"]},
-                       {"package", part["package"]},
-                       {"modelPath", part["modelPath"]},
-                       {"mintedOn", part["lbrPath"]}});
+  Json told = Json::object({{"deviceset", part["deviceset"]},
+                            {"package", part["package"]},
+                            {"modelPath", part["modelPath"]},
+                            {"mintedOn", part["lbrPath"]},
+                            {"lbrPath", part["lbrPath"]}});
+  copy_known(part, {"component", "doubt"}, told);
+  return told;
 }
 
 Json unbound_to_json(const UnboundPart& part) {
@@ -131,6 +137,13 @@ Json unbound_to_json(const UnboundPart& part) {
 
 Json shared_to_json(const SharedPackage& part) {
   return Json::object({{"deviceset", part.deviceset}, {"package", part.package}, {"via", part.via}});
+}
+
+Json bodies_to_look_at(const Json& parts) {
+  Json bodies = Json::array();
+  for (const Json& part : parts.items())
+    if (part["doubt"].is_text()) bodies.push_back(Json::object({{"package", part["package"]}, {"why", part["doubt"]}}));
+  return bodies;
 }
 
 Json installed_reply(const Install& install, const Json& plan) {
@@ -151,7 +164,8 @@ Json installed_reply(const Install& install, const Json& plan) {
                   {"plan", plan["plan"]},
                   {"estimatedSec", plan["estimatedSec"]},
                   {"otherLbrsInBundle", list_of(install.other_libraries, file_name)},
-                  {"owner", "exe"}});
+                  {"owner", "exe"},
+                  {"bodiesToLookAt", bodies_to_look_at(install.mint_parts)}});
 }
 
 // The chain

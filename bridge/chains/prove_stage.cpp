@@ -9,7 +9,6 @@
 #include "bridge/proving/prove_library.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
-#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -26,13 +25,13 @@ constexpr std::string_view kTimingMisses[] = {"ACTIVE document",  "addin_command
                                               "main thread busy", "main_thread_busy",      "its time of"};
 
 constexpr const char* kWhySkipped =
-    "called from an AI thread: bind and place only. Proof frames are for web control; ask for them with "
+    "called from an AI thread: bind and place only (issue #88). Proof frames are for web control; ask for them with "
     "prove:true or fusion_capture_library_views {packages} for one part.";
 constexpr const char* kSkippedHint =
     "Bound, not proven: every part with a urn in bind.parts is placed in the library. No evidence frames were captured "
     "because an AI thread asked; call fusion_capture_library_views {packages:[...]} to look at one part, or re-run "
     "with prove:true for the four frames per part (about 300 s per library).";
-constexpr const char* kPartlyBound = "{} of {} parts got NO 3D package: partsNotBound says why.";
+constexpr const char* kPartlyBound = " {} of {} parts got NO 3D package: partsNotBound says why.";
 constexpr const char* kNoEvidence =
     "The chain ended with zero evidence frames: nothing was photographed, so the library is reported as not proven "
     "rather than done.";
@@ -56,10 +55,10 @@ void give_verdict_without_proof(Json& record) {
   record.merge(
       Json::object({{"stage", "done"}, {"success", true}, {"verdict", "bound_not_proven"}, {"evidenceCount", 0}}));
   record.member("prove").merge(Json::object({{"skipped", true}, {"why", kWhySkipped}}));
-  record.set("_hint", kSkippedHint);
+  std::string hint = kSkippedHint;
   if (const std::size_t left_out = record["partsNotBound"].size(); left_out > 0)
-    record.merge(
-        failure("partly_bound", fill(kPartlyBound, {std::to_string(left_out), json_text(record["partsTotal"])})));
+    hint += fill(kPartlyBound, {std::to_string(left_out), json_text(record["partsTotal"])});
+  record.set("_hint", hint);
 }
 
 Names parts_to_prove(const Json& args, const lbr::LbrListing& library) {

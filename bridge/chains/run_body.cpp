@@ -66,8 +66,7 @@ std::vector<StageRow> stage_table(const ChainRunContext& run) {
       timing_estimate_or(run.host.settings_folder(), "stage:bind_per_part", kTypicalStageSeconds).first;
   return {
       {"launch", kTypicalStageSeconds, run.addin_silent},
-      {"bind", per_part * static_cast<double>(std::max<std::size_t>(parts, 1)),
-       parts > 0 || arg_path(run.args, "stepPath")},
+      {"bind", per_part * static_cast<double>(std::max<std::size_t>(parts, 1)), parts > 0},
       {"prove", kTypicalProofSeconds, run.prove},
   };
 }

@@ -58,11 +58,17 @@ void note_body(const std::filesystem::path& settings_dir, const std::string& urn
   });
 }
 
+bool is_body_of_another_model(const std::filesystem::path& settings_dir, const std::string& urn,
+                              const std::string& model_hash) {
+  const Json model = urn.empty() ? Json() : noted_body(settings_dir, urn)["model"];
+  return model.is_text() && model.as_text() != model_hash;
+}
+
 bool is_outdated_body(const std::filesystem::path& settings_dir, const std::string& urn, const Json& pads,
-                      const Json& model_hash) {
+                      const std::string& model_hash) {
   const Json body = noted_body(settings_dir, urn);
-  if (!body.is_object()) return false;
-  return (body["model"].is_text() && body["model"] != model_hash) || have_moved(pads, body["pads"]);
+  return is_body_of_another_model(settings_dir, urn, model_hash) ||
+         (body.is_object() && have_moved(pads, body["pads"]));
 }
 
 std::string why_body_is_doubtful(const std::filesystem::path& settings_dir, const std::string& urn, const Json& pads) {

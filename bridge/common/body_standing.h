@@ -15,9 +15,13 @@ Json pads_under_model(const lbr::LbrElement* footprint);
 void note_body(const std::filesystem::path& settings_dir, const std::string& urn, const Json& standing,
                const Json& pads, const Json& model_hash);
 
+/// Whether that body was made of another STEP model than the one of that SHA-256. False for an unknown one.
+bool is_body_of_another_model(const std::filesystem::path& settings_dir, const std::string& urn,
+                              const std::string& model_hash);
+
 /// Whether that body was made of another STEP model, or for pads that lie elsewhere by now. False for an unknown one.
 bool is_outdated_body(const std::filesystem::path& settings_dir, const std::string& urn, const Json& pads,
-                      const Json& model_hash);
+                      const std::string& model_hash);
 
 /// Why that body may not stand on the footprint's pads as they are now: it wasn't sure from the beginning, or they were
 /// changed since. Empty for all others.

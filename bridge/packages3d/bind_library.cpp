@@ -14,6 +14,7 @@
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/part_in_3d.h"
 #include "core/base/arguments.h"
+#include "core/base/choice.h"
 #include "core/base/hashes.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
@@ -41,27 +42,44 @@ lbr::LbrElement read_library(const std::string& path) {
   }
 }
 
-/// The one of that name, or the library's only one for an empty name.
-const lbr::LbrElement& component_of(const lbr::LbrElement& root, const std::string& asked) {
+/// The one of that name; for an empty name the first that has the footprint, or any.
+const lbr::LbrElement& component_of(const lbr::LbrElement& root, const std::string& asked,
+                                    const std::string& footprint) {
   const lbr::LbrElement* components = lbr::lbr_find_deep(root, "devicesets");
   const std::vector<std::string> names =
       components ? lbr::lbr_find_all_named(components->children, "deviceset") : std::vector<std::string>();
   if (names.empty()) refuse_plainly("no deviceset in the library");
-  const std::string& name = !asked.empty() ? asked : *only_component(names, "deviceset");
+  if (asked.empty())
+    for (const lbr::LbrElement& component : components->children) {
+      const std::vector<std::string> own = lbr::lbr_footprints_of(component);
+      if (footprint.empty() ? !own.empty() : lbr::str_list_find_ci(own, footprint) != nullptr) return component;
+    }
+  const std::string& name = asked.empty() ? names.front() : asked;
   const lbr::LbrElement* named = lbr::lbr_find_named_ci(components->children, "deviceset", name);
   if (!named) refuse_plainly(fill("no deviceset {} in the library", {name}));
   return *named;
 }
 
-/// The footprint that the model is for: the one asked for, else the component's only one.
+/// The footprint that the model is for: the one asked for, else the component's first.
 std::string footprint_of(const lbr::LbrElement& component, const std::string& asked) {
   const std::string& name = lbr::lbr_name(component);
   const std::vector<std::string> footprints = lbr::lbr_footprints_of(component);
   if (footprints.empty()) refuse_plainly(fill("deviceset {} has no footprint to put a 3D package on", {name}));
-  if (asked.empty() && footprints.size() == 1) return footprints.front();
+  if (asked.empty()) return footprints.front();
   if (const std::string* found = lbr::str_list_find_ci(footprints, asked)) return *found;
   refuse_plainly(fill("deviceset {} has the footprints {}: pass the one that the model is for as footprint",
                       {name, join(footprints, ", ")}));
+}
+
+/// Where the first of several was taken, and has a body of another model, the caller is asked which one he means:
+/// nothing is replaced that nobody named.
+void ask_for_what_is_not_named(const lbr::LbrElement& root, const lbr::LbrElement& component, const Json& args) {
+  if (text_arg(args, "deviceset").empty())
+    (void)only_component(lbr::lbr_find_all_named(lbr::lbr_find_deep(root, "devicesets")->children, "deviceset"),
+                         "deviceset");
+  const auto told = [](const std::string& name) { return Json::object({{"footprint", name}}); };
+  if (text_arg(args, "footprint").empty())
+    (void)the_one("footprint", "", lbr::lbr_footprints_of(component), told, "Pass footprint.");
 }
 
 /// The answer of the mint, which has a `wip_urn`.
@@ -137,22 +155,24 @@ Json bind_library(const Json& args, HandlerContext& context) {
   const std::optional<std::string> library = arg_path(args, "libraryPath"), model = arg_path(args, "stepPath");
   if (!library || !model) refuse_plainly("libraryPath (.lbr) and stepPath (.step) required (Windows paths).");
   const lbr::LbrElement root = read_library(*library);
-  const lbr::LbrElement& component = component_of(root, text_arg(args, "deviceset"));
+  if (text_arg(args, "deviceset").empty()) check_default_target("deviceset");
+  const lbr::LbrElement& component = component_of(root, text_arg(args, "deviceset"), text_arg(args, "footprint"));
   const std::string& name = lbr::lbr_name(component);
   const std::string footprint = footprint_of(component, text_arg(args, "footprint"));
   const lbr::LbrElement* drawn = find_footprint(root, footprint);
   if (!drawn) refuse_plainly(fill("no package {} in the library", {footprint}));
   const std::string urn = linked_package3d_urn(root, name, footprint);
-  const auto is_done = [&] {
+  if (!args["force"].is_true() && !urn.empty()) {
     const std::string hash = sha256_hex(read_file(*model).text);
-    return !urn.empty() && !is_outdated_body(context.settings_dir(), urn, pads_under_model(drawn), Json(hash));
-  };
-  if (!args["force"].is_true() && is_done())
-    return success({{"alreadyBound", true},
-                    {"wip_urn", urn},
-                    {"deviceset", name},
-                    {"libraryPath", *library},
-                    {"_hint", text("already_bound_hint")}});
+    if (!is_outdated_body(context.settings_dir(), urn, pads_under_model(drawn), hash))
+      return success({{"alreadyBound", true},
+                      {"wip_urn", urn},
+                      {"deviceset", name},
+                      {"libraryPath", *library},
+                      {"_hint", text("already_bound_hint")},
+                      {"package", footprint}});
+    if (is_body_of_another_model(context.settings_dir(), urn, hash)) ask_for_what_is_not_named(root, component, args);
+  }
 
   if (const auto refusal = write_protected(*library)) throw Refusal{*refusal};
   const EditorTurn turn;
@@ -160,6 +180,7 @@ Json bind_library(const Json& args, HandlerContext& context) {
   const Json minted = mint(context, *library, *model, name, footprint);
   const std::string& new_urn = minted["wip_urn"].as_text();
   Json reply = reopen(context, *library, name, new_urn, write_binding(*library, name, {footprint, new_urn}));
+  reply.set("package", footprint);
   if (const std::string warning = standing_warning(minted["standing"]); !warning.empty())
     reply.set("warnings", Json::array({warning}));
   return reply;

@@ -32,7 +32,11 @@ Json failed_part(const std::string& package, const Json& error) {
 class LibraryBuild {
  public:
   LibraryBuild(HandlerContext& context, const Json& args)
-      : context_(context), args_(args), library_(path_arg(args, {"lbrPath"})), target_(bound_library_path(args)) {
+      : context_(context),
+        args_(args),
+        parts_to_build_(parts_to_build(args)),
+        library_(path_arg(args, {"lbrPath"})),
+        target_(bound_library_path(args)) {
     const std::string task = text_arg(args, "task");
     task_ = task.empty() ? name_before_extension(library_) : task;
     work_folder_ = mint_work_folder(context, Json(args).merge(Json::object({{"task", task_}})));
@@ -41,12 +45,12 @@ class LibraryBuild {
   /// False when it was cancelled.
   bool mint_parts(const BuildProgress& progress, const std::string& own_run) {
     const lbr::LbrElement combined = read_library_tree(source());
-    for (const Json& part : list_arg(args_, "parts")) {
+    for (const PartToBuild& part : parts_to_build_) {
       for (const std::string& run : {text_arg(args_, "_cancelKey"), own_run})
         if (!run.empty() && prove_run_cancel(context_.host(), run)) return false;
       const Json result = build_part(part, combined);
       parts_.push_back(result);
-      if (progress) progress(result, parts_.size(), args_["parts"].size());
+      if (progress) progress(result, parts_.size(), parts_to_build_.size());
     }
     return true;
   }
@@ -60,7 +64,7 @@ class LibraryBuild {
       if (!args_["openWhenDone"].is_false())
         opened = handle_open_lbr(Json::object({{"filePath", target_}}), context_)["success"].is_true();
     }
-    const std::size_t total = args_["parts"].size();
+    const std::size_t total = parts_to_build_.size();
     const std::string hint =
         fill(package_text("build", "built_hint"),
              {std::to_string(bound_parts), std::to_string(total), bound_parts == 0 ? "None" : target_});
@@ -82,20 +86,18 @@ class LibraryBuild {
     return std::filesystem::exists(target_, error) ? target_ : library_;
   }
 
-  Json build_part(const Json& part, const lbr::LbrElement& combined) {
-    const std::string& package = part["package"].as_text();
-    if (package.empty() || !arg_path(part, "lbrPath") || !arg_path(part, "modelPath"))
+  Json build_part(const PartToBuild& part, const lbr::LbrElement& combined) {
+    const std::string& package = part.package;
+    if (package.empty() || part.library.empty() || part.model.empty())
       return failed_part(package, "package, lbrPath (per-part .lbr) and modelPath (.step) all required");
     // Its 3D package would count as bound, and belong to nothing.
     if (!combined.tag.empty() && !find_footprint(combined, package))
       return failed_part(package, fill("no package {} in {}", {package, source()}));
-    const std::string component = text_arg(part, "component");
 
     const EditorTurn turn;
     const Json::Array open_before = list_open_documents(context_.addin_call()).value_or(Json::Array());
     const Json minted = mint_with_second_try(part);
-    Json result =
-        minted["success"].is_true() ? note_binding(package, component, minted) : failed_part(package, minted["error"]);
+    Json result = minted["success"].is_true() ? note_binding(part, minted) : failed_part(package, minted["error"]);
     for (const char* stage : {"before", "after"})
       if (!minted[stage].is_null())
         screenshots_.push_back(Json::object({{"package", package}, {"stage", stage}, {"path", minted[stage]}}));
@@ -105,20 +107,19 @@ class LibraryBuild {
     return result;
   }
 
-  Json mint_with_second_try(const Json& part) try {
-    const std::string& package = part["package"].as_text();
+  Json mint_with_second_try(const PartToBuild& part) try {
     const Json request =
-        Json::object({{"lbrPath", library_beginning_with(context_, *arg_path(part, "lbrPath"), package)},
-                      {"modelPath", part["modelPath"]},
+        Json::object({{"lbrPath", library_beginning_with(context_, part.library, part.package)},
+                      {"modelPath", part.model},
                       {"projectId", work_folder_.project_id},
                       {"folderId", work_folder_.folder_id},
                       {"projectName", args_["projectName"]},
                       {"folderPath", args_["folderPath"]},
-                      {"fileName", built_design_name(text_arg(part, "component", package))},
+                      {"fileName", built_design_name(part.component.empty() ? part.package : part.component)},
                       {"task", task_},
-                      {"placement", part["placement"]},
-                      {"orient", flag_arg(part, "orient", true)},
-                      {"captureLabel", args_["capture"].is_false() ? Json() : Json(package)}});
+                      {"placement", part.placement},
+                      {"orient", part.orient},
+                      {"captureLabel", args_["capture"].is_false() ? Json() : Json(part.package)}});
     const Json minted = make_3d_package_or_leave_nothing(context_, request);
     // One that still runs will have its design in the hub.
     const bool is_final = minted["commandRan"].is_true() || minted["errorCode"] == Json("model_does_not_fit");
@@ -129,13 +130,13 @@ class LibraryBuild {
     return std::move(refusal.reply);
   }
 
-  Json note_binding(const std::string& package, const std::string& component, const Json& minted) {
-    const lbr::Package3dBinding binding{package, minted["wip_urn"].as_text()};
-    if (component.empty())
+  Json note_binding(const PartToBuild& part, const Json& minted) {
+    const lbr::Package3dBinding binding{part.package, minted["wip_urn"].as_text()};
+    if (part.component.empty())
       bindings_.push_back(binding);
     else
-      own_bindings_.emplace_back(component, binding);
-    return Json::object({{"package", package},
+      own_bindings_.emplace_back(part.component, binding);
+    return Json::object({{"package", part.package},
                          {"success", true},
                          {"wip_urn", minted["wip_urn"]},
                          {"dims_mm", minted["dims_mm"]},
@@ -181,6 +182,7 @@ class LibraryBuild {
 
   HandlerContext& context_;
   const Json& args_;
+  const std::vector<PartToBuild> parts_to_build_;
   const std::string library_, target_;
   std::string task_;
   WorkFolder work_folder_;
@@ -193,6 +195,18 @@ class LibraryBuild {
 
 std::string built_design_name(std::string_view package) {
   return replace_all(replace_all(package, "/", "_"), "\\", "_") + "_3d";
+}
+
+std::vector<PartToBuild> parts_to_build(const Json& args) {
+  std::vector<PartToBuild> parts;
+  for_each_row(args, "parts", [&](const Json& part) {
+    // The last three stand in the parts that the install of a bundle lists.
+    check_members(part, {"package", "lbrPath", "modelPath", "component", "placement", "orient", "deviceset", "mintedOn",
+                         "doubt"});
+    parts.push_back({text_arg(part, "package"), path_arg(part, {"lbrPath"}), path_arg(part, {"modelPath"}),
+                     text_arg(part, "component"), part["placement"], flag_arg(part, "orient", true)});
+  });
+  return parts;
 }
 
 std::string bound_library_path(const Json& args) { return path_arg(args, {"outLbrPath", "lbrPath"}); }

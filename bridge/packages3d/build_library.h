@@ -6,6 +6,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/base/json.h"
 
@@ -14,6 +15,17 @@ class OsHost;
 
 /// Called after each part, minted or failed, with its entry of the answer's `parts`. `done` is 1 for the first.
 using BuildProgress = std::function<void(const Json& part, std::size_t done, std::size_t total)>;
+
+struct PartToBuild {
+  std::string package, library, model;
+  std::string component;  // empty: all on that footprint
+  Json placement;
+  bool orient = true;
+};
+
+/// args.parts. Whoever starts a build reads them first: what is refused here would otherwise end it after packages were
+/// saved to the cloud, and on a thread of its own nobody is told what was ignored.
+std::vector<PartToBuild> parts_to_build(const Json& args);
 
 /// The file that a build writes: args.outLbrPath, else args.lbrPath.
 std::string bound_library_path(const Json& args);

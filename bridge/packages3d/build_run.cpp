@@ -82,7 +82,8 @@ Json build_now(HandlerContext& context, const Json& args) {
     prove_runs_change(context.host(), [&](Json& runs) {
       if (Json* run = runs.find(chain))
         run->merge(
-            Json::object({{"partsDone", done},
+            Json::object({{"savedAt", now_secs()},
+                          {"partsDone", done},
                           {"stageLabel", fill("binding 3D: {} ({} of {})",
                                               {package_of(part), std::to_string(done), std::to_string(total)})}}));
     });
@@ -194,7 +195,7 @@ void forget_builds_in_flight(OsHost& host, const std::filesystem::path& settings
 
 Json handle_build_library_3d_start(const Json& args, HandlerContext& context) {
   // What can't be built is refused at once, not by a run.
-  const bool complete = arg_path(args, "lbrPath") && !rows_arg(args, "parts").empty();
+  const bool complete = arg_path(args, "lbrPath") && !parts_to_build(args).empty();
   if (args["async"].is_false() || !complete) return build_now(context, args);
   BuildInFlight build(context, args);
   if (const std::string problem = build.announce(); !problem.empty()) return run_not_recorded(problem);

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "bridge/common/library_edit.h"
-#include "bridge/common/part_names.h"
 #include "bridge/views/part_in_3d.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -71,19 +70,24 @@ Json artifact(Names names) {
   return Json::object({{"present", !names.empty()}, {"names", names}});
 }
 
-/// What the library's lint calls an error in the part or on its footprints.
-Names faults_of(const PartToProve& part, const std::string& library_text) {
+/// What the library's lint calls an error in the part or on its footprints. A pin without a pad keeps the part from
+/// working; the others may be meant, as pads that touch under a chip.
+void take_findings(PartToProve& part, const std::string& library_text) {
   Json names = Json::array({part.component});
   for (const std::optional<std::string>& footprint : part.packages)
     if (footprint) names.push_back(*footprint);
+  for (const Json& finding : lint_library_text(library_text, names)["findings"].items()) {
+    const std::string &rule = finding["rule"].as_text(), &name = finding["name"].as_text();
+    // Fiducials have no pins, and logos no pads either.
+    if (finding["severity"].as_text() != "error" || rule == "no_pins" || rule == "no_pads") continue;
+    Names& told = rule == "pin_without_pad" ? part.missing : part.notes;
+    told.push_back(fill("{}({}: {})", {rule, name, finding["detail"].as_text()}));
+  }
+}
+
+/// One pin hides the other, and a wire joins both.
+Names stacked_pins(const PartToProve& part) {
   Names faults;
-  // Fiducials have no pins, and logos no pads either.
-  const auto may_be_meant = [](const std::string& rule) { return rule == "no_pins" || rule == "no_pads"; };
-  for (const Json& finding : lint_library_text(library_text, names)["findings"].items())
-    if (finding["severity"].as_text() == "error" && !may_be_meant(finding["rule"].as_text()))
-      faults.push_back(
-          fill("{}({}: {})", {finding["rule"].as_text(), finding["name"].as_text(), finding["detail"].as_text()}));
-  // One pin hides the other, and a wire joins both.
   const Names symbols = used_by(part.names.gate_symbols, part.component);
   for (const lbr::LbrFinding& finding : lbr::lbr_geometry_findings(part.library))
     if (finding["code"].as_text() == "symbol_pins_stacked" && holds(symbols, finding["symbol"].as_text()))
@@ -103,7 +107,8 @@ void take_stock(PartToProve& part, const std::string& library_text) {
     if (!part.artifacts[kind]["present"].is_true()) part.missing.push_back(kind);
   if (!names.symbols.empty() && !names.packages.empty() && !connects.ok)
     part.missing.push_back(fill("connects({})", {connects.why.value_or("invalid")}));
-  for (std::string& fault : faults_of(part, library_text)) part.missing.push_back(std::move(fault));
+  take_findings(part, library_text);
+  for (std::string& fault : stacked_pins(part)) part.missing.push_back(std::move(fault));
   for (const std::optional<std::string>& footprint : part.packages)
     if (footprint && !names.packages3d.empty() &&
         linked_package3d_urn(part.library, part.component, *footprint).empty())
@@ -128,8 +133,7 @@ std::optional<PartToProve> read_part_to_prove(const std::string& library_path, s
   if (part.names.symbols.empty() && part.names.packages.empty() && part.names.devicesets.empty()) return std::nullopt;
 
   part.name = stored_name(part.names, std::string(trim(name)));
-  if (part.name.empty())
-    if (const std::string* only = only_component(part.names.devicesets, "name")) part.name = *only;
+  if (part.name.empty() && !part.names.devicesets.empty()) part.name = part.names.devicesets.front();
   choose_packages(part);
   choose_component(part);
   part.symbol = symbol_of(part);

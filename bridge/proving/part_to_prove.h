@@ -25,8 +25,10 @@ struct PartToProve {
   Json artifacts;
   /// What the file lacks for a proof.
   std::vector<std::string> missing;
+  /// What looks like a fault, and may be meant: it stands in no proof's way.
+  std::vector<std::string> notes;
 };
 
-/// Without a name it is the only component, and Ambiguous lists several; a footprint's name stands for a component on
-/// it. Nothing when the file is no library, or an empty one.
+/// Without a name it is the first component; a footprint's name stands for a component on it. Nothing when the file is
+/// no library, or an empty one.
 std::optional<PartToProve> read_part_to_prove(const std::string& library_path, std::string_view name);

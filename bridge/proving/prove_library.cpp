@@ -43,7 +43,7 @@ constexpr const char* kNoPackage3d =
     "No package3d bound - the 3D editor would only show Fusion's grey Placeholder, which is not evidence.";
 constexpr const char* kThumbnailNote =
     "The cloud thumbnail could not be observed (APS not signed in on this box) - the 4-frame local evidence stands, "
-    "but verify the Library Manager preview by eye or sign in APS and run fusion_check_3d_thumbnail {libraryPath}.";
+    "but verify the Library Manager preview by eye or sign in APS and run fusion_check_3d_thumbnail.";
 constexpr const char* kProvenHint =
     "PROVEN: all three artifacts exist and all FOUR evidence frames were captured app-sized - symbol editor, footprint "
     "editor, 3D editor, and the ganged Library Manager view with pin connections. Attach evidence[].screenshot in that "
@@ -144,7 +144,8 @@ class Proof {
                                 {"sharedPackageProof", args_["_sharedWith"]},
                                 {"evidence", evidence_},
                                 {"imagesCaptured", captured()},
-                                {"imagesRequired", kKindsOfFrames}});
+                                {"imagesRequired", kKindsOfFrames},
+                                {"notes", part_.notes}});
     if (cloud_is_unavailable_)
       record.merge(Json::object({{"thumbnailUnverified", "aps_unavailable"}, {"_thumbnailNote", kThumbnailNote}}));
     return record;

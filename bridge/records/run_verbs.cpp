@@ -25,7 +25,7 @@ Json find_run(const Json& args, HandlerContext& context) {
                  "Call fusion_prove_result without runId for the latest run.");
 }
 
-/// A proof's pictures come to hundreds of kilobytes, which every poll would bring again.
+/// They come to hundreds of kilobytes, which every poll would bring again.
 void leave_out_pictures(Json& record) {
   record.erase("thumbnailDataUrl");
   record.for_each_value(leave_out_pictures);
@@ -33,7 +33,7 @@ void leave_out_pictures(Json& record) {
 
 Json prove_result(const Json& args, HandlerContext& context) {
   Json record = find_run(args, context);
-  if (word_arg(args, "imagesAs", {"paths", "base64"}) != "base64") leave_out_pictures(record);
+  if (word_arg(args, "imagesAs", {"paths", "base64"}) == "paths") leave_out_pictures(record);
   return record;
 }
 

@@ -86,7 +86,7 @@ std::string prove_runs_upsert(OsHost& host, const std::string& run_id, const Jso
     is_new = !runs.contains(run_id);
     const Json current = with_cancel_request(record, runs[run_id]);
     runs.set(run_id, current);
-    runs.member(run_id).set("program", own_program_mark(host));
+    runs.member(run_id).merge(Json::object({{"program", own_program_mark(host)}, {"savedAt", now_secs()}}));
     if (!is_new) prove_last_write(host, current);
     while (runs.size() > kMostRuns) {
       const std::string oldest = runs.members().front().first;

@@ -29,8 +29,8 @@ Json own_program_mark(OsHost& host);
 std::string prove_run_id();
 
 /// Stores a run's record, also as the latest one; only the 20 youngest runs stay. A cancel request that was
-/// made meanwhile is kept, though `record` doesn't know of it. Empty on success, else what went
-/// wrong: a run that is under way goes on all the same.
+/// made meanwhile is kept, though `record` doesn't know of it, and "savedAt" tells the time. Empty on success, else
+/// what went wrong: a run that is under way goes on all the same.
 std::string prove_runs_upsert(OsHost& host, const std::string& run_id, const Json& record);
 /// Replaces the latest record by one that is no run's, such as a part's proof.
 void prove_last_write(OsHost& host, const Json& record);

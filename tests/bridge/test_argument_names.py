@@ -23,6 +23,7 @@ LEFT_OUT = {
     *("f3dUrn", "scale", "svg", "waitSeconds"),  # of verbs that no entry promises
     *("caller", "documentId"),  # which any verb may get, and any on a document
     "avoidPours",  # true, or names of nets
+    "allowRestart",  # which only the JSON value true allows
     *("document", "list", "schematic"),  # no arguments: they stand behind `args` in other calls
 }
 

@@ -42,8 +42,8 @@ const PairingCase kCases[] = {
     {"too short a beginning", {"R_1 :P"}, {"R10.step", "x.step"}, "R_1?P left:R10.step left:x.step"},
     {"a name without letters", {"LM358 :SOIC"}, {"模型.step", "x.step"}, "LM358?SOIC left:模型.step left:x.step"},
     {"a shared footprint", {"A :SOT-23", "B :SOT-23"}, {"SOT-23.step"}, "SOT-23=SOT-23.step B>A"},
-    {"a model of one of two on a footprint", {"A :SOT", "B :SOT"}, {"B.step"}, "B@SOT=B.step A?SOT"},
-    {"each its own on one footprint", {"A :SOT", "B :SOT"}, {"B.step", "A.step"}, "A@SOT=A.step B@SOT=B.step"},
+    {"a model of one of two on a footprint", {"A :SOT", "B :SOT"}, {"B.step"}, "SOT=B.step A?SOT"},
+    {"each its own on one footprint", {"A :SOT", "B :SOT"}, {"B.step", "A.step"}, "SOT=A.step B@SOT=B.step"},
     {"its own, and the footprint's for others",
      {"A :SOT", "B :SOT", "C :SOT"},
      {"SOT.step", "B.step"},
@@ -55,14 +55,12 @@ const PairingCase kCases[] = {
     {"a model is used once", {"AAAA1 :P", "AAAA2 :Q"}, {"AAAA.step"}, "P=AAAA.step AAAA2?Q"},
     {"a later part's own", {"A :SOT-23", "B :SOT-23-5"}, {"sot23_5.step"}, "SOT-23-5=sot23_5.step A?SOT-23"},
     {"a later part's exact name", {"A :P1.0", "B :P10"}, {"P10.step"}, "P10=P10.step A?P1.0"},
-    {"a later part on the same footprint", {"AAAA :P", "AAAA1 :P"}, {"AAAA1.step"}, "AAAA1@P=AAAA1.step AAAA?P"},
+    {"a later part on the same footprint", {"AAAA :P", "AAAA1 :P"}, {"AAAA1.step"}, "P=AAAA1.step AAAA?P"},
     {"the only one", {"A :P"}, {"whatever.step"}, "P=whatever.step"},
     {"not the only one", {"A 1:P 2:Q"}, {"whatever.step"}, "A?P A?Q left:whatever.step"},
-    {"two of one name", {"A :X", "B :X"}, {"a/X.step", "b/X.step"}, "A?X B?X left:a/X.step left:b/X.step"},
-    {"two of one beginning",
-     {"TPS5632 :Q"},
-     {"TPS5632A.step", "TPS5632B.step"},
-     "TPS5632?Q left:TPS5632A.step left:TPS5632B.step"},
+    {"the footprint's before its own", {"A :SOT"}, {"A.step", "SOT.step"}, "SOT=SOT.step left:A.step"},
+    {"two of one name", {"A :X", "B :X"}, {"a/X.step", "b/X.step"}, "X=b/X.step B>A left:a/X.step"},
+    {"two of one beginning", {"TPS5632 :Q"}, {"TPS5632A.step", "TPS5632B.step"}, "Q=TPS5632A.step left:TPS5632B.step"},
     {"one of them taken",
      {"TPS5632B :P", "TPS5632 :Q"},
      {"TPS5632A.step", "TPS5632B.step"},
@@ -79,8 +77,8 @@ TEST(pair_devicesets_with_steps, FindsEachPartsModelByItsName) {
   }
   const ModelPairing several =
       pair_devicesets_with_steps({component("A :X")}, {"/tmp/zip/a/X.step", "/tmp/zip/b/X.stp"});
-  EXPECT_TRUE(several.unbound[0].why.starts_with("several STEPs in the bundle are named like 'X': a/X.step, b/X.stp."))
-      << several.unbound[0].why;
+  EXPECT_EQ(several.paired[0].doubt,
+            "its model is b/X.stp, and the bundle has others that are named like it: a/X.step");
 }
 
 }  // namespace

@@ -2,9 +2,12 @@
 
 #include <limits>
 
-#include "bridge/chains/chain_stages.h"
+#include "bridge/chains/part_of_model.h"
+#include "bridge/common/body_standing.h"
 #include "bridge/common/refusal.h"
+#include "core/base/arguments.h"
 #include "core/base/choice.h"
+#include "core/base/hashes.h"
 #include "core/lifecycle/restart_policy.h"
 #include "core/records/run_registry.h"
 #include "lbr/bind_package3d.h"
@@ -60,26 +63,37 @@ TEST_F(create_library, RefusesWhatItCannotBuildWithoutARun) {
   EXPECT_TRUE(prove_runs_load(host->os()).empty());
 }
 
-TEST_F(create_library, AModelIsForThePartThatIsNamed) {
-  const std::string one = staged("One.lbr", library_of({{"A", "0603"}, {"B", "0603"}}));
-  const struct {
-    std::string library, name, part;
-  } cases[] = {
-      {library, "b", R"({"component":"B","package":"0805"})"},
-      {library, "0805", R"({"package":"0805"})"},
-      {one, "", R"({"package":"0603"})"},
+TEST_F(create_library, AModelIsForThePartThatIsNamedElseForTheFirst) {
+  const std::string model = staged("m.step", "solid");
+  const Json unnamed = Json::object({{"libraryPath", library}, {"stepPath", model}});
+  const auto part = [&](const Json& more) {
+    Json taken = part_of_model(host->settings_folder(), Json(unnamed).merge(more));
+    EXPECT_EQ(taken["modelPath"], Json(model));
+    taken.erase("lbrPath");
+    taken.erase("modelPath");
+    return json_text(taken);
   };
-  for (const auto& c : cases) {
-    Json part = chain_parts_to_bind(
-        Json::object({{"libraryPath", c.library}, {"stepPath", "C:\\m.step"}, {"name", c.name}}))[0];
-    part.erase("lbrPath");
-    part.erase("modelPath");
-    EXPECT_EQ(json_text(part), c.part) << c.name;
-  }
-  const Json unclear = Json::object({{"libraryPath", library}, {"stepPath", "C:\\m.step"}});
-  EXPECT_THROW(handle_create_library(host, unclear), Ambiguous);
-  EXPECT_THROW(handle_create_library(host, Json(unclear).merge(json(R"({"name": "D"})"))), Refusal);
+  EXPECT_EQ(part(json(R"({"name": "b"})")), R"({"component":"B","package":"0805"})");
+  EXPECT_EQ(part(json(R"({"name": "0805"})")), R"({"package":"0805"})");
+  EXPECT_EQ(part(json(R"({"footprint": "0805"})")), R"({"package":"0805"})");
+  EXPECT_EQ(part(Json::object()), R"({"package":"0603"})");
+  EXPECT_THROW(handle_create_library(host, Json(unnamed).merge(json(R"({"name": "D"})"))), Refusal);
+
+  ASSERT_EQ(write_file(library, lbr::lbr_bind_package3d_text(read_file(library).text, {{"0603", "urn:1"}})), "");
+  EXPECT_EQ(part(Json::object()), R"({"package":"0603"})") << "nobody knows what that body was made of";
+  note_body(host->settings_folder(), "urn:1", Json(), Json(), sha256_hex("another"));
+  EXPECT_THROW(handle_create_library(host, unnamed), Ambiguous);
+  EXPECT_EQ(part(json(R"({"name": "0603"})")), R"({"package":"0603"})");
   EXPECT_TRUE(prove_runs_load(host->os()).empty());
+}
+
+TEST_F(create_library, ReadsAllPartsBeforeTheFirstIsMade) {
+  Json args = arguments();
+  args.member("parts").push_back("0805");
+  EXPECT_THROW(handle_create_library(host, args), BadArgument);
+  args.member("parts").mutable_items()[1] = json(R"({"package": "0805", "modelpath": "C:/m/0805.step"})");
+  EXPECT_THROW(handle_create_library(host, args), BadArgument);
+  EXPECT_TRUE(host->asked("build_library_3d").empty());
 }
 
 TEST_F(create_library, StartsNoRunThatItCannotRecord) {
@@ -109,6 +123,15 @@ TEST_F(create_library, OnlyARepeatedCallIsAnsweredTheRunInFlight) {
   wait_for_chains();
   const std::string refused = "library_being_bound";
   EXPECT_EQ(answers, (std::vector<std::string>{"attached", refused, refused, refused}));
+}
+
+TEST_F(create_library, TakesOverFromAChainThatHangs) {
+  prove_runs_upsert(host->os(), "chain", Json::object({{"stage", "binding"}, {"startedAt", kStart - 6 * 3600}}));
+  sleep_secs(1799);
+  EXPECT_EQ(handle_create_library(host, arguments())["errorCode"], Json("library_being_bound"));
+  sleep_secs(1);
+  EXPECT_EQ(handle_create_library(host, arguments())["started"], Json(true));
+  EXPECT_EQ(prove_run_cancel(host->os(), "chain"), "a later import");
 }
 
 TEST_F(create_library, WaitsForAChainOnlyAsLongAsItsProgramWorksOnIt) {
@@ -288,15 +311,16 @@ TEST_F(create_library, AFailedBindSaysWhy) {
   EXPECT_TRUE(host->asked("chain_publish_library").empty());
 }
 
-TEST_F(create_library, ALibraryWithPartsLeftOutIsNoSuccess) {
+TEST_F(create_library, NamesThePartsThatWereLeftOut) {
   host->answers("build_library_3d", json(R"({"success": true, "partsBound": 1, "parts": [
       {"package": "0603", "success": true}, {"package": "0805", "success": false, "error": "no such model"}]})"));
   const Json done = run(R"({"prove": false, "parts": [{}, {}]})");
   EXPECT_EQ(done["verdict"], Json("bound_not_proven"));
-  EXPECT_EQ(done["errorCode"], Json("partly_bound"));
-  EXPECT_EQ(done["success"], Json(false));
+  EXPECT_EQ(done["success"], Json(true));
   EXPECT_EQ(done["partsNotBound"], json(R"([{"package": "0805", "error": "no such model"}])"));
-  EXPECT_TRUE(closing_toast()["detail"].as_text().starts_with("1 of 2 parts got NO 3D package"));
+  EXPECT_TRUE(contains(done["_hint"].as_text(), "1 of 2 parts got NO 3D package")) << done["_hint"];
+  EXPECT_EQ(closing_toast()["title"], Json("Library imported"));
+  EXPECT_TRUE(closing_toast()["detail"].as_text().starts_with("1 part(s) bound"));
 }
 
 TEST_F(create_library, RemovesOnlyFoldersThatReallyLieBelowTheTemporaryOne) {

@@ -1,6 +1,9 @@
 #include "bridge/chains/install_bundle.h"
 
+#include "bridge/chains/create_library.h"
 #include "bridge/common/refusal.h"
+#include "bridge/packages3d/build_library.h"
+#include "core/base/ignored_arguments.h"
 #include "core/records/run_registry.h"
 #include "lbr/bind_package3d.h"
 #include "lbr/listing.h"
@@ -48,17 +51,33 @@ TEST_F(install_library_bundle, PlacesTheFilesAndSplitsOffThePartsThatHaveAModel)
   EXPECT_EQ(reply["started"], Json(false));
 }
 
-TEST_F(install_library_bundle, BindsNeitherOfTwoDifferentModelsOfOneName) {
+TEST_F(install_library_bundle, OfTwoDifferentModelsOfOneNameItBindsTheLastAndNamesTheOther) {
   const Json reply = install_zip({{"Lib.lbr", kLibrary},
                                   {"new/0603.step", "solid"},
                                   {"old/0603.step", "other"},
                                   {"new/0805.step", "the same"},
                                   {"old/0805.stp", "the same"}});
-  ASSERT_EQ(reply["partsToBind"], Json(1)) << reply;
-  EXPECT_EQ(reply["parts"][0]["package"], Json("0805"));
-  EXPECT_EQ(reply["unbound"].size(), 2u);
-  EXPECT_TRUE(contains(reply["unbound"][0]["why"].as_text(), "'0603': new/0603.step, old/0603.step.")) << reply;
-  EXPECT_FALSE(fs::exists(installed / "0603.step"));
+  ASSERT_EQ(reply["partsToBind"], Json(2)) << reply;
+  EXPECT_EQ(read_file(reply["parts"][0]["modelPath"].as_text()).text, "other");
+  ASSERT_EQ(reply["bodiesToLookAt"].size(), 1u) << reply;
+  EXPECT_EQ(reply["bodiesToLookAt"][0]["package"], Json("0603"));
+  EXPECT_TRUE(contains(reply["bodiesToLookAt"][0]["why"].as_text(), "new/0603.step")) << reply;
+}
+
+TEST_F(install_library_bundle, WhatItListsCanBePostedToBindItLater) {
+  const Json placed = install_zip(
+      {{"Lib.lbr", kLibrary}, {"new/0603.step", "solid"}, {"old/0603.step", "other"}, {"C.step", "of C alone"}});
+  const Json args = Json::object({{"libraryPath", placed["libraryPath"]}, {"parts", placed["parts"]}});
+  const IgnoredArguments ignored;
+  const Json started = handle_create_library(host, args);
+  EXPECT_EQ(started["started"], Json(true)) << started;
+  EXPECT_TRUE(ignored.names().empty()) << ignored.names().front();
+  wait_for_chains();
+  EXPECT_EQ(prove_runs_load(host->os())[started["runId"].as_text()]["verdict"], Json("proven"));
+  const std::vector<PartToBuild> built = parts_to_build(host->asked("build_library_3d")[0]);
+  ASSERT_EQ(built.size(), 2u);
+  EXPECT_EQ(lbr::lbr_list_library(read_file(built[0].library).text).packages, std::vector<std::string>{"0603"});
+  EXPECT_EQ(built[1].component, "C");
 }
 
 TEST_F(install_library_bundle, RefusesABadZipAndLeavesNothingBehind) {
@@ -86,11 +105,14 @@ TEST_F(install_library_bundle, RefusesABadZipAndLeavesNothingBehind) {
   }
 }
 
-TEST_F(install_library_bundle, AsksWhichOfSeveralLibrariesIsMeant) {
-  const Json reply = install_zip({{"A.lbr", kLibrary}, {"B.lbr", kLibrary}, {"old/C.lbr", kLibrary}});
-  EXPECT_EQ(reply["errorCode"], Json("ambiguous_library")) << reply;
-  EXPECT_EQ(reply["candidates"].size(), 2);
-  EXPECT_FALSE(fs::exists(installed));
+TEST_F(install_library_bundle, OfSeveralLibrariesItTakesTheFirstUnlessAnotherIsNamed) {
+  const std::pair<const char*, const char*> cases[] = {{"", "A.lbr"}, {" b ", "B.lbr"}, {"C", "A.lbr"}};
+  for (const auto& [name, library] : cases) {
+    const Json reply = install_zip({{"B.lbr", kLibrary}, {"A.lbr", kLibrary}, {"old/C.lbr", kLibrary}},
+                                   Json::object({{"capture", false}, {"libraryName", name}}));
+    EXPECT_TRUE(reply["libraryPath"].as_text().ends_with(library)) << reply;
+    EXPECT_EQ(reply["otherLbrsInBundle"].size(), 2u) << reply;
+  }
 }
 
 TEST_F(install_library_bundle, RefusesBadArguments) {

@@ -97,21 +97,29 @@ TEST_F(BindLibraryTest, AComponentOnABoundFootprintGetsALinkOfItsOwn) {
   EXPECT_EQ(urn_in(library, "LM358"), first["wip_urn"].as_text());
 }
 
-TEST_F(BindLibraryTest, AsksWhichComponentTheModelIsFor) {
-  const Json which = bind(R"({"deviceset":""})");
+TEST_F(BindLibraryTest, TakesTheFirstComponentUnlessThatLosesTheBodyOfAnotherModel) {
+  const Json first = bind(R"({"deviceset":""})");
+  EXPECT_EQ(first["deviceset"], Json("LM358")) << first;
+  EXPECT_EQ(first["package"], Json("SO8"));
+  const std::string bound = read_file(library).text;
+  EXPECT_TRUE(bind(R"({"deviceset":""})")["alreadyBound"].is_true());
+
+  Json other = Json::object({{"deviceset", ""}, {"stepPath", model("other", R"({"mark":[-2,1.5]})")}});
+  const Json which = bind(json_text(other).c_str());
   EXPECT_EQ(which["errorCode"], Json("ambiguous_component")) << which;
   EXPECT_EQ(which["candidates"], *parse_json(R"([{"deviceset":"LM358"},{"deviceset":"R/10K"}])"));
-  EXPECT_EQ(read_file(library).text, kTwoParts);
+  EXPECT_EQ(read_file(library).text, bound);
+  other.set("force", true);
+  EXPECT_EQ(bind(json_text(other).c_str())["deviceset"], Json("LM358"));
 }
 
-TEST_F(BindLibraryTest, AsksWhichFootprintTheModelIsFor) {
+TEST_F(BindLibraryTest, TakesTheComponentsFirstFootprintUnlessAnotherIsNamed) {
   const std::string two = replace_all(kTwoParts, R"(<devices>
 <device name="" package="SO8">)",
                                       R"(<devices><device name="R" package="R0603"/><device name="" package="SO8">)");
   ASSERT_EQ(write_file(library, two), "");
-  EXPECT_EQ(bind("{}")["error"],
-            Json("deviceset LM358 has the footprints R0603, SO8: pass the one that the model is for as footprint"));
-  EXPECT_EQ(read_file(library).text, two);
+  EXPECT_EQ(bind("{}")["package"], Json("R0603"));
+  ASSERT_EQ(write_file(library, two), "");
   const Json bound = bind(R"({"footprint":"so8"})");
   const lbr::LbrElement root = lbr::lbr_parse(read_file(library).text);
   EXPECT_EQ(linked_package3d_urn(root, "LM358", "SO8"), bound["wip_urn"].as_text()) << bound;

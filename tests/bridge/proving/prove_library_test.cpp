@@ -98,7 +98,6 @@ TEST_F(ProveLibrary, ABodyThatWasLeftAsDrawnIsNoProof) {
 
 TEST_F(ProveLibrary, NamesWhatIsMissing) {
   const std::string path = library("");
-  EXPECT_EQ(prove(path, "")["errorCode"], Json("ambiguous_component"));
   const Json flat = prove(path, "R");
   EXPECT_EQ(flat["errorCode"], Json("library_not_proven"));
   EXPECT_EQ(flat["error"].as_text(),

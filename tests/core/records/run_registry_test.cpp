@@ -37,10 +37,10 @@ TEST(run_registry, ARunsPicturesBurdenNoOtherRun) {
   for (const char* id : {"older", "a"}) {
     if (id[0] == 'a') prove_runs_upsert(host, id, pictured);
     for (int poll = 0; poll < 2; ++poll)
-      EXPECT_TRUE(program.run("prove_result", Json::object({{"runId", id}, {"imagesAs", "base64"}}))["evidence"] ==
-                  pictured["evidence"]);
-    const Json polled = program.run("prove_result", Json::object({{"runId", id}}));
-    EXPECT_EQ(json_text(polled["evidence"][1]), R"({"step":"symbol","part":"R"})") << "pictures come when asked for";
+      EXPECT_TRUE(program.run("prove_result", Json::object({{"runId", id}}))["evidence"] == pictured["evidence"]);
+    const Json polled = program.run("prove_result", Json::object({{"runId", id}, {"imagesAs", "paths"}}));
+    EXPECT_EQ(json_text(polled["evidence"][1]), R"({"step":"symbol","part":"R"})")
+        << "it was asked for without pictures";
     EXPECT_LT(read_file(prove_runs_path(host)).text.size(), 1000u);
   }
   for (int n = 1; n <= 20; ++n) prove_runs_upsert(host, std::to_string(n), run_at("n", "done"));
