@@ -12,6 +12,7 @@
 #include "core/base/text.h"
 #include "core/channels/staging.h"
 #include "core/desktop/banner.h"
+#include "core/desktop/document_closing.h"
 #include "core/desktop/screenshot_files.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -55,6 +56,12 @@ Json send_callers(const Json& args, HandlerContext& context) {
   Json marked = args;
   marked.set("fromCaller", true);
   return send(marked, context);
+}
+
+Json close_document(const Json& args, HandlerContext& context) {
+  Json told = args;
+  told.set("userAtWork", user_is_at_his_tab(context));
+  return send(told, context);
 }
 
 /// For commands that clear `outputPath` before they write there.
@@ -109,7 +116,7 @@ VerbTable addin_verbs() {
       {.name = "activate_document", .handler = send},
       {.name = "board_info", .handler = send, .turn = Turn::reads},
       {.name = "cleanup_cloud_files", .handler = send},
-      {.name = "close_document", .handler = send, .turn = Turn::changes},
+      {.name = "close_document", .handler = close_document, .turn = Turn::changes},
       {.name = "create_cloud_folder", .handler = send},
       {.name = "detect_layers", .handler = send, .turn = Turn::reads},
       {.name = "electron_run", .handler = send_callers, .turn = Turn::changes},

@@ -223,14 +223,6 @@ Json foreground(const Json& args, HandlerContext& context) {
   return input_reply(bring_to_front(context, *fusion.main, reason), *fusion.main);
 }
 
-/// A notice goes to all of the user's machines, so it has to say something.
-Json notify_owner(const Json& args, HandlerContext& context) {
-  const auto is_empty = [&](std::string_view key) { return trim(text_arg(args, key)).empty(); };
-  if (is_empty("title") && is_empty("body") && is_empty("message"))
-    return failure("bad_args", "title or body is required: what is the user to do?");
-  return handle_notify_owner(args, context);
-}
-
 }  // namespace
 
 VerbTable desktop_verbs() {
@@ -241,7 +233,7 @@ VerbTable desktop_verbs() {
       {.name = "dismiss_blocking_dialogs", .handler = dismiss_dialogs},
       {.name = "dismiss_recovery", .handler = dismiss_recovery},
       {.name = "foreground", .handler = foreground},
-      {.name = "notify_owner", .handler = notify_owner},
+      {.name = "notify_owner", .handler = handle_notify_owner},
       {.name = "relocate_recovery", .handler = relocate_recovery},
       {.name = "screenshot_fusion", .handler = screenshot_fusion, .owner = "addinOwner"},
       {.name = "send_key", .handler = send_key},

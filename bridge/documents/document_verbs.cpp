@@ -30,21 +30,32 @@ Json handle_electronics_query(const Json& args, HandlerContext& context) {
 
 constexpr const char* kScratchStays = "it was never saved: pass includeScratch to close it";
 constexpr const char* kWorkStays = "it has changes and was never saved: fusion_save_to_cloud gives it a place";
+constexpr const char* kUsersStays = "the user is at work in it: only its documentId closes it";
 constexpr const char* kCloseAllHint =
     "keptOpen lists what stays open. fusion_close_document {documentId, save: false} gives the changes of one up. "
     "Fusion keeps one blank design open when the last document closes.";
 constexpr double kCloseSeconds = 60;
 
+Json listed_as_kept(const Json& row, const Json& why) {
+  return Json::object({{"name", row["name"]}, {"documentId", row["documentId"]}, {"why", why}});
+}
+
 /// Each document that stays open, and what was closed along with another, goes by what the add-in says of it.
 Json close_all_documents(const Json& args, HandlerContext& context) {
-  const Json listed = context.addin("document_info", Json::object({{"compare", true}}));
+  const Json asks = Json::object({{"compare", true}, {"usersTab", user_is_at_his_tab(context)}});
+  const Json listed = context.addin("document_info", asks);
   if (!listed["success"].is_true()) return listed;
+  const Json::Array& users = listed["data"]["usersTab"].items();
   const bool with_scratch = args["includeScratch"].is_true() || args["closeUntitled"].is_true();
   Json::Array documents = listed["data"]["openDocuments"].items(), closed, saved, kept;
   // Closing a project can close its schematic and its board with it.
   std::ranges::stable_partition(documents,
                                 [](const Json& row) { return row["productType"] != Json("EcadDesignProductType"); });
   for (const Json& row : documents) {
+    if (std::ranges::count(users, row["documentId"]) > 0) {
+      kept.push_back(listed_as_kept(row, kUsersStays));
+      continue;
+    }
     const bool is_saved = row["isSaved"].is_true(), saves = is_saved && has_changes(row) && args["save"].is_true();
     Json asked = Json::object({{"documentId", row["documentId"]}});
     if (saves) asked.set("save", true);
@@ -55,8 +66,7 @@ Json close_all_documents(const Json& args, HandlerContext& context) {
       closed.push_back(row["name"]);
       if (saves) saved.push_back(row["name"]);
     } else {
-      kept.push_back(
-          Json::object({{"name", row["name"]}, {"documentId", row["documentId"]}, {"why", answer["error"]}}));
+      kept.push_back(listed_as_kept(row, answer["error"]));
     }
   }
   refresh_bridge_docs(context);

@@ -41,7 +41,8 @@ Json read_auto_update(HandlerContext& context) {
 Json handle_set_auto_update(const Json& args, HandlerContext& context) {
   const Json* wanted = args.find("enabled");
   if (!wanted) return read_auto_update(context);
-  const bool on = json_truthy(*wanted);
+  const bool says_false = wanted->is_text() && lower(trim(wanted->as_text())) == "false";
+  const bool on = json_truthy(*wanted) && !says_false;
   if (const std::string problem = prefs_set(context.settings_dir(), kAutoUpdate, on); !problem.empty())
     return failure("write_failed", "prefs.json could not be written: " + problem);
   return success({{kAutoUpdate, on},

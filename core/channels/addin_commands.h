@@ -14,6 +14,8 @@ struct AddinCommand {
   /// It may close or save the program's own scratch.
   bool may_end_scratch = false;
   bool walks_cloud = false;
+  /// Done twice, it does no harm.
+  bool only_reads = false;
   /// It leaves Fusion as the user had it, so it follows although its verb's time is up.
   bool puts_back = false;
   /// What it shows, as the title of a picture.

@@ -22,6 +22,7 @@ constexpr const char* kFileDialogResolution =
     "a native Windows Open/Save dialog (left by a dialog-driven import or a manual action): cancelled safely with "
     "WM_CLOSE, nothing is saved or discarded";
 constexpr const char* kUser = "user";
+constexpr int kCancelPasses = 3;
 constexpr std::size_t kFileDialogTexts = 12;
 constexpr std::size_t kFileDialogLength = 300;
 constexpr std::size_t kDialogLength = 600;
@@ -140,6 +141,17 @@ std::optional<Json> refuse_behind_users_dialog(std::string_view command, const s
   if (users.empty()) return std::nullopt;
   return failure("blocked_by_dialog", fill(kUsersError, {command, dialog_names(users)}), kUsersHint,
                  {{"whose", kUser}, {"hostResponding", true}, {"dialogs", dialogs}});
+}
+
+void cancel_blocking_dialogs(HandlerContext& context) {
+  bool closed = true;
+  for (int pass = 0; pass < kCancelPasses && closed; ++pass) {  // one may stand before another
+    const std::vector<std::int64_t> kept = recovery_prompts_to_keep(context);
+    closed = false;
+    for (const Json& dialog : certain_dialogs(context))
+      if (const auto hwnd = window_handle(dialog); hwnd && std::ranges::count(kept, *hwnd) == 0)
+        closed |= close_dialog(context, *hwnd, true).closed;
+  }
 }
 
 DialogExpiry expire_blocking_dialogs(HandlerContext& context, const std::vector<Json>& dialogs) {

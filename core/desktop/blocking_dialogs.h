@@ -26,6 +26,10 @@ std::string dialog_names(const std::vector<Json>& dialogs);
 /// dialogs is the user's.
 std::optional<Json> refuse_behind_users_dialog(std::string_view command, const std::vector<Json>& dialogs);
 
+/// Closes them all as Cancel does, the user's too: for whoever was asked to end Fusion, which copies nothing behind a
+/// dialog. Some may not close.
+void cancel_blocking_dialogs(HandlerContext& context);
+
 struct DialogExpiry {
   std::vector<Json> tried;  // one object for each step
   std::vector<Json> left;   // the dialogs that are open afterwards

@@ -33,13 +33,14 @@ struct DesktopState {
 
   struct OpenDialog {
     double seen_at;     // first
-    double touched_at;  // by the user, as far as anybody knows
+    double touched_at;  // by the user, as far as anybody knows; 0 if never
     bool raised_by_program;
   };
 
   std::mutex mutex;
   std::map<std::int64_t, OpenDialog> open_dialogs;  // every window of Fusion's, see dialog_owner.h
   double dialogs_noted_at = 0;
+  bool user_was_in_fusion = false;       // when they were noted last
   double user_in_fusion_at = 0;          // when they were last seen to work there
   std::vector<std::thread::id> at_work;  // of this program's threads, in Fusion
   double worked_in_fusion_at = 0;

@@ -166,7 +166,8 @@ Json only_file_dialogs(const Json::Array& dialogs) {
        {"count", dialogs.size()},
        {"dismissed", dialogs},
        {"_hint", all_closed ? "Closed the leftover native Open/Save dialog(s) with Cancel; nothing was opened or saved."
-                            : "A native Open/Save dialog is still on screen: dismissed[].answeredWith says why."}});
+                            : "A native Open/Save dialog did not close with Cancel or WM_CLOSE: it is still on screen "
+                              "(dismissed[].hwnd)."}});
 }
 
 }  // namespace
@@ -179,14 +180,14 @@ bool wait_window_gone(HandlerContext& context, std::int64_t hwnd) {
   return false;
 }
 
-ClosingOutcome close_dialog(HandlerContext& context, std::int64_t hwnd) {
+ClosingOutcome close_dialog(HandlerContext& context, std::int64_t hwnd, bool users_too) {
   switch (window_state(context, hwnd)) {
     case WindowState::gone: return {true, "already gone"};
     case WindowState::foreign: return {false, "not a window of Fusion"};
     case WindowState::unknown: return {false, "the desktop agent does not list windows"};
     case WindowState::open: break;
   }
-  if (is_users_dialog(context, hwnd)) return {false, kUsersDialog};
+  if (!users_too && is_users_dialog(context, hwnd)) return {false, kUsersDialog};
   // A dialog without a Cancel button simply stays.
   const Json cancel = Json::object({{"hwnd", hwnd}, {"name", "Cancel"}, {"role", "Button"}});
   kelo_post("desktop_ui_click", cancel, context.caller(), 15);

@@ -15,8 +15,8 @@ struct ClosingOutcome {
   std::string how;  // "Cancel button", "WM_CLOSE", "already gone", or why it is still there
 };
 
-/// Closes one dialog of Fusion, unless it is the user's, and waits until it has gone.
-ClosingOutcome close_dialog(HandlerContext& context, std::int64_t hwnd);
+/// Closes one dialog of Fusion, of the user's only with `users_too`, and waits until it has gone.
+ClosingOutcome close_dialog(HandlerContext& context, std::int64_t hwnd, bool users_too = false);
 /// Waits about 4 seconds; true only when the window was seen gone.
 bool wait_window_gone(HandlerContext& context, std::int64_t hwnd);
 

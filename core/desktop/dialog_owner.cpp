@@ -93,9 +93,13 @@ void note_dialogs(HandlerContext& context, const WindowList& windows) {
   note_user(state, look);
   std::erase_if(state.open_dialogs, [&](const auto& entry) { return !handles.contains(entry.first); });
   const bool by_program = raised_by_program(state, look, main_thread);
+  // Fusion raises some by itself, while he types in another program. His own he may have left for one.
+  const bool may_be_his = look.user_in_fusion || state.user_was_in_fusion;
   for (const std::int64_t hwnd : handles)
-    state.open_dialogs.try_emplace(hwnd, DesktopState::OpenDialog{look.at, look.last_input_at, by_program});
+    state.open_dialogs.try_emplace(hwnd,
+                                   DesktopState::OpenDialog{look.at, may_be_his ? look.last_input_at : 0, by_program});
   state.dialogs_noted_at = look.at;
+  state.user_was_in_fusion = look.user_in_fusion;
 }
 
 DialogOwner dialog_owner(HandlerContext& context, std::int64_t hwnd) {

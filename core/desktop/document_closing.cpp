@@ -18,6 +18,7 @@ namespace {
 
 constexpr double kUploadSeconds = 120;
 constexpr double kRefreshSeconds = 3;
+constexpr double kAtWorkSeconds = 60;
 
 constexpr const char* kDeferred =
     "Fusion Hub uploads still active after 120s - close deferred so the upload is not destroyed; retry after the jobs "
@@ -36,6 +37,8 @@ bool is_among(const Json::Array& documents, const Json& document) {
   return std::ranges::any_of(documents,
                              [&](const Json& other) { return other["documentId"] == document["documentId"]; });
 }
+
+bool user_is_at_his_tab(HandlerContext& context) { return context.host().user_works_in_fusion(kAtWorkSeconds); }
 
 bool is_uploading(const AddinCall& addin) {
   const ReleasedTab released;  // whoever waits for uploads does so for minutes

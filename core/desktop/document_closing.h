@@ -8,6 +8,10 @@
 #include "core/base/json.h"
 #include "core/context.h"
 
+/// Whether the user works in Fusion at this moment. His tab then closes only by its documentId; a name, or "all", can
+/// sweep over him.
+bool user_is_at_his_tab(HandlerContext& context);
+
 /// Whether Fusion says that it has jobs running, which are uploads mostly.
 bool is_uploading(const AddinCall& addin);
 

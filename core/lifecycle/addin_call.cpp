@@ -72,20 +72,23 @@ Json tell_of_lost_answer(Json answer, Fate fate, std::string_view command) {
   return answer;
 }
 
-/// A caller posts a command again that was never run. One that outlasted its time would be done twice.
+/// A caller posts a command again that was never run, or only reads. Another that outlasted its time would be done
+/// twice.
 Json tell_fate(Json diagnosis, Fate fate, std::string_view command, double seconds) {
-  if (diagnosis["errorCode"] == Json("fusion_host_hung")) return diagnosis;  // what it did has gone with that Fusion
+  if (diagnosis["restartAttempted"].is_true()) return diagnosis;  // what it did has gone with that Fusion
   diagnosis.set("commandRan", has_run(fate));
   if (fate == Fate::not_run) {
     diagnosis.set("_hint", trim(text_member(diagnosis, "_hint") + " " + fill(kNotRunHint, {command})));
     return diagnosis;
   }
+  if (addin_command(command).only_reads) return diagnosis;
   const char* error = fate == Fate::running ? kRunningError : fate == Fate::ended ? kEndedError : kUnknownError;
   const Json why = diagnosis["errorCode"].is_text() ? diagnosis["errorCode"] : diagnosis["error"];
   diagnosis.set("why", why);
   diagnosis.set("errorCode", fate == Fate::running ? "command_still_running" : "command_outlasted_its_time");
   diagnosis.set("error", fill(error, {command, std::to_string(static_cast<int>(seconds))}));
-  diagnosis.set("_hint", trim(fill("{} {}", {kSentHint, text_member(diagnosis, "_hint")})));
+  const bool says_again = why == Json("dialog_expired_retry");
+  diagnosis.set("_hint", trim(fill("{} {}", {kSentHint, says_again ? "" : text_member(diagnosis, "_hint")})));
   return diagnosis;
 }
 

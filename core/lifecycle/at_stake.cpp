@@ -26,10 +26,13 @@ constexpr const char* kAtStake = "Unsaved, as far as Fusion told {}s ago: {}. Th
 constexpr const char* kNothingSeen = "{}s ago Fusion told of no unsaved changes; there may be some by now.";
 constexpr const char* kUnknown = "Fusion has not told which documents have unsaved changes.";
 
-/// Refusals while nothing is open that could be lost, or after it was.
-constexpr std::array<std::string_view, 8> kNothingOpen = {
+/// Refusals while nothing is open that could be lost.
+constexpr std::array<std::string_view, 7> kNothingOpen = {
     "needs_signin",      "fusion_starting",         "fusion_not_installed", "fusion_not_running",
-    "restart_under_way", "fusion_autostart_failed", "addin_restarting",     "fusion_host_hung"};
+    "restart_under_way", "fusion_autostart_failed", "addin_restarting"};
+/// Those about a Fusion that works, or hangs. For any other cause, waiting is no remedy.
+constexpr std::array<std::string_view, 5> kBusyOrHung = {"fusion_addin_busy", "main_thread_busy", "fusion_host_hung",
+                                                         "addin_command_timeout", "addin_main_thread_blocked"};
 
 struct AtStake {
   std::vector<std::string> documents;
@@ -62,6 +65,26 @@ std::string sentence_on(const AtStake& stake) {
   return fill(kAtStake, {ago, join(stake.documents, ", ")});
 }
 
+/// What the reply has already stays.
+void tell_unsaved(const AtStake& stake, Json& reply) {
+  const bool is_known = stake.seen_at || !stake.documents.empty();
+  const Json told = Json::object({{"unsavedDocuments", is_known ? Json(stake.documents.size()) : Json()},
+                                  {"unsavedDocumentNames", is_known ? Json(stake.documents) : Json()},
+                                  {"unsavedDocumentsSeenAt", stake.seen_at}});
+  for (const auto& [key, value] : told.members())
+    if (!reply.contains(key)) reply.set(key, value);
+}
+
+void advise(const AtStake& stake, Json& reply) {
+  reply.set("_hint", trim(text_member(reply, "_hint") + fill(kAdvice, {sentence_on(stake)})));
+}
+
+/// A dialog waits for its answer, and not for Fusion.
+bool ends_by_itself(const Json& refusal) {
+  const Json& code = refusal["errorCode"].is_text() ? refusal["errorCode"] : refusal["error"];
+  return std::ranges::count(kBusyOrHung, code.as_text()) > 0 && refusal["blockingDialogs"].empty();
+}
+
 }  // namespace
 
 std::vector<std::string> unsaved_documents(HandlerContext& context) { return what_is_at_stake(context).documents; }
@@ -75,20 +98,24 @@ bool nothing_is_at_stake(HandlerContext& context) {
 
 void advise_to_wait(HandlerContext& context, Json& reply) {
   const AtStake stake = what_is_at_stake(context);
-  reply.set("unsavedDocuments", stake.documents);
-  reply.set("unsavedDocumentsSeenAt", stake.seen_at);
-  reply.set("_hint", trim(text_member(reply, "_hint") + fill(kAdvice, {sentence_on(stake)})));
+  tell_unsaved(stake, reply);
+  advise(stake, reply);
 }
 
 Json what_ending_loses(HandlerContext& context) {
   const AtStake stake = what_is_at_stake(context);
   if (stake.documents.empty() && stake.seen_at) return {};
-  return Json::object({{"unsavedDocuments", stake.documents},
-                       {"unsavedDocumentsSeenAt", stake.seen_at},
-                       {"_hint", fill(kLost, {sentence_on(stake)})}});
+  Json lost = Json::object();
+  tell_unsaved(stake, lost);
+  lost.set("_hint", fill(kLost, {sentence_on(stake)}));
+  return lost;
 }
 
 void advise_after_refusal(HandlerContext& context, Json& reply) {
-  const bool nothing_open = std::ranges::count(kNothingOpen, reply["errorCode"].as_text()) > 0;
-  if (!nothing_open && !context.host().fusion_pids().empty()) advise_to_wait(context, reply);
+  const bool nothing_open =
+      std::ranges::count(kNothingOpen, reply["errorCode"].as_text()) > 0 || reply["restartAttempted"].is_true();
+  if (nothing_open || context.host().fusion_pids().empty()) return;
+  const AtStake stake = what_is_at_stake(context);
+  tell_unsaved(stake, reply);
+  if (ends_by_itself(reply)) advise(stake, reply);
 }

@@ -17,13 +17,15 @@ std::vector<std::string> unsaved_documents(HandlerContext& context);
 /// and what they hold beyond their files is in its recovery files.
 bool nothing_is_at_stake(HandlerContext& context);
 
-/// For an answer about a Fusion that runs and doesn't answer: puts `unsavedDocuments` [name] on it, with
-/// `unsavedDocumentsSeenAt`, null when Fusion has told nobody, and the advice at the end of its `_hint`.
+/// For an answer about a Fusion that runs and doesn't answer: puts `unsavedDocuments` on it, which is their number,
+/// with `unsavedDocumentNames` and `unsavedDocumentsSeenAt`, each null when nobody knows, and the advice at the end of
+/// its `_hint`.
 void advise_to_wait(HandlerContext& context, Json& reply);
 
 /// For the answer of whoever ends a Fusion that can't write copies any more, asked before it ends: the same members,
 /// and a `_hint` to tell the user. Null when Fusion has told of no unsaved changes.
 Json what_ending_loses(HandlerContext& context);
 
-/// The advice for a refusal by the gates, unless it is about a Fusion in which nothing can be open.
+/// The same for a refusal by the gates, unless nothing can be open in that Fusion. The advice only stands on those
+/// about a busy or a hung one.
 void advise_after_refusal(HandlerContext& context, Json& reply);

@@ -13,19 +13,32 @@
 
 namespace {
 
-constexpr const char* kWorkingError =
+struct Texts {
+  const char *working_error, *working_hint, *hung_error, *hung_hint;
+};
+
+constexpr Texts kBeforeCommand = {
     "Fusion's main thread is not answering right now - most likely WORKING on something heavy (a STEP import or save "
-    "starves the add-in's probes), not hung.";
-constexpr const char* kWorkingHint =
+    "starves the add-in's probes), not hung.",
     "WAIT and re-poll; do not restart anything. The bridge only declares a real hang after 180s of continuous silence "
     "with Fusion idle (not using CPU), including a 20s probe. Then it restarts Fusion itself where nothing is lost, or "
-    "asks the user, and says so.";
-constexpr const char* kHungError =
+    "asks the user, and says so.",
     "Fusion 360 itself is NOT RESPONDING (hung host process, held {}s with the add-in refusing a 20s probe); the "
-    "add-in cannot answer while it is.";
-constexpr const char* kHungHint =
+    "add-in cannot answer while it is.",
     "Do NOT hunt for a blocking dialog - there is not one. Nothing reaches Fusion over IPC while the host is hung. The "
-    "bridge force-restarted it; poll fusion_readiness.";
+    "bridge force-restarted it; poll fusion_readiness."};
+
+constexpr Texts kAfterTimeout = {
+    "Fusion's main thread is not answering right now - most likely WORKING on something heavy, not hung (the probes "
+    "it starves are the very ones this gate reads).",
+    "WAIT and re-poll. A real hang is only declared after 180s of continuous silence with Fusion idle (not using CPU), "
+    "including a 20s probe, and then the bridge restarts Fusion itself, or asks the user where work would be lost.",
+    "Fusion 360 itself is NOT RESPONDING (the host process stopped pumping its message queue), so the add-in cannot "
+    "answer.",
+    "This is NOT a blocking dialog and NOT an add-in crash - do not go looking for a modal, there is not one. Nothing "
+    "reaches Fusion over IPC while it is hung; only a restart clears it. The bridge already force-restarted it (kill + "
+    "start) - poll fusion_readiness until ready:true."};
+
 constexpr const char* kUsersError =
     "Fusion has not responded for {}s. Ending it may lose unsaved changes ({}), so that is the user's to decide: a "
     "notice asks him.";
@@ -56,7 +69,12 @@ void carry_out(HandlerContext& context, const Json& choice) {
   if (const Json verdict = hang_gate(context); verdict["hung"].is_true()) restart(context, verdict);
 }
 
-Json leave_to_user(HandlerContext& context, const Json& verdict, const std::vector<std::string>& unsaved) {
+bool has_ghost_window(const Json& verdict) {
+  return std::ranges::count(verdict["signals"].items(), Json("GhostWindow")) > 0;
+}
+
+Json leave_to_user(HandlerContext& context, const Json& verdict) {
+  const std::vector<std::string> unsaved = unsaved_documents(context);
   const std::string names = unsaved.empty() ? kUnknown : join(unsaved, ", ");
   const std::string minutes = std::to_string(static_cast<int>(verdict["heldSeconds"].as_double() / 60));
   const UserQuestion question = {.record = "hung_fusion_notice.json",
@@ -65,39 +83,42 @@ Json leave_to_user(HandlerContext& context, const Json& verdict, const std::vect
                                  .buttons = {{kRestartId, kRestartButton}, {"wait", "Keep waiting"}}};
   const Json notice = ask_user(
       context, question, [](HandlerContext& own, const std::string&, const Json& choice) { carry_out(own, choice); });
-  return failure("hung_fusion_has_work", fill(kUsersError, {json_text(verdict["heldSeconds"]), names}), kUsersHint,
-                 {{"unsavedDocuments", unsaved},
-                  {"hungSignals", verdict["signals"]},
+  return failure("fusion_host_hung", fill(kUsersError, {json_text(verdict["heldSeconds"]), names}), kUsersHint,
+                 {{"hungSignals", verdict["signals"]},
+                  {"ghostWindow", has_ghost_window(verdict)},
                   {"restartAttempted", false},
+                  {"why", "hung_fusion_has_work"},
                   {"waitsFor", "the user's answer to a notice"},
                   {"toast", notice}});
 }
 
-Json answer_for_working_fusion(const Json& verdict) {
-  return plain_failure(kWorkingError, {{"errorCode", "fusion_addin_busy"},
-                                       {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
-                                       {"hungHeldSeconds", verdict["heldSeconds"]},
-                                       {"keptBy", verdict["keptBy"]},
-                                       {"_hint", kWorkingHint}});
+Json answer_for_working_fusion(const Json& verdict, const Texts& texts) {
+  return plain_failure(texts.working_error, {{"errorCode", "fusion_addin_busy"},
+                                             {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
+                                             {"hungHeldSeconds", verdict["heldSeconds"]},
+                                             {"keptBy", verdict["keptBy"]},
+                                             {"_hint", texts.working_hint}});
 }
 
-Json answer_for_hung_fusion(HandlerContext& context, const Json& verdict) {
+Json answer_for_hung_fusion(HandlerContext& context, const Json& verdict, const Texts& texts) {
+  if (!may_restart(context)) return leave_to_user(context, verdict);
   const std::vector<std::string> unsaved = unsaved_documents(context);
-  if (!may_restart(context)) return leave_to_user(context, verdict, unsaved);
   restart(context, verdict);
-  return plain_failure(fill(kHungError, {json_text(verdict["heldSeconds"])}),
+  return plain_failure(fill(texts.hung_error, {json_text(verdict["heldSeconds"])}),
                        {{"errorCode", "fusion_host_hung"},
-                        {"unsavedDocuments", unsaved},
                         {"hungSignals", verdict["signals"]},
-                        {"ghostWindow", std::ranges::count(verdict["signals"].items(), Json("GhostWindow")) > 0},
+                        {"ghostWindow", has_ghost_window(verdict)},
                         {"restartAttempted", true},
-                        {"_hint", kHungHint}});
+                        {"unsavedDocuments", unsaved.size()},
+                        {"unsavedDocumentNames", unsaved},
+                        {"_hint", texts.hung_hint}});
 }
 
 }  // namespace
 
-std::optional<Json> refuse_silent_fusion(HandlerContext& context) {
+std::optional<Json> refuse_silent_fusion(HandlerContext& context, Met met) {
+  const Texts& texts = met == Met::before_command ? kBeforeCommand : kAfterTimeout;
   const Json verdict = hang_gate(context);
-  if (verdict["hung"].is_true()) return answer_for_hung_fusion(context, verdict);
-  return hang_may_be_work(verdict) ? std::optional(answer_for_working_fusion(verdict)) : std::nullopt;
+  if (verdict["hung"].is_true()) return answer_for_hung_fusion(context, verdict, texts);
+  return hang_may_be_work(verdict) ? std::optional(answer_for_working_fusion(verdict, texts)) : std::nullopt;
 }

@@ -177,7 +177,8 @@ Json kill_fusion(HandlerContext& context, const FusionProcesses& processes, bool
     return failure(kNotCopied, fill(kNotCopiedError, {text_member(copies, "error")}), kNotCopiedHint,
                    {{"data", Json::object({{"documentsClosed", documents.closed}})}});
   // It can't be asked afterwards.
-  const Json lost = copies["success"].is_true() ? Json() : what_ending_loses(context);
+  const bool loses_work = !copies["success"].is_true() && !processes.pids.empty();
+  const Json lost = loses_work ? what_ending_loses(context) : Json();
   const int killed = end_processes(context, processes);
 
   if (const std::vector<std::uint32_t> survivors = still_running(context, processes); !survivors.empty())
@@ -192,15 +193,12 @@ Json kill_fusion(HandlerContext& context, const FusionProcesses& processes, bool
   return lost.is_null() ? reply : reply.merge(lost);
 }
 
-std::optional<Json> refuse_to_end_behind_dialog(HandlerContext& context, std::string_view verb) {
-  auto refusal = refuse_behind_users_dialog(verb, detect_blocking_dialogs(context));
-  if (!refusal) return std::nullopt;
+void free_from_dialogs(HandlerContext& context) {
   const std::optional<std::int64_t> main = fusion_windows(context).main;
-  const bool hangs = main && context.host().window_is_hung(*main);
-  return hangs ? std::nullopt : std::move(refusal);
+  if (main && !context.host().window_is_hung(*main)) cancel_blocking_dialogs(context);
 }
 
 Json handle_kill(const Json& args, HandlerContext& context) {
-  if (auto refusal = refuse_to_end_behind_dialog(context, "fusion_kill")) return *std::move(refusal);
+  free_from_dialogs(context);
   return kill_fusion(context, fusion_processes(context), args["skipCleanClose"].is_true());
 }

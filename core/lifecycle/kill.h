@@ -10,7 +10,6 @@
 #include <filesystem>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "core/base/json.h"
@@ -51,7 +50,8 @@ inline constexpr const char* kNotCopied = "changes_not_copied";
 /// Closes the documents without work, copies the others, then ends the processes. A Fusion that answers is left alone
 /// when its work can't be copied; for one that doesn't, the answer tells what has been lost (at_stake.h).
 Json kill_fusion(HandlerContext& context, const FusionProcesses& processes, bool skip_clean_close = false);
-/// While a dialog of the user's is open, Fusion can copy nothing, and yet it is well: it waits for him. A refusal then.
-std::optional<Json> refuse_to_end_behind_dialog(HandlerContext& context, std::string_view verb);
+/// Before that, where a caller has asked for it: behind a dialog, whoever's it is, Fusion copies nothing. One that
+/// won't close is why it has to be ended.
+void free_from_dialogs(HandlerContext& context);
 /// Answers fusion_kill. Arguments: skipCleanClose.
 Json handle_kill(const Json& args, HandlerContext& context);

@@ -48,7 +48,7 @@ constexpr const char* kNotInstalledHint =
 constexpr const char* kNotRunningHint =
     "Call fusion_start to start Fusion 360, then wait for the add-in to become ready (fusion_start blocks until "
     "ready). Then retry this command.";
-constexpr const char* kStartLog = "{} needs Fusion; it is closed - launching it";
+constexpr const char* kStartLog = "{} needs Fusion; it is closed - launching it (page issue #64)";
 constexpr const char* kStartError =
     "Fusion was closed so the bridge tried to open it for you, and the launch did not come up: {}";
 constexpr const char* kStartHint =
@@ -76,8 +76,11 @@ constexpr const char* kStartingError = "Fusion is starting and its add-in does n
 constexpr const char* kStartingHint =
     "Poll fusion_readiness every ~10s until ready:true, then retry this verb. Do not start or restart Fusion.";
 constexpr const char* kRestartingError =
-    "Fusion is running without the Zurn add-in, and nobody would lose anything by a restart (or the restart policy is "
-    "'force'), so the bridge is restarting Fusion itself. No toast, no ask.";
+    "Fusion is running without the Zurn add-in and no unsaved document belongs to the user, so the bridge is "
+    "restarting Fusion itself (documents are saved first). No toast, no ask.";
+constexpr const char* kForcedError =
+    "Fusion is running without the Zurn add-in, and the restart policy is 'force', so the bridge is restarting Fusion "
+    "itself, whatever is unsaved. No toast, no ask.";
 constexpr const char* kRestartingHint = "Poll fusion_readiness; ready flips true in ~60-90s, then retry this verb.";
 constexpr const char* kMissingError =
     "Fusion 360 is running but the ZurnBridge add-in is not responding - it was installed or updated while Fusion was "
@@ -209,10 +212,14 @@ DialogCheck clear_dialogs(HandlerContext& context, const std::string& command) {
                                {"_hint", kExpiredHint}})};
 }
 
+/// A progress window goes by itself.
+bool asks_something(const Json& dialog) { return !(dialog["buttons"] == Json::array({"Cancel"})); }
+
 /// A command that runs for long may wait behind a dialog, and whoever waits for it would do so for ever.
 Refusal check_running_command(HandlerContext& context, const std::string& command, const Json& status) {
   if (status["elapsedSeconds"].as_double() < kLongCommand || !answer_error_boxes(context).empty()) return std::nullopt;
-  const std::vector<Json> dialogs = certain_dialogs(context);
+  std::vector<Json> dialogs = certain_dialogs(context);
+  std::erase_if(dialogs, [](const Json& dialog) { return !asks_something(dialog); });
   if (dialogs.empty()) return std::nullopt;
   if (Refusal refusal = refuse_behind_users_dialog(command, dialogs)) return refusal;
   return others_work_in_fusion(context) ? behind_another_verb(command, dialogs) : main_thread_busy(status, dialogs);
@@ -260,8 +267,9 @@ Json addin_missing(HandlerContext& context) {
       [&](std::string_view command, const Json& args) { return addin_post(context, command, args, 8); });
   if (info["autoRestart"].is_true()) {
     const bool started = restart_for_addin(context);
+    const bool loses_nothing = info["documentsKnown"].is_true() && info["userUnsavedIgnored"].empty();
     return failure(
-        "addin_restarting", kRestartingError, {},
+        "addin_restarting", loses_nothing ? kRestartingError : kForcedError, {},
         {{"restartStarted", started}, {"userUnsaved", info["userUnsaved"].items()}, {"_hint", kRestartingHint}});
   }
   return plain_failure(kMissingError, {{"errorCode", "addin_restart_required"},
@@ -283,7 +291,7 @@ std::optional<Json> addin_preflight_gate(HandlerContext& context, const std::str
   if (const auto status = addin_busy_status(context)) return check_running_command(context, command, *status);
   if (Refusal refusal = check_sign_in(context, command)) return refusal;
   if (addin_health_wait(context, 5)) return check_main_thread(context, command);
-  if (Refusal refusal = refuse_silent_fusion(context)) return refusal;
+  if (Refusal refusal = refuse_silent_fusion(context, Met::before_command)) return refusal;
   if (const DialogCheck dialogs = clear_dialogs(context, command); dialogs.cleared || dialogs.refusal)
     return dialogs.refusal;
   const auto evidence = addin_alive_evidence(context, context.host().fusion_pids());

@@ -122,11 +122,14 @@ class Restart {
         auto_(args["auto"].is_true() || force_ || policy_ == "auto") {}
 
   Json run() {
-    note_open_documents();
-    if (args_["save"].is_false())
+    const bool saves = !args_["save"].is_false();
+    if (!saves) {
       ending_ = Ending::kill;
-    else if (auto refusal = save_documents())
-      return *std::move(refusal);
+      free_from_dialogs(context_);
+    }
+    note_open_documents();
+    if (saves)
+      if (auto refusal = save_documents()) return *std::move(refusal);
     if (auto refusal = end_fusion()) return *std::move(refusal);
     return start_again();
   }
@@ -237,7 +240,7 @@ class Restart {
     const Json killed = kill_fusion(context_, fusion_);
     step("kill", {{"ok", killed["success"].as_bool(true)}});
     if (killed["errorCode"] == Json(kNotCopied)) return refuse_not_stopped(killed);
-    for (const std::string& lost : texts_of(killed["unsavedDocuments"]))
+    for (const std::string& lost : texts_of(killed["unsavedDocumentNames"]))
       if (std::ranges::count(discarded_, lost) == 0) discarded_.push_back(lost);
     return std::nullopt;
   }
@@ -375,20 +378,11 @@ Json decline(HandlerContext& context, const Json& args) {
 }  // namespace
 
 Json handle_restart_for_addin(const Json& args, HandlerContext& context) {
-  const bool closes_his_documents =
-      !args["decline"].is_true() && !args["save"].is_false() && restart_policy(context.settings_dir()) != "force";
-  if (closes_his_documents)
-    if (auto refusal = refuse_while_user_works(context, "restarted")) return *std::move(refusal);
-  return restart_for_addin(args, context);
-}
-
-Json restart_for_addin(const Json& args, HandlerContext& context) {
   if (args["decline"].is_true()) return decline(context, args);
   if (auto refusal = refuse_beside_second_fusion(context)) return *std::move(refusal);
-  constexpr std::string_view kVerb = "fusion_restart_for_addin";
-  if (auto refusal = args["save"].is_false() ? refuse_to_end_behind_dialog(context, kVerb)
-                                             : refuse_behind_users_dialog(kVerb, detect_blocking_dialogs(context)))
-    return *std::move(refusal);
+  if (!args["save"].is_false())
+    if (auto refusal = refuse_behind_users_dialog("fusion_restart_for_addin", detect_blocking_dialogs(context)))
+      return *std::move(refusal);
   if (args["wait"].is_true() || args["_sync"].is_true()) {
     const std::shared_ptr<Turn> turn = Turn::take(context);
     return turn ? restart_and_remember(context, args) : already_restarting();

@@ -12,10 +12,8 @@ class HandlerContext;
 /// Answers fusion_restart_for_addin. By default it answers at once and restarts
 /// in the background; `wait` true answers when the restart is done, `decline`
 /// true notes that the user will restart Fusion. The outcome also goes into the
-/// preference "lastRestartResult". Refused while the user works in Fusion.
+/// preference "lastRestartResult".
 Json handle_restart_for_addin(const Json& args, HandlerContext& context);
-/// The same for the user himself, who presses "Save and restart".
-Json restart_for_addin(const Json& args, HandlerContext& context);
 
 /// The refusal of whatever would come in the way of a restart; nothing when none is under way.
 std::optional<Json> refuse_while_restarting(HandlerContext& context);

@@ -120,7 +120,7 @@ void carry_out(HandlerContext& context, const std::string& notification, const J
        Json::object({{"raw", first_chars(choice.as_text(), 40)}, {"notification", notification}}));
   if (choice == Json("restart") || choice == Json(kRestartButton)) {
     note("restart_choice", Json::object({{"choice", "restart"}, {"notification", notification}}));
-    const Json answer = restart_for_addin(Json::object({{"save", true}, {"wait", true}}), context);
+    const Json answer = handle_restart_for_addin(Json::object({{"save", true}, {"wait", true}}), context);
     note(
         "restart_choice_result",
         Json::object({{"success", answer["success"]}, {"errorCode", answer["errorCode"]}, {"error", answer["error"]}}));

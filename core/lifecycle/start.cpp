@@ -44,7 +44,8 @@ constexpr const char* kBusyError =
     "a relaunch.";
 constexpr const char* kBusyHint =
     "Do NOT call fusion_start again on this - it is exactly how a healthy run gets killed. Poll fusion_readiness (it "
-    "answers while the add-in is busy) and compare elapsedSeconds against fusion_state.timings for this machine.";
+    "answers while the add-in is busy) and compare elapsedSeconds against fusion_state.timings for this machine; only "
+    "past roughly 2x p90 is a restart justified.";
 constexpr const char* kBusyLaterError =
     "Fusion is running and the add-in reported BUSY during the persistence re-probe - NOT restarting it.";
 constexpr const char* kBusyLaterHint =
@@ -52,7 +53,7 @@ constexpr const char* kBusyLaterHint =
     "finishes.";
 constexpr const char* kSilentLog =
     "warm start found NO add-in after a ~30s persistence window (never busy, never answered) - restarting Fusion so "
-    "the add-in loads";
+    "the add-in loads (issue #39, #41 busy guard, + the 2026-08-22 library-matrix persistence gate)";
 constexpr const char* kNotStartedHint =
     "The install is COMPLETE - do NOT re-stream. Retry fusion_start (it now picks the FusionLauncher.exe that has its "
     ".ini beside it; a stale lock from a just-killed instance also clears on a retry). If it keeps failing, "
@@ -225,7 +226,6 @@ std::optional<Json> launch(HandlerContext& context) {
   context.host().keep_fusion_in_background(kFocusGuardSeconds, true);
   expect_dialogs(context, kDialogsSeconds);
   if (!wait_for_process(context)) return no_process(context);
-  note_launched_fusion(context);
   sleep_secs(5);
   return std::nullopt;
 }

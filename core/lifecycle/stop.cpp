@@ -4,6 +4,7 @@
 #include <map>
 
 #include "core/base/arguments.h"
+#include "core/base/numbers.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -27,6 +28,9 @@ constexpr const char* kOwnDocumentsHint =
     "The unsaved document(s) blocking the close are BRIDGE-created throwaways (sample/test docs) - fusion_kill is SAFE "
     "here, nothing of the user's is at risk. Kill, then retry.";
 constexpr const char* kStuckHint =
+    "A window would not close gracefully (a modal dialog often blocks WM_CLOSE). Use fusion_kill to force-kill, then "
+    "retry.";
+constexpr const char* kStuckWithUnknownHint =
     "A window did not close: Fusion is working, or a dialog holds it up (fusion_check_dialogs lists it). Nothing was "
     "lost.";
 constexpr const char* kUnsavedHint =
@@ -40,20 +44,16 @@ constexpr const char* kUploadingHint =
 constexpr const char* kHoldsWork = "{} has unsaved changes";
 constexpr const char* kNothingClosedError =
     "Fusion was not stopped, and nothing was closed: it has unsaved changes that the bridge did not make, in {}.";
-constexpr const char* kAtWorkError = "Fusion was not {}: the user works in it at this moment.";
-constexpr const char* kAtWorkHint =
-    "Nothing was closed. Ask him; he can do it himself. Once he has done nothing in it for a minute, this verb does "
-    "it.";
-constexpr double kAtWorkSeconds = 60;
 
-constexpr const char* kNothingOpenHint = "They show no window, so nothing is open in them: fusion_kill ends them.";
-constexpr const char* kNoWindowHint = "They can't be asked to close, and may have documents open.";
+constexpr const char* kNoWindowHint = "A graceful stop cannot reach them - use fusion_kill to force-kill.";
+constexpr const char* kNoWindowWithUnknownHint = "They can't be asked to close, and may have documents open.";
 
 constexpr const char* kTwoFusionsError =
     "Fusion was not restarted, because two of it are running ({}), and the other one would end too.";
 constexpr const char* kTwoFusionsHint =
     "Nothing was closed. Ask the user to close one of them, then retry: the one that stays is restarted.";
 
+constexpr double kWindowSeconds = 120;
 constexpr double kCompareSeconds = 20;
 /// For so long after a comparison, or after a prompt that held everybody up, nobody has done work worth the name.
 constexpr double kComparisonHoldsFor = 30;
@@ -178,7 +178,8 @@ bool has_no_window_for_certain(HandlerContext& context) {
          });
 }
 
-Stop nothing_to_close(HandlerContext& context, const MainWindows& main) {
+/// `no_work`: the add-in has told that no document holds any.
+Stop nothing_to_close(HandlerContext& context, const MainWindows& main, bool no_work) {
   if (!fusion_still_running(context))
     return {StopOutcome::not_running, Json::object({{"success", true}, {"output", "Fusion 360 is not running."}})};
   if (main.error)
@@ -188,18 +189,21 @@ Stop nothing_to_close(HandlerContext& context, const MainWindows& main) {
                     "Nothing was closed. Retry when the desktop agent answers.")};
   const bool nothing_open = has_no_window_for_certain(context);
   Json reply = plain_failure("No Fusion windows found, but Fusion processes are still running.",
-                             {{"_hint", nothing_open ? kNothingOpenHint : kNoWindowHint}});
-  if (!nothing_open) advise_to_wait(context, reply);
+                             {{"_hint", nothing_open || no_work ? kNoWindowHint : kNoWindowWithUnknownHint}});
+  if (!nothing_open && !no_work) advise_to_wait(context, reply);
   return {StopOutcome::no_window, std::move(reply), nothing_open};
 }
 
-/// Before anything closes: what holds work, as far as the add-in tells. Fusion would ask about it only in the middle.
-std::optional<Stop> refuse_as_a_whole(HandlerContext& context) {
-  Json documents = compare_documents(context)["openDocuments"];
+/// Null when the add-in doesn't tell.
+Json list_documents(HandlerContext& context) {
+  const Json compared = compare_documents(context)["openDocuments"];
+  if (compared.is_array()) return compared;
   // Comparing large boards takes long; what has been found so far will do for a refusal.
-  if (!documents.is_array())
-    documents = addin_post(context, "document_info", Json::object(), kCompareSeconds)["data"]["openDocuments"];
-  if (!documents.is_array()) return std::nullopt;
+  return addin_post(context, "document_info", Json::object(), kCompareSeconds)["data"]["openDocuments"];
+}
+
+/// Before anything closes: what holds work. Fusion would ask about it only in the middle.
+std::optional<Stop> refuse_as_a_whole(HandlerContext& context, const Json& documents) {
   Json unsaved = Json::array();
   std::vector<std::string> names;
   for (const Json& document : documents.items()) {
@@ -235,15 +239,17 @@ Stop stopped_for_unsaved_work(const std::vector<UnsavedWork>& unsaved) {
                         {"_hint", kUnsavedHint}})};
 }
 
-Stop stuck(HandlerContext& context, const Closing& windows) {
+Stop stuck(HandlerContext& context, const Closing& windows, bool no_work) {
   const bool own_only = only_own_documents_changed(context, windows.failed);
   std::vector<std::string> titles;
   for (const MainWindow& window : windows.failed) titles.push_back(window.title);
   Json reply = plain_failure("Graceful stop failed for: " + join(titles, ", "),
                              {{"output", windows.closed.empty() ? "" : "Closed: " + join(windows.closed, ", ")},
                               {"bridgeDocsOnly", own_only},
-                              {"_hint", own_only ? kOwnDocumentsHint : kStuckHint}});
-  if (!own_only) advise_to_wait(context, reply);
+                              {"_hint", own_only  ? kOwnDocumentsHint
+                                        : no_work ? kStuckHint
+                                                  : kStuckWithUnknownHint}});
+  if (!own_only && !no_work) advise_to_wait(context, reply);
   return {StopOutcome::stuck, std::move(reply), own_only};
 }
 
@@ -261,6 +267,15 @@ Stop stopped(HandlerContext& context, const Closing& windows, const CleanClose& 
                         {"data", Json::object({{"documentsClosed", documents.closed}})}})};
 }
 
+/// "5 min" counts as missing.
+double seconds_for_window(const Json& args) {
+  constexpr const char* kName = "closeTimeoutSec";
+  const Json& given = args[kName];
+  const bool is_number = !given.is_text() || parse_number(trim(given.as_text()));
+  if (!is_number) ignore_argument(kName, given);
+  return std::clamp(is_number ? number_arg(args, kName, kWindowSeconds) : kWindowSeconds, 5.0, 900.0);
+}
+
 }  // namespace
 
 std::optional<Json> refuse_beside_second_fusion(HandlerContext& context) {
@@ -273,6 +288,7 @@ std::optional<Json> refuse_beside_second_fusion(HandlerContext& context) {
 }
 
 Stop stop_fusion(HandlerContext& context, const Json& args) {
+  const double timeout = seconds_for_window(args);
   std::optional<std::string> unseen;
   std::vector<Json> dialogs = detect_blocking_dialogs(context, &unseen);
   // An offer of an update is nobody's work, and is made again.
@@ -280,35 +296,29 @@ Stop stop_fusion(HandlerContext& context, const Json& args) {
       dialogs, [](const Json& dialog) { return dialog["category"] != Json("update_nag"); });
   const std::vector<Json> updates(offers.begin(), offers.end());
   dialogs.erase(offers.begin(), offers.end());
-  if (unseen) return nothing_to_close(context, {{}, unseen});
+  if (unseen) return nothing_to_close(context, {{}, unseen}, false);
   if (auto refusal = refuse_behind_users_dialog("fusion_stop", dialogs))
     return {StopOutcome::unsaved_work, *std::move(refusal)};
-  if (auto refusal = refuse_as_a_whole(context)) return *std::move(refusal);
+  const Json documents = list_documents(context);
+  const bool is_known = documents.is_array();
+  if (is_known)
+    if (auto refusal = refuse_as_a_whole(context, documents)) return *std::move(refusal);
   for (const Json& update : updates) request_close(context, update["hwnd"].as_int());
   const FusionProcesses processes = fusion_processes(context);
-  CleanClose documents;
-  if (!args["skipCleanClose"].is_true()) documents = close_documents_cleanly(context);
-  if (!documents.closed.empty()) sleep_secs(0.5);
+  CleanClose closed;
+  if (!args["skipCleanClose"].is_true()) closed = close_documents_cleanly(context);
+  if (!closed.closed.empty()) sleep_secs(0.5);
 
   const MainWindows main = fusion_main_windows(context);
-  if (main.windows.empty()) return nothing_to_close(context, main);
-  const double timeout = std::clamp(number_arg(args, "closeTimeoutSec", 120), 5.0, 900.0);
+  if (main.windows.empty()) return nothing_to_close(context, main, is_known);
   Closing windows;
   for (const MainWindow& window : main.windows) close_window(context, window, timeout, windows);
 
   if (!windows.unsaved.empty()) return stopped_for_unsaved_work(windows.unsaved);
   if (windows.uploading)
     return {StopOutcome::unsaved_work, failure("upload_in_progress", kUploadingError, kUploadingHint)};
-  if (!windows.failed.empty()) return stuck(context, windows);
-  return stopped(context, windows, documents, processes);
+  if (!windows.failed.empty()) return stuck(context, windows, is_known);
+  return stopped(context, windows, closed, processes);
 }
 
-std::optional<Json> refuse_while_user_works(HandlerContext& context, std::string_view what) {
-  if (!context.host().user_works_in_fusion(kAtWorkSeconds)) return std::nullopt;
-  return failure("user_at_work", fill(kAtWorkError, {what}), kAtWorkHint);
-}
-
-Json handle_stop(const Json& args, HandlerContext& context) {
-  if (auto refusal = refuse_while_user_works(context, "stopped")) return *std::move(refusal);
-  return stop_fusion(context, args).reply;
-}
+Json handle_stop(const Json& args, HandlerContext& context) { return stop_fusion(context, args).reply; }

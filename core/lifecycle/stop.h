@@ -5,7 +5,6 @@
 #pragma once
 
 #include <optional>
-#include <string_view>
 
 #include "core/base/json.h"
 
@@ -32,7 +31,5 @@ Stop stop_fusion(HandlerContext& context, const Json& args = Json::object());
 /// Whoever restarts Fusion asks first: of two that run, each with a window, nobody knows which one is meant, and the
 /// other one is at work. Nothing with only one there.
 std::optional<Json> refuse_beside_second_fusion(HandlerContext& context);
-/// For callers who close Fusion, or have it restarted ("stopped", "restarted"): not under the user's hands.
-std::optional<Json> refuse_while_user_works(HandlerContext& context, std::string_view what);
-/// Answers fusion_stop, which never closes Fusion while the user works in it.
+/// Answers fusion_stop.
 Json handle_stop(const Json& args, HandlerContext& context);

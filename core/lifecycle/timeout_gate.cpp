@@ -53,9 +53,9 @@ constexpr const char* kQueuedHint =
     "fusion_state answers while the add-in is busy and reports mainThreadBusy with the running command. Only treat it "
     "as broken if elapsedSeconds keeps climbing past what fusion_state.timings says this machine has ever taken.";
 constexpr const char* kGoneHint =
-    "Only a restart of Fusion loads the add-in again: fusion_restart_for_addin {save:true} saves what has a place, and "
-    "refuses while anybody's unsaved work is at risk. The host process IS responding - this is the add-in only, so no "
-    "dialog is implied.";
+    "Fix it YOURSELF - never ask the user: restart Fusion via fusion_stop + fusion_start (the bridge installs the "
+    "add-in to ALL Fusion add-in dirs incl. %APPDATA%\\Autodesk\\FusionAddins, and runOnStartup reloads it). The host "
+    "process IS responding - this is the add-in only, so no dialog is implied.";
 
 /// What the gate has seen before it decides.
 struct Scene {
@@ -157,7 +157,7 @@ Json addin_gone() {
 
 Json diagnose_silence(HandlerContext& context, const std::string& command) {
   if (const auto status = addin_busy_status(context)) return queued_behind(*status);
-  if (auto refusal = refuse_silent_fusion(context)) return *std::move(refusal);
+  if (auto refusal = refuse_silent_fusion(context, Met::after_timeout)) return *std::move(refusal);
   if (const auto evidence = addin_alive_evidence(context, context.host().fusion_pids()))
     return addin_busy_reply(context, command, *evidence);
   return addin_gone();

@@ -54,6 +54,7 @@ bool offer_is_remembered(HandlerContext& context) {
 }
 
 std::optional<std::string> why_fusion_must_stay(HandlerContext& context) {
+  if (context.host().user_works_in_fusion(kAtWorkSeconds)) return "the user works in it";
   if (auto why = why_fusion_is_in_use(context)) return why;
   const Json answer = context.addin("document_info");
   if (!answer["success"].is_true()) return "add-in unreachable - cannot prove no open docs";
@@ -85,7 +86,6 @@ Json take_offer(HandlerContext& context) {
   const Json offer = check_fusion_update(context, false);
   if (!offer["offered"].is_true()) return Json::object({{"applied", false}, {"why", "no update offered"}});
   const std::string& button = offer["button"].as_text();
-  if (context.host().user_works_in_fusion(kAtWorkSeconds)) return defer(context, button, "the user works in it");
   if (ends_fusion(button))
     if (const auto why = why_fusion_must_stay(context)) return defer(context, button, *why);
   return click(context, offer["hwnd"].as_int(), button);

@@ -13,10 +13,9 @@ namespace {
 
 constexpr double kWantedShare = 0.92;
 constexpr double kLargeEnoughShare = 0.6;
-constexpr const char* kMaximised = "already maximized (user's choice)";
 constexpr const char* kRecord = "fusionWindowSize";
+constexpr std::int64_t kMostTries = 6;
 constexpr double kAtWorkSeconds = 60;
-constexpr const char* kLaunched = "launchedFusion";
 constexpr const char* kReason =
     "Fusion's window was small enough to squint at; grown to 92% of the work area without activating it";
 
@@ -53,33 +52,28 @@ Rect centred_in(const Rect& area) {
   return rect;
 }
 
-bool program_launched_fusion(HandlerContext& context) {
-  const Json launched = prefs_get(context.settings_dir(), kLaunched).value_or(Json());
-  return std::ranges::any_of(context.host().fusion_pids(), [&](std::uint32_t pid) {
-    return std::ranges::find(launched.items(), Json(pid)) != launched.items().end();
-  });
-}
-
-/// The window as it was when it was first seen, {"window", "size", "settled"}; kept, since it may outlive the program.
+/// The window as it was when it was first seen, {"window", "size", "tries"}; kept, since it may outlive the program.
 class SizeRecord {
  public:
   SizeRecord(HandlerContext& context, std::int64_t hwnd, const Rect& window) : context_(context) {
     const Json id = Json::array({hwnd, Json(context.fusion_pids())});
     record_ = prefs_get(context.settings_dir(), kRecord).value_or(Json());
     if (record_["window"] == id) return;
-    record_ = Json::object({{"window", id}, {"size", size_of(window)}, {"settled", !program_launched_fusion(context)}});
+    record_ = Json::object({{"window", id}, {"size", size_of(window)}, {"tries", 0}});
     keep();
   }
 
+  void note_try() { set_tries(record_["tries"].as_int() + 1); }
   /// From now on the window is left alone.
-  void settle() {
-    record_.set("settled", true);
-    keep();
-  }
-  bool is_settled() const { return record_["settled"].is_true(); }
+  void settle() { set_tries(kMostTries); }
+  bool is_settled() const { return record_["tries"].as_int() >= kMostTries; }
   bool has_size(const Rect& window) const { return record_["size"] == size_of(window); }
 
  private:
+  void set_tries(std::int64_t tries) {
+    record_.set("tries", tries);
+    keep();
+  }
   /// Without it, the window counts as new once more.
   void keep() { (void)prefs_set(context_.settings_dir(), kRecord, record_); }
 
@@ -87,21 +81,31 @@ class SizeRecord {
   Json record_;
 };
 
+/// Whoever makes it smaller again has chosen that size.
+Json leave_maximised(HandlerContext& context, std::int64_t hwnd, const Rect& window) {
+  SizeRecord(context, hwnd, window).settle();
+  return not_sized("already maximized (user's choice)");
+}
+
 /// `move` tells whether the window took the rectangle.
 Json grow(HandlerContext& context, std::int64_t hwnd, const Rect& window, const Rect& area,
           const std::function<bool(const Rect&)>& move) {
   SizeRecord record(context, hwnd, window);
   if (!record.has_size(window)) record.settle();
-  if (record.is_settled()) return not_sized("its size is the user's choice");
+  if (record.is_settled()) return not_sized("it was sized before, or its size is the user's choice");
   if (context.host().user_works_in_fusion(kAtWorkSeconds)) return not_sized("the user works in it");
+  record.note_try();
   if (area.width <= 0 || area.height <= 0) return not_sized("GetMonitorInfo failed");
-  record.settle();
   if (static_cast<double>(window.width * window.height) >=
-      kLargeEnoughShare * static_cast<double>(area.width) * static_cast<double>(area.height))
+      kLargeEnoughShare * static_cast<double>(area.width) * static_cast<double>(area.height)) {
+    record.settle();
     return Json::object(
         {{"sized", false}, {"why", "already large enough"}, {"current", size_of(window)}, {"workArea", size_of(area)}});
+  }
   const Rect wanted = centred_in(area);
-  return Json::object({{"sized", move(wanted)},
+  const bool sized = move(wanted);
+  if (sized) record.settle();
+  return Json::object({{"sized", sized},
                        {"from", size_of(window)},
                        {"to", size_of(wanted)},
                        {"workArea", size_of(area)},
@@ -111,21 +115,17 @@ Json grow(HandlerContext& context, std::int64_t hwnd, const Rect& window, const 
 
 }  // namespace
 
-void note_launched_fusion(HandlerContext& context) {
-  // Without it, the window stays as small as it is.
-  (void)prefs_set(context.settings_dir(), kLaunched, Json(context.host().fusion_pids()));
-}
-
 Json size_fusion_window(HandlerContext& context) {
   if (!kelo_client_from_env()) return not_sized("no kelo loopback");
   const FusionWindows fusion = fusion_windows(context);
   if (!fusion.main) return not_sized("no fusion window");
   const Json record = main_record(fusion);
-  if (record["maximized"].is_true() || record["state"] == Json("maximized")) return not_sized(kMaximised);
+  const Rect window = rect_normalize(record["rect"]);
+  if (record["maximized"].is_true() || record["state"] == Json("maximized"))
+    return leave_maximised(context, *fusion.main, window);
   const KeloAnswer display = kelo_post("display", Json::object(), context.caller(), 10);
   if (!display) return not_sized("display query failed");
 
-  const Rect window = rect_normalize(record["rect"]);
   const Json monitor = monitor_of(window, display.value()["monitors"]);
   const Rect area = rect_normalize(monitor["workArea"].is_object() ? monitor["workArea"] : monitor["bounds"]);
   return grow(context, *fusion.main, window, area, [&](const Rect& wanted) {
@@ -141,10 +141,11 @@ Json size_fusion_window(HandlerContext& context) {
 
 Json size_window_on_sweep(HandlerContext& context, const FusionWindows& fusion) {
   const std::int64_t hwnd = fusion.main.value();
-  if (context.host().window_is_maximised(hwnd)) return not_sized(kMaximised);
+  const Rect window = rect_normalize(main_record(fusion)["rect"]);
+  if (context.host().window_is_maximised(hwnd)) return leave_maximised(context, hwnd, window);
   const WorkArea work = context.host().monitor_work_area(hwnd).value_or(WorkArea());
   const Rect area{work.left, work.top, work.width, work.height};
-  return grow(context, hwnd, rect_normalize(main_record(fusion)["rect"]), area, [&](const Rect& wanted) {
+  return grow(context, hwnd, window, area, [&](const Rect& wanted) {
     const Json state = Json::object({{"hwnd", hwnd},
                                      {"left", wanted.left},
                                      {"top", wanted.top},

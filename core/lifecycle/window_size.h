@@ -1,14 +1,10 @@
-// After an automated launch Fusion often comes up in a small window, which is grown once in its life. In a Fusion that
-// the user has started, the size is theirs.
+// Fusion often comes up in a small window, which is grown once in its life. Whatever size the user gives it then stays.
 #pragma once
 
 #include "core/base/json.h"
 
 class HandlerContext;
 struct FusionWindows;
-
-/// Notes that the Fusion that now runs was launched by this program.
-void note_launched_fusion(HandlerContext& context);
 
 /// Grows Fusion's main window to 92 % of its monitor's work area without activating it, unless it is large already,
 /// the user works in it, or its size is theirs. {"sized", "why", ...}

@@ -134,6 +134,28 @@ class Documents(CommandsTest):
         self.assertEqual(self.ask("save_to_cloud", name="amp")["fileName"], "amp.fsch")
         self.assertEqual(self.ask("close_document")["closed"], "amp v1")
 
+    def test_where_the_user_draws_only_a_document_id_closes(self):
+        cases = [
+            ({"name": "his"}, True),
+            ({"name": "ours"}, False),
+            ({"name": "his", "userAtWork": False}, False),
+            ({"documentId": "his"}, False),
+        ]
+        for args, is_refused in cases:
+            with self.subTest(args):
+                self.open("ours.sch", SCHEMATIC_FILE)
+                self.assertEqual(self.ask("document_info", usersTab=True)["usersTab"], [])
+                self.open_by_hand("his.brd", BOARD_FILE)
+                self.ask("show_3d_board")  # a verb has shown it, which doesn't make it a verb's
+                self.ask("show_2d_board")
+                his = self.ask("document_info", usersTab=True)["usersTab"]
+                self.assertEqual((len(his), self.id_in_front() in his), (2, True))
+                asked = {**args, "documentId": self.id_in_front()} if "documentId" in args else args
+                answer = self.run_command("close_document", **{"userAtWork": True, **asked})
+                self.assertEqual(answer.get("errorCode") == "user_at_work", is_refused, answer)
+                for row in self.ask("document_info")["openDocuments"]:
+                    self.run_command("close_document", documentId=row["documentId"], save=False)
+
     def test_whatever_is_given_up_leaves_a_copy(self):
         def model():
             self.app.documents.add(0).name = "case"

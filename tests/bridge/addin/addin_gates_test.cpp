@@ -94,6 +94,8 @@ TEST(addin_gates, AskBeforeTheyRestartAFusionThatLacksTheAddin) {
   const std::vector<std::uint32_t> users = program.program()->host->fusion_pids();
   const Json asking = program.ask();
   EXPECT_EQ(asking["errorCode"], Json("addin_restart_required")) << asking;
+  EXPECT_TRUE(asking.contains("unsavedDocuments") && asking["unsavedDocuments"].is_null()) << "nobody knows";
+  EXPECT_FALSE(contains(asking["_hint"].as_text(), "most of these end by themselves")) << asking["_hint"];
   EXPECT_TRUE(contains(asking["userMessage"].as_text(), "save your work, close Fusion, and open it again"));
   EXPECT_TRUE(contains(desktop.control("state")["notices"][0]["body"].as_text(), "\"Save and restart\""));
   EXPECT_EQ(program.program()->host->fusion_pids(), users) << "nobody has looked at the documents";
@@ -162,8 +164,9 @@ TEST(addin_gates, LeaveAHungFusionWithWorkInItToTheUser) {
   (void)program.ask();
   sleep_secs(180);
   Json answer;
-  EXPECT_EQ(code_after_waiting([&] { return answer = program.ask(); }), "hung_fusion_has_work");
-  EXPECT_EQ(answer["unsavedDocuments"], Json::array({"preamp", "parts"})) << answer;
+  EXPECT_EQ(code_after_waiting([&] { return answer = program.ask(); }), "fusion_host_hung");
+  EXPECT_TRUE(answer["restartAttempted"].is_false()) << answer;
+  EXPECT_EQ(answer["unsavedDocumentNames"], Json::array({"preamp", "parts"})) << answer;
   EXPECT_TRUE(contains(json_text(desktop.control("state")["notices"]), "End and restart Fusion"));
   EXPECT_EQ(program.program()->host->fusion_pids(), users);
 
@@ -171,7 +174,8 @@ TEST(addin_gates, LeaveAHungFusionWithWorkInItToTheUser) {
   const std::filesystem::path kept =
       program.program()->host->local_dir() / "Autodesk" / "Autodesk Fusion 360" / "A" / "CrashRecovery";
   for (const char* name : {"preamp.f3d", "parts.f3d"}) ASSERT_EQ(write_file(kept / name, "his"), "");
-  EXPECT_EQ(code_after_waiting([&] { return program.ask(); }), "fusion_host_hung");
+  EXPECT_EQ(code_after_waiting([&] { return answer = program.ask(); }), "fusion_host_hung");
+  EXPECT_TRUE(answer["restartAttempted"].is_true()) << answer;
 }
 
 TEST(addin_gates, AnswerAnErrorBoxBehindWhichEverybodyWaits) {

@@ -270,7 +270,7 @@ INSTANTIATE_TEST_SUITE_P(silent_addin, chain_launch, testing::ValuesIn(kLaunchCa
 TEST_F(create_library, AsksTheUserWhenTheRestartIsRefusedForHisSake) {
   host->fusion_runs = true;
   host->addin_answers_at = kStart + kNever;
-  for (const char* code : {"restart_needs_decision", "user_at_work", "blocked_by_dialog"}) {
+  for (const char* code : {"restart_needs_decision", "blocked_by_dialog"}) {
     host->answers("restart_for_addin", failure(code, "not now"));
     const Json ended = run(R"({"allowRestart": true})");
     EXPECT_EQ(ended["errorCode"], Json("awaiting_user_restart"));

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
+#include "core/desktop/windows.h"
 #include "core/system/files.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
@@ -79,6 +80,28 @@ TEST_F(DocumentVerbs, CloseOnlyWhatNobodyWouldMissAndCopyWhatIsGivenUp) {
   EXPECT_TRUE(
       std::filesystem::exists(std::filesystem::path(given_up["rescuedWork"][0]["folder"].as_text()) / "drawn.fsch"));
   EXPECT_EQ(program.run("readiness")["rescuedWork"], given_up["rescuedWork"]);
+}
+
+TEST_F(DocumentVerbs, LeaveThePersonTheTabInWhichHeDraws) {
+  const std::string path = path_text(fusion.home() / "his.sch");
+  ASSERT_EQ(write_file(path, kSchematic), "");
+  fusion.control("open_document", Json::object({{"path", path}}));
+  ASSERT_TRUE(program.run("save_to_cloud", Json::object({{"documentName", "his"}}))["success"].is_true());
+  fusion.control("user_edits", Json::object({{"name", "his"}}));
+  HandlerContext context = program.context();
+  fusion.control("user", Json::object({{"works_on", true}, {"focus", *fusion_windows(context).main}}));
+
+  const Json all = program.run("close_all_documents", *parse_json(R"({"save": true, "includeScratch": true})"));
+  ASSERT_EQ(all["keptOpen"].size(), 1u) << all;
+  const Json& his = all["keptOpen"][0];
+  EXPECT_EQ(his["name"], Json("his v1"));
+  const auto closes = [&](Json args) {
+    args.set("save", true);
+    return program.run("close_document", args)["errorCode"];
+  };
+  EXPECT_NE(closes(Json::object()), Json());
+  EXPECT_EQ(closes(Json::object({{"name", "his"}})), Json("user_at_work"));
+  EXPECT_EQ(closes(Json::object({{"name", his["documentId"]}})), Json());
 }
 
 TEST_F(DocumentVerbs, TellWhatADesignIsMadeOf) {

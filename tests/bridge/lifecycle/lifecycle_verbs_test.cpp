@@ -182,12 +182,12 @@ TEST(fusion_stop, ClosesAllOrNothing) {
   const Json drawn = refused["unsavedWork"][0]["documentId"];
   EXPECT_TRUE(
       program.run("close_document", Json::object({{"documentId", drawn}, {"save", false}}))["success"].is_true());
+  // Whoever sits there: he has asked for it, and loses nothing.
   fusion.control("user", Json::object({{"works_on", true}, {"focus", *fusion_windows(context).main}}));
-  for (const char* verb : {"fusion_stop", "fusion_restart_for_addin"})
-    EXPECT_EQ(program.run(verb)["errorCode"], Json("user_at_work")) << verb;
-  EXPECT_TRUE(runs(program));
+  const Json restarted = program.run("fusion_restart_for_addin", Json::object({{"wait", true}}));
+  EXPECT_TRUE(restarted["success"].is_true()) << restarted;
+  fusion.control("user", Json::object({{"focus", *fusion_windows(context).main}}));
   fusion.shows_dialog("update_nag");
-  fusion.control("user", Json::object({{"idle", 3600}}));
   const Json stopped = program.run("fusion_stop");
   EXPECT_TRUE(stopped["success"].is_true()) << stopped;
 }
@@ -296,18 +296,23 @@ TEST(fusion_kill, LetsTheCommandOfAnotherVerbEndAndCopiesWork) {
   EXPECT_EQ(killed["rescuedWork"][0]["documents"], Json::array({"preamp"})) << killed;
 }
 
-TEST(fusion_kill, EndsNoFusionThatWaitsForItsUser) {
+TEST(fusion_kill, CancelsTheDialogInWhichTheUserIsAndCopiesHisWork) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
-  open_changed_document(fusion, "preamp");
-  const std::int64_t dialog = fusion.shows_dialog("save_changes");
-  fusion.control("user", Json::object({{"idle", 0}, {"focus", dialog}}));
   for (const auto& [verb, args] :
-       {std::pair("fusion_kill", "{}"), std::pair("fusion_restart_for_addin", R"({"wait": true, "save": false})")}) {
-    EXPECT_EQ(program.run(verb, *parse_json(args))["errorCode"], Json("blocked_by_dialog")) << verb;
-    EXPECT_TRUE(runs(program)) << "only he can save what is in there";
+       {std::pair("fusion_restart_for_addin", R"({"wait": true, "save": false})"), std::pair("fusion_kill", "{}")}) {
+    fusion.control("forget");
+    open_changed_document(fusion, "preamp");
+    const std::int64_t dialog = fusion.shows_dialog("save_changes");
+    fusion.control("user", Json::object({{"idle", 0}, {"focus", dialog}}));
+    const Json ended = program.run(verb, *parse_json(args));
+    EXPECT_TRUE(ended["success"].is_true()) << verb << ended;
+    EXPECT_EQ(fusion.dialog_answers(), "save_changes: Cancel\n");
+    EXPECT_EQ(ended["rescuedWork"][0]["documents"], Json::array({"preamp"})) << ended;
   }
-  EXPECT_EQ(fusion.dialog_answers(), "");
+  EXPECT_FALSE(runs(program));
+  const Json nothing = program.run("fusion_kill");
+  EXPECT_TRUE(nothing["success"].is_true() && !nothing.contains("_hint")) << nothing;
 }
 
 TEST(fusion_kill, TellsWhatAFrozenFusionTakesWithIt) {
@@ -318,7 +323,7 @@ TEST(fusion_kill, TellsWhatAFrozenFusionTakesWithIt) {
   fusion.control("hang_fusion");
   const Json killed = program.run("fusion_kill", Json::object({{"skipCleanClose", true}}));
   EXPECT_TRUE(killed["success"].is_true()) << killed;
-  EXPECT_EQ(killed["unsavedDocuments"], Json::array({"preamp"})) << killed;
+  EXPECT_EQ(killed["unsavedDocumentNames"], Json::array({"preamp"})) << killed;
   EXPECT_TRUE(contains(killed["_hint"].as_text(), "TELL THE USER")) << killed;
 }
 
@@ -359,7 +364,7 @@ TEST(stuck_fusion, IsDescribedAlikeByAllAnswersAndNoneOfThemLosesTheWork) {
           std::pair("stop", R"({"closeTimeoutSec": 5})"), std::pair("start", "{}"), std::pair("board_info", "{}")}) {
       SCOPED_TRACE(fill("{}, {}", {how, verb}));
       const Json reply = program.run(verb, *parse_json(args));
-      EXPECT_EQ(reply["unsavedDocuments"], Json::array({"preamp"})) << reply;
+      EXPECT_EQ(reply["unsavedDocumentNames"], Json::array({"preamp"})) << reply;
       const std::string& hint = reply["_hint"].as_text();
       EXPECT_TRUE(contains(hint, "ASK THE USER before")) << hint;
       for (const char* end : {"fusion_kill", "fusion_stop", "Fusion is clear", "READY"})

@@ -12,6 +12,11 @@ TEST(fusion_set_auto_update, Remembers) {
   const auto set = [&](const Json& args) { return program.run("fusion_set_auto_update", args)["autoUpdateFusion"]; };
   EXPECT_EQ(set(Json::object()), Json(true));
   EXPECT_EQ(set(Json::object({{"enabled", "false"}})), Json(false));
+  for (const Json& on : {Json(1), Json("yes")}) {
+    EXPECT_EQ(set(Json::object({{"enabled", false}})), Json(false));
+    EXPECT_EQ(set(Json::object({{"enabled", on}})), Json(true)) << on;
+  }
+  EXPECT_EQ(set(Json::object({{"enabled", 0}})), Json(false));
   EXPECT_EQ(set(Json::object({{"enabled", nullptr}})), Json(false));
   std::filesystem::remove(program.settings_dir() / "prefs.json");
   std::filesystem::create_directory(program.settings_dir() / "prefs.json");
@@ -37,13 +42,10 @@ TEST(fusion_tool_update, TakesAnUpdateWhenNobodyIsDisturbed) {
   EXPECT_EQ(fusion.dialog_answers(), "");
   fusion.control("close_window", Json::object({{"hwnd", hwnd}}));
 
-  // This one only downloads. While the user works here, it's his to press.
+  // This one only downloads, whoever works here.
   fusion.shows_dialog("update_offer");
   HandlerContext context = program.context();
   fusion.control("user", Json::object({{"focus", *fusion_windows(context).main}}));
-  EXPECT_TRUE(update("apply")["deferred"].is_true());
-  EXPECT_EQ(fusion.dialog_answers(), "");
-  fusion.control("user", Json::object({{"idle", 3600}}));
   record_driving_verb(context);
   const Json applied = update("apply");
   EXPECT_TRUE(applied["applied"].is_true()) << applied;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/system/clock.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -21,6 +22,25 @@ TEST(fusion_prefs_open, ShowsAPageAndKeepsItOpen) {
   EXPECT_TRUE(program.run("fusion_prefs_close")["success"].is_false());
   fusion.control("clear_faults");
   EXPECT_TRUE(program.run("fusion_prefs_close", Json::object({{"save", false}}))["closed"].is_true());
+}
+
+TEST(fusion_prefs_open, GoesOnWhereThePersonHasLentAHandButNotInHisOwn) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const auto he_is_at = [&](const Json& hwnd) {
+    sleep_secs(5);
+    fusion.control("user", Json::object({{"focus", hwnd}, {"works_on", true}}));
+  };
+  he_is_at(program.run("fusion_prefs_open")["hwnd"]);
+  const Json page = program.run("fusion_prefs_open", Json::object({{"section", "api"}}));
+  EXPECT_TRUE(page["success"].is_true()) << page;
+  const Json closed = program.run("fusion_prefs_close");
+  EXPECT_TRUE(closed["saved"].is_true()) << closed;
+
+  he_is_at(program.run("window_info")["hwnd"]);
+  he_is_at(fusion.shows_dialog("settings_dialog_cancel", Json::object({{"title", "Preferences"}})));
+  for (const char* verb : {"fusion_prefs_open", "fusion_prefs_close"})
+    EXPECT_EQ(program.run(verb)["errorCode"], Json("preferences_open")) << verb;
 }
 
 TEST(fusion_mcp_enable, TurnsTheServerOnAndNeverOff) {

@@ -31,7 +31,7 @@ TEST(dialog_owner, TellsTheUsersDialogsFromLeftoversAndTheProgramsOwn) {
     std::string_view owner;
   };
   const Case cases[] = {
-      {"there before the program looked", [&] { return input_in(mail), shows(); }, "user"},
+      {"raised by Fusion while he types elsewhere", [&] { return input_in(mail), look(), shows(); }, "nobody"},
       {"up while nobody is here", [&] { return nobody_here(), shows(); }, "nobody"},
       {"opened right after a command", [&] { return command_runs(), input_in(main), shows(); }, "user"},
       {"opened, then left for another program",

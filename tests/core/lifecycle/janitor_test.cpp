@@ -116,10 +116,6 @@ TEST(janitor_sweep, GrowsASmallWindowOnceInItsLife) {
     return Json::array({rect.left, rect.top, rect.width, rect.height});
   };
   const Json users = resize(100, 100, 1200, 800);
-  EXPECT_EQ(after_sweeps(), users) << "the user has started this Fusion";
-
-  ASSERT_EQ(prefs_set(program.settings_dir(), "fusionWindowSize", nullptr), "");
-  note_launched_fusion(context);
   user(Json::object({{"focus", main}, {"works_on", true}}));
   EXPECT_EQ(after_sweeps(), users) << "the user works in it";
   user(Json::object({{"idle", 3600}}));

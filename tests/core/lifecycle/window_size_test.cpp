@@ -31,7 +31,6 @@ TEST(size_fusion_window, GrowsASmallWindowOnly) {
       {"on no monitor", Json::array({9000, 9000, 400, 300}), false, Json::array({102, 56, 2355, 1288})},
   };
   const std::int64_t main = fusion_windows(context).main.value();
-  note_launched_fusion(context);
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
     fusion.control("change_window", Json::object({{"hwnd", main}, {"rect", c.rect}, {"maximized", c.maximized}}));
@@ -42,4 +41,15 @@ TEST(size_fusion_window, GrowsASmallWindowOnly) {
     const Rect rect = rect_normalize(fusion_windows(context).windows[0]["rect"]);
     EXPECT_EQ(Json::array({rect.left, rect.top, rect.width, rect.height}), c.to);
   }
+}
+
+TEST(size_fusion_window, TriesSixTimesAndThenLeavesItAlone) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  fusion.control("change_window",
+                 Json::object({{"hwnd", *fusion_windows(context).main}, {"rect", Json::array({0, 0, 400, 300})}}));
+  fusion.control("fault", Json::object({{"where", "agent"}, {"command", "desktop_set_window_bounds"}, {"times", 99}}));
+  for (int time = 0; time < 8; ++time) size_fusion_window(context);
+  EXPECT_EQ(fusion.asked("agent", "desktop_set_window_bounds").size(), 6u);
 }

@@ -36,6 +36,11 @@ def noting_own(app):
             _noted.opened.update(identity(tab) for tab in new)
 
 
+def is_opened(document):
+    """A verb has: one that a person has opened stays his, however often verbs show it."""
+    return identity(document) in _noted.opened
+
+
 def note_made(document):
     _noted.made.add(identity(document))
 

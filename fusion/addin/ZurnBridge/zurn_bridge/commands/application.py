@@ -1,12 +1,14 @@
 """What Fusion has open, and closing it.
 
     get_app_state        compare? -> activeDocument, activeWorkspace, productType, isElectronics, documents [row]
-    document_info        compare? -> activeDocument, openDocuments [row], invisibleChanges (whether a document
-                         without a tab has changes)
+    document_info        compare?, usersTab? -> activeDocument, openDocuments [row], invisibleChanges (whether a
+                         document without a tab has changes); with usersTab true also usersTab [documentId]: the
+                         design in front, if a person has opened any of it
     activate_document    name, productType? (among documents of one name) -> activeDocument, activeWorkspace,
                          productType
-    close_document       documentId or name (else the active one, if verbs have opened no other), save?, saveToClose? ->
-                         closed: its name. A name closes the whole design that bears it
+    close_document       documentId or name (else the active one, if verbs have opened no other), save?, saveToClose?,
+                         userAtWork? -> closed: its name. A name closes the whole design that bears it. With userAtWork
+                         true the user's tab only closes by its documentId
     close_all_documents  save?, force? -> closed [name], saved [name], wouldPrompt [name]: changes that nobody decided
                          about. While there are any, nothing is saved or closed; with force true, for whoever ends
                          Fusion all the same, what has a place is saved
@@ -28,6 +30,7 @@ is dropped leaves a copy (closing.py).
 import contextlib
 
 from .. import arguments, as_opened, closing, documents, front_tab, own_documents
+from ..design_documents import design_of
 from ..open_documents import is_older_than_file, newer_version
 from ..replies import AnswerFirst, CommandFailed, Refused, success
 
@@ -59,13 +62,21 @@ def get_app_state(app, args):
 
 def document_info(app, args):
     active = app.activeDocument
-    return success(
-        {
-            "activeDocument": active.name if active else None,
-            "openDocuments": rows(app, args),
-            "invisibleChanges": any(document.isModified and not document.isVisible for document in app.documents),
-        }
-    )
+    data = {
+        "activeDocument": active.name if active else None,
+        "openDocuments": rows(app, args),
+        "invisibleChanges": any(document.isModified and not document.isVisible for document in app.documents),
+    }
+    if args.get("usersTab") is True:
+        data["usersTab"] = [documents.identity(document) for document in users_tab(app)]
+    return success(data)
+
+
+def users_tab(app):
+    """The documents of the design in front, if a person has opened any of it; else none."""
+    front = app.activeDocument
+    design = list(design_of(app, front).values()) if front else []
+    return [] if all(map(own_documents.is_opened, design)) else design
 
 
 def activate_document(app, args):
@@ -80,6 +91,8 @@ def close_document(app, args):
     halves = []
     if documents.product_type(found[0]) == documents.PROJECT:  # It answers for the work in its halves.
         found, halves = found[:1], found[1:]
+    if args.get("userAtWork") is True and asked != documents.identity(found[0]):
+        refuse_to_take_users_tab(app, found + halves)
     if args.get("save") is True:
         for document in found:
             refuse_to_cover_newer(document)
@@ -95,6 +108,18 @@ def close_document(app, args):
             refuse_to_leave_work(app, document)
             refuse_to_lose_work(app, document)
     return closed(app, found + halves)
+
+
+def refuse_to_take_users_tab(app, found):
+    """He would lose it in the middle of his work, and what is half done would become the newest version."""
+    if any(document in found for document in users_tab(app)):
+        raise CommandFailed(
+            f"'{found[0].name}' was not closed: the user is at work in it.",
+            "user_at_work",
+            "If it is the one that you mean, pass its documentId.",
+            documentName=found[0].name,
+            documentId=documents.identity(found[0]),
+        )
 
 
 def closed(app, found):
