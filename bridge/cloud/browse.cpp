@@ -88,10 +88,13 @@ Json browse_project(HandlerContext& context, std::optional<std::string> hub_id, 
 Json browse(const Json& args, HandlerContext& context) {
   require_cloud_sign_in(context);
   const auto project_id = arg_str(args, "projectId"), folder_id = arg_str(args, "folderId");
-  if (folder_id && !project_id)
-    refuse("bad_args", "A folder is found through its project: projectId is missing.",
-           "Where folderId came from, projectId stands beside it.");
-  if (!project_id) return browse_hubs(context, arg_str(args, "hubId"));
+  if (!project_id) {
+    Json hubs = browse_hubs(context, arg_str(args, "hubId"));
+    if (!folder_id) return hubs;
+    ignore_argument("folderId", *folder_id);
+    hubs.set("_hint", "A folder is listed with its projectId, which stands beside it wherever folderId came from.");
+    return hubs;
+  }
   if (folder_id) return browse_folder(context, *project_id, *folder_id);
   return browse_project(context, arg_str(args, "hubId"), *project_id);
 }

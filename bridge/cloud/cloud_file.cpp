@@ -3,7 +3,9 @@
 #include <re2/re2.h>
 
 #include <algorithm>
-#include <functional>
+#include <iterator>
+#include <map>
+#include <ranges>
 
 #include "bridge/cloud/cloud.h"
 #include "bridge/common/refusal.h"
@@ -14,28 +16,84 @@
 #include "core/base/text.h"
 #include "core/cloud/client.h"
 #include "core/cloud/hubs.h"
+#include "core/cloud/search.h"
 #include "core/context.h"
 
 namespace {
 
-constexpr int kMostHits = 50;
+constexpr std::int64_t kAllHits = 1'000'000;  // the one that is called so may be the oldest of them
+constexpr std::size_t kMostGuesses = 12;
 constexpr const char* kWhichFileHint = "Pass projectId and urn of the one that you mean.";
 
 bool is_version(const std::string& id) { return contains(id, "?version=") || aps_file_id(id) != id; }
 
-/// All when none is called so.
-Json::Array called_so(const std::string& asked, Json::Array hits) {
-  for (const bool in_any_case : {false, true}) {  // which counts only where nothing fits as it is
-    const auto folded = [&](const std::string& name) { return in_any_case ? lower(name) : name; };
-    const auto is_called_so = [&](const Json& hit) {
-      const std::string name = folded(hit["name"].as_text());
-      return name == folded(asked) || name.substr(0, name.rfind('.')) == folded(asked);
-    };
-    if (std::ranges::none_of(hits, is_called_so)) continue;
-    std::erase_if(hits, std::not_fn(is_called_so));
-    break;
+/// What the search found by a part of the name, newest first.
+Json::Array files_containing(HandlerContext& context, const std::string& text, const Json& project_id) {
+  const Json found =
+      handle_aps_search(Json::object({{"query", text}, {"limit", kAllHits}, {"projectId", project_id}}), context);
+  if (!found["success"].is_true()) throw Refusal{found};
+  const Json::Array& hits = found["data"]["results"].items();
+  return hits.empty() ? found["data"]["fallback"]["results"].items() : hits;
+}
+
+/// Those that are called so as a whole, else without their ending; the letters' case counts where it tells them apart.
+Json::Array called_so(const std::string& asked, const Json::Array& hits) {
+  for (const bool without_ending : {false, true}) {
+    for (const bool in_any_case : {false, true}) {
+      const auto folded = [&](const std::string& name) { return in_any_case ? lower(name) : name; };
+      Json::Array found;
+      std::ranges::copy_if(hits, std::back_inserter(found), [&](const Json& hit) {
+        const std::string& name = hit["name"].as_text();
+        return folded(without_ending ? name.substr(0, name.rfind('.')) : name) == folded(asked);
+      });
+      if (!found.empty()) return found;
+    }
   }
+  return {};
+}
+
+/// With its ending, which a search doesn't tell of Fusion's own files.
+std::string full_name(const HandlerContext& context, const Json& hit) {
+  const CloudFile file{hit["projectId"].as_text(), hit["id"].as_text(), hit["name"].as_text()};
+  try {
+    return stored_version(context, file, latest_version(context, file)).name.value_or(*file.name);
+  } catch (const Refusal&) {  // the others can still be told
+    return *file.name;
+  }
+}
+
+/// Fusion's own files of that full name, whose endings the cloud doesn't show.
+Json::Array called_in_full(const HandlerContext& context, const std::string& asked, const std::string& shown,
+                           Json::Array hits) {
+  std::erase_if(hits, [&](const Json& hit) {
+    const std::string name = lower(hit["name"].as_text());
+    return name != lower(asked) && (name != lower(shown) || lower(full_name(context, hit)) != lower(asked));
+  });
   return hits;
+}
+
+/// Files of one place and name share it.
+std::string place_key(const HandlerContext& context, const Json& hit, const Json::Array& hits) {
+  const auto is_namesake = [&](const Json& other) {
+    return other["name"] == hit["name"] && other["projectId"] == hit["projectId"];
+  };
+  const std::string key = hit["projectId"].as_text() + "\n" + hit["name"].as_text();
+  return std::ranges::count_if(hits, is_namesake) == 1 ? key : key + "\n" + folder_of_hit(context, hit).value_or("");
+}
+
+/// The newest file of each design, and all that belongs to none: of a library, each delivery may be a file.
+Json::Array one_of_each_design(const HandlerContext& context, const Json::Array& hits) {
+  static const RE2 drawing(R"((?i)\.(?:fprj|fsch|fbrd)$)");
+  const auto is_drawing = [&](const Json& hit) { return RE2::PartialMatch(full_name(context, hit), drawing); };
+  std::map<std::string, Json::Array> places;
+  for (const Json& hit : hits) places[place_key(context, hit, hits)].push_back(hit);
+  Json::Array found;
+  for (const Json::Array& files : std::views::values(places)) {
+    const bool is_design = files.size() > 1 && std::ranges::any_of(files, is_drawing);
+    found.insert(found.end(), files.begin(), is_design ? files.begin() + 1 : files.end());
+  }
+  std::ranges::stable_sort(found, newest_first);
+  return found;
 }
 
 /// Null when the cloud doesn't tell.
@@ -47,42 +105,8 @@ Json folder_name(const HandlerContext& context, const Json& hit) {
   return answer.body["data"]["attributes"]["name"];
 }
 
-}  // namespace
-
-CloudFile resolve_cloud_file(HandlerContext& context, const Json& args) {
-  auto project_id = arg_str(args, "projectId"), id = arg_str(args, "urn"), name = arg_str(args, "name");
-  const std::string query(trim(text_arg(args, "query")));
-  if (!query.empty() && !(project_id && id)) {
-    const Json::Array hits = files_called(context, query, args["projectId"]);
-    const auto told = [&](const Json& hit) { return told_apart(context, hit, hits); };
-    const Json* hit = the_one("cloud_file", query, hits, told, kWhichFileHint);
-    if (!hit) refuse_plainly(fill("No cloud file matching '{}'.", {query}));
-    project_id = opt_text_member(*hit, "projectId"), name = opt_text_member(*hit, "name");
-    id = aps_file_id((*hit)["id"].as_text());  // the index may still know an older version
-  }
-  if (!project_id || !id) refuse_plainly("Provide query, or projectId + urn.");
-  return {*project_id, *id, name};
-}
-
-Json::Array files_called(HandlerContext& context, const std::string& asked, const Json& project_id) {
-  // The cloud shows Fusion's own files without their endings.
-  static const RE2 own_file(R"((?i)(.+)\.(?:f3d|f3z|fprj|fsch|fbrd|flbr))");
-  std::string shown = asked;
-  const bool has_ending = RE2::FullMatch(asked, own_file, &shown);
-  const Json found =
-      handle_aps_search(Json::object({{"query", shown}, {"limit", kMostHits}, {"projectId", project_id}}), context);
-  if (!found["success"].is_true()) throw Refusal{found};
-  Json::Array hits = found["data"]["results"].items();
-  if (hits.empty()) hits = found["data"]["fallback"]["results"].items();
-  hits = called_so(shown, std::move(hits));
-  if (!has_ending) return hits;
-  std::erase_if(hits, [&](const Json& hit) {
-    const std::string name = lower(hit["name"].as_text());
-    return name != lower(asked) && (name != lower(shown) || lower(full_name(context, hit)) != lower(asked));
-  });
-  return hits;
-}
-
+/// What an answer lists of one of several hits: {name, projectId, urn, projectName, lastModified}; where another one
+/// has its name, that with its ending, and `folder`.
 Json told_apart(const HandlerContext& context, const Json& hit, const Json::Array& hits) {
   Json told = Json::object({{"name", hit["name"]},
                             {"projectId", hit["projectId"]},
@@ -99,13 +123,37 @@ Json told_apart(const HandlerContext& context, const Json& hit, const Json::Arra
   return told;
 }
 
-std::string full_name(const HandlerContext& context, const Json& hit) {
-  const CloudFile file{hit["projectId"].as_text(), hit["id"].as_text(), hit["name"].as_text()};
-  try {
-    return stored_version(context, file, latest_version(context, file)).name.value_or(*file.name);
-  } catch (const Refusal&) {  // the others can still be told
-    return *file.name;
-  }
+}  // namespace
+
+CloudMatch cloud_file_called(HandlerContext& context, const std::string& asked, const Json& project_id,
+                             std::string_view hint) {
+  static const RE2 own_file(R"((?i)(.+)\.(?:f3d|f3z|fprj|fsch|fbrd|flbr))");
+  std::string shown = asked;
+  const bool has_ending = RE2::FullMatch(asked, own_file, &shown);
+  Json::Array hits = files_containing(context, shown, project_id);
+  const Json::Array named = one_of_each_design(
+      context, has_ending ? called_in_full(context, asked, shown, std::move(hits)) : called_so(asked, hits));
+  const auto told = [&](const Json& hit) { return told_apart(context, hit, named); };
+  if (const Json* one = the_one("cloud_file", asked, named, told, hint)) return {*one, {}};
+  if (has_ending || hits.empty()) return {};
+
+  hits.resize(std::min(hits.size(), kMostGuesses));
+  hits = one_of_each_design(context, hits);
+  CloudMatch newest{hits.front(), {}};
+  for (std::size_t i = 1; i < hits.size(); ++i) newest.also_found.push_back(told_apart(context, hits[i], hits));
+  return newest;
+}
+
+CloudFile resolve_cloud_file(HandlerContext& context, const Json& args) {
+  const auto project_id = arg_str(args, "projectId"), id = arg_str(args, "urn");
+  const std::string query(trim(text_arg(args, "query")));
+  if (project_id && id) return {*project_id, *id, arg_str(args, "name")};
+  if (query.empty()) refuse_plainly("Provide query, or projectId + urn.");
+  CloudMatch match = cloud_file_called(context, query, args["projectId"], kWhichFileHint);
+  if (match.hit.is_null()) refuse_plainly(fill("No cloud file matching '{}'.", {query}));
+  // The index may still know an older version.
+  return {match.hit["projectId"].as_text(), aps_file_id(match.hit["id"].as_text()), opt_text_member(match.hit, "name"),
+          std::move(match.also_found)};
 }
 
 std::string latest_version(const HandlerContext& context, const CloudFile& file) {

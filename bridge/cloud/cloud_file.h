@@ -14,22 +14,22 @@ struct CloudFile {
   std::string project_id;
   std::string id;  // of the file or of one of its versions
   std::optional<std::string> name;
+  Json::Array also_found = {};  // see CloudMatch
 };
 
-/// From args {projectId, urn}, else the one file that `query` means, in its latest version; ends the verb when there is
-/// none, and throws Ambiguous for several.
+/// From args {projectId, urn}, else what `query` means, in its latest version; ends the verb when there is none.
 CloudFile resolve_cloud_file(HandlerContext& context, const Json& args);
 
-/// A search's hits that a caller's name may mean, newest first: those that are called exactly so, with or without
-/// ending, else those that contain it. Ends the verb when the cloud can't be searched.
-Json::Array files_called(HandlerContext& context, const std::string& asked, const Json& project_id);
+struct CloudMatch {
+  Json hit;                // the search's row; null when nothing fits
+  Json::Array also_found;  // what the name may mean as well, for the answer's `alsoFound`
+};
 
-/// What a refusal lists of one of several hits: {name, projectId, urn, projectName, lastModified}; where another one
-/// has its name, that with its ending, and `folder`.
-Json told_apart(const HandlerContext& context, const Json& hit, const Json::Array& hits);
-
-/// With its ending, which a search doesn't tell of Fusion's own files.
-std::string full_name(const HandlerContext& context, const Json& hit);
+/// The file that a caller's name means; of a design's schematic, board and project, the one that was saved last. It is
+/// the one called exactly so; Ambiguous, with `hint`, is thrown for several. Where none is, the newest whose name
+/// contains the text. Ends the verb when the cloud can't be searched.
+CloudMatch cloud_file_called(HandlerContext& context, const std::string& asked, const Json& project_id,
+                             std::string_view hint);
 
 std::string latest_version(const HandlerContext& context, const CloudFile& file);
 

@@ -60,14 +60,13 @@ Json download(const Json& args, HandlerContext& context) {
   if (!written.problem.empty()) refuse_plainly(fill("Could not write {}: {}", {path, written.problem}));
 
   const std::string size = grouped_text(static_cast<long long>(bytes.size()));
+  Json data = Json::object(
+      {{"path", path}, {"bytes", bytes.size()}, {"name", name}, {"version", version}, {"backup", written.backup}});
+  if (!file.also_found.empty()) data.set("alsoFound", file.also_found);
   return Json::object(
       {{"success", true},
        {"output", fill("Downloaded {} ({} bytes) to {}", {name, size, path})},
-       {"data", Json::object({{"path", path},
-                              {"bytes", bytes.size()},
-                              {"name", name},
-                              {"version", version},
-                              {"backup", written.backup}})},
+       {"data", std::move(data)},
        {"shell", kShell},
        {"_hint", "Saved to the local machine; opening in Fusion is a separate step (fusion_aps_open)."}});
 }
@@ -83,7 +82,7 @@ Json version_record(const Json& version, bool with_id) {
 
 struct History {
   std::string name;
-  Json data;                   // {name, projectId, itemUrn, versionCount}
+  Json data;                   // {name, projectId, itemUrn, versionCount}, and `alsoFound` where there is any
   std::vector<Json> versions;  // newest first
 };
 
@@ -104,6 +103,7 @@ History history(const Json& args, HandlerContext& context, bool with_ids) {
                            [](const Json& version) { return version["versionNumber"].as_int(); });
   found.data = Json::object(
       {{"name", found.name}, {"projectId", file.project_id}, {"itemUrn", id}, {"versionCount", found.versions.size()}});
+  if (!file.also_found.empty()) found.data.set("alsoFound", file.also_found);
   return found;
 }
 

@@ -25,9 +25,13 @@ constexpr std::int64_t kRecentLimit = 200;
 constexpr std::size_t kRelatedLimit = 10;
 constexpr std::size_t kRelatedHits = 12, kRelatedFolders = 6;
 
-constexpr std::size_t kMostProjects = 12;
+/// A search may take the fiftieth part of the requests that the month has left.
+constexpr std::int64_t kShare = 50;
+constexpr std::int64_t kRequestsPerProject = 2;
 
-constexpr const char* kWhichProjectHint = "Pass projectId, so that the search costs a handful of requests.";
+constexpr const char* kWhichProjectHint =
+    "To search them all would take more than 2 % of the requests that this month has left. Pass projectId, so that it "
+    "costs a handful.";
 constexpr const char* kUsedUpHint =
     "They count anew on the first of the month. Fusion's own data panel works all the same, and fusion_open_by_urn "
     "opens a file whose urn you know.";
@@ -37,6 +41,9 @@ constexpr const char* kFallbackSource =
 constexpr const char* kCompleteness =
     "The APS server index can lag a new or renamed file by minutes to hours and tokenises names, so a zero here does "
     "not prove absence.";
+constexpr const char* kLeftOut =
+    " Files of similar names were not looked for in all projects, which would have taken too many of this month's "
+    "requests: pass projectId.";
 constexpr const char* kFoundHint =
     "Found {} match(es) via the APS server index across {} project(s), newest first. Pass projectId to scope to one "
     "project (faster). Use fusion_aps_open to open a hit in Fusion.";
@@ -49,17 +56,18 @@ constexpr const char* kNothingHint =
 struct Scope {
   std::vector<Json> hubs;
   WalkFilter filter;
+  std::int64_t affordable = 0;  // requests; a search in one project takes what it needs
 };
 
-/// Each project costs requests, of which a month has few: in a large hub, the caller says which one he means.
-void require_few_projects(const HandlerContext& context, const Scope& scope, const std::string& query) {
+/// All projects are searched, unless that takes too many of the month's requests: then the caller says which he means.
+void require_affordable(const HandlerContext& context, const Scope& scope, const std::string& query) {
   if (scope.filter.project_id) return;
   Json::Array projects;
   for (const Json& hub : scope.hubs)
     if (!scope.filter.hub_id || hub["id"] == Json(*scope.filter.hub_id))
       for (const Json& project : aps_hub_projects(context, hub["id"].as_text()).elements)
         projects.push_back(Json::object({{"projectId", project["id"]}, {"name", aps_attr_str(project, "name")}}));
-  if (projects.size() > kMostProjects)
+  if (kRequestsPerProject * static_cast<std::int64_t>(projects.size()) > scope.affordable)
     throw Refusal{Ambiguous("cloud_project", query, std::move(projects), kWhichProjectHint).answer()};
 }
 
@@ -74,8 +82,10 @@ Scope scope_of(const Json& args, HandlerContext& context) {
     refuse_plainly("APS hubs request failed.",
                    {{"data", Json::object({{"httpStatus", answer.status}, {"body", answer.body}})},
                     {"_hint", "Token may lack data:read scope or the app isn't Data-Management-enabled."}});
-  Scope scope{aps_data_list(answer.body), {arg_str(args, "hubId"), arg_str(args, "projectId")}};
-  require_few_projects(context, scope, text_arg(args, "query"));
+  const Scope scope{aps_data_list(answer.body),
+                    {arg_str(args, "hubId"), arg_str(args, "projectId")},
+                    aps_calls_remaining(aps_dir(context)) / kShare};
+  require_affordable(context, scope, text_arg(args, "query"));
   return scope;
 }
 
@@ -124,13 +134,20 @@ std::vector<WalkEntry> folders_of(const HandlerContext& context, const std::vect
 struct Fallback {
   std::vector<WalkEntry> related;
   std::vector<Json> results;
+  bool whole = true;  // all shortened queries were asked that were needed
 };
 
 Fallback look_into_folders(const HandlerContext& context, const std::vector<std::string>& words,
-                           const std::vector<WalkEntry>& walked, bool one_project) {
+                           const std::vector<WalkEntry>& walked, const Scope& scope) {
+  const bool one_project = scope.filter.project_id.has_value();
+  const auto each = static_cast<std::int64_t>(walked.size());
+  std::int64_t left = scope.affordable - kRequestsPerProject * each;
   Fallback found;
   WalkCounts ignored;
   for (std::size_t count = words.size() - 1; count > 0 && found.related.empty(); --count) {
+    left -= each;
+    found.whole = one_project || left >= 0;
+    if (!found.whole) break;
     const CloudQuery beginning{first_words(words, count), false, kRelatedLimit, true};
     found.related = folders_of(context, aps_search_parallel(context, walked, beginning, ignored));
   }
@@ -159,7 +176,7 @@ std::string nothing_found_hint(const std::string& query, const Fallback& fallbac
 
 Json search(const Json& args, HandlerContext& context) {
   const std::string query(trim(text_arg(args, "query")));
-  const ActivityBanner banner(context, "Searching your hub", query);
+  const ActivityBanner banner(context, "Searching your hub", "cloud search for " + query);
   if (query.empty()) return plain_failure("Missing query.");
   require_cloud_sign_in(context);
   const std::int64_t asked_limit = int_arg(args, "limit", -1), limit = asked_limit < 0 ? kUsualLimit : asked_limit;
@@ -183,7 +200,7 @@ Json search(const Json& args, HandlerContext& context) {
          {"shell", kShell},
          {"_hint", fill(kFoundHint, {std::to_string(count), std::to_string(counts.projects)})}});
 
-  const Fallback fallback = look_into_folders(context, words, folders, scope.filter.project_id.has_value());
+  const Fallback fallback = look_into_folders(context, words, folders, scope);
   Json related = Json::array();
   for (const WalkEntry& folder : fallback.related)
     related.push_back(Json::object(
@@ -193,7 +210,7 @@ Json search(const Json& args, HandlerContext& context) {
                                      {"relatedFolders", std::move(related)},
                                      {"count", fallback.results.size()},
                                      {"results", fallback.results}}));
-  data.set("completeness", kCompleteness);
+  data.set("completeness", std::string(kCompleteness) + (fallback.whole ? "" : kLeftOut));
   return Json::object(
       {{"success", true},
        {"output",

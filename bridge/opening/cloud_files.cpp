@@ -3,21 +3,17 @@
 #include <re2/re2.h>
 
 #include <algorithm>
-#include <functional>
-#include <map>
-#include <ranges>
+#include <string_view>
+#include <utility>
 
-#include "bridge/cloud/cloud.h"
 #include "bridge/cloud/cloud_file.h"
 #include "bridge/common/refusal.h"
 #include "core/background.h"
 #include "core/base/arguments.h"
-#include "core/base/choice.h"
 #include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
-#include "core/cloud/search.h"
 #include "core/context.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/screenshots.h"
@@ -41,6 +37,15 @@ bool is_design(const Json& opened) {
   return opened["productType"] == Json("EcadDesignProductType") || opened["opening"]["fileExtension"] == Json("fprj");
 }
 
+/// The add-in opens the design of a name, and where there is none, its file. What else went wrong concerns the design.
+bool concerns_design(const Json& args, const Json& reply) {
+  if (reply["success"].is_true()) return is_design(reply["data"]);
+  const std::string error = lower(reply["error"].as_text());
+  return text_member(args, "fileExtension").empty() && !args["fileId"].is_text() && !args["urn"].is_text() &&
+         std::ranges::none_of(std::initializer_list<std::string_view>{"not found", "no file", "could not find"},
+                              [&](std::string_view words) { return contains(error, words); });
+}
+
 void report_blocking_dialogs(Json& reply, HandlerContext& context) {
   const std::vector<ClassifiedWindow> dialogs = list_dialogs(context);
   if (dialogs.empty()) return;
@@ -51,44 +56,9 @@ void report_blocking_dialogs(Json& reply, HandlerContext& context) {
   reply.set("hint", kBlockedHint);
 }
 
-/// Files of one place and name share it.
-std::string place_key(const HandlerContext& context, const Json& hit, const Json::Array& hits) {
-  const auto is_namesake = [&](const Json& other) {
-    return other["name"] == hit["name"] && other["projectId"] == hit["projectId"];
-  };
-  const std::string key = hit["projectId"].as_text() + "\n" + hit["name"].as_text();
-  return std::ranges::count_if(hits, is_namesake) == 1 ? key : key + "\n" + folder_of_hit(context, hit).value_or("");
-}
-
-/// The newest file of each design, and all that belongs to none: of a library, each delivery may be a file.
-Json::Array one_of_each_design(const HandlerContext& context, const Json::Array& hits) {
-  static const RE2 drawing(R"((?i)\.(?:fprj|fsch|fbrd)$)");
-  const auto is_drawing = [&](const Json& hit) { return RE2::PartialMatch(full_name(context, hit), drawing); };
-  std::map<std::string, Json::Array> places;
-  for (const Json& hit : hits) places[place_key(context, hit, hits)].push_back(hit);
-  Json::Array found;
-  for (const Json::Array& files : std::views::values(places)) {
-    const bool is_design = files.size() > 1 && std::ranges::any_of(files, is_drawing);
-    found.insert(found.end(), files.begin(), is_design ? files.begin() + 1 : files.end());
-  }
-  std::ranges::stable_sort(found, newest_first);
-  return found;
-}
-
-/// A file of the one design that is meant; null without one.
-Json design_found(HandlerContext& context, const std::string& asked, const Json& project_id) {
-  Json::Array hits = files_called(context, asked, project_id);
-  // Fusion's own file, as against a STEP model beside it.
-  const auto has_that_name = [&](const Json& hit) { return lower(hit["name"].as_text()) == lower(asked); };
-  if (std::ranges::any_of(hits, has_that_name)) std::erase_if(hits, std::not_fn(has_that_name));
-  hits = one_of_each_design(context, hits);
-  const auto told = [&](const Json& hit) { return told_apart(context, hit, hits); };
-  const Json* one = the_one("cloud_file", asked, hits, told, kWhichFileHint);
-  return one ? *one : Json();
-}
-
 struct FoundFile {
   Json match;  // the search's row
+  Json::Array also_found;
   std::string asked;
 
   std::string name() const { return text_member(match, "name"); }
@@ -100,6 +70,12 @@ struct FoundFile {
   }
   Json by_name() const { return Json::object({{"projectName", match["projectName"]}, {"fileName", name()}}); }
   std::string found() const { return fill("Found '{}' in project {}", {name(), py_literal(match["projectName"])}); }
+  /// Sets `match`, then what stands beside it.
+  void tell(Json& data, const Json& beside = {}) const {
+    data.set("match", match);
+    data.merge(beside);
+    if (!also_found.empty()) data.set("alsoFound", also_found);
+  }
 };
 
 /// The cloud's index may know an address that Fusion doesn't.
@@ -112,7 +88,7 @@ Json open_found(const FoundFile& file, HandlerContext& context) {
 
 Json open_and_wait(const FoundFile& file, HandlerContext& context) {
   Json answer = open_found(file, context);
-  answer.member("data").set("match", file.match);
+  file.tell(answer.member("data"));
   if (answer["success"].is_true()) answer.member("data").set("postOpenScreenshot", screenshot_with_dialogs(context, 2));
   return answer;
 }
@@ -121,8 +97,10 @@ Json open_in_background(const FoundFile& file, HandlerContext& context) {
   in_background(
       "opening of a cloud file",
       [file, own = HandlerContext(context.program_pointer(), context.caller())]() mutable { open_found(file, own); });
+  Json data;
+  file.tell(data, Json::object({{"opening", true}}));
   return success({{"output", file.found() + " — opening in Fusion."},
-                  {"data", Json::object({{"match", file.match}, {"opening", true}})},
+                  {"data", std::move(data)},
                   {"statusVerb", "fusion_get_app_state"},
                   {"_hint", kOpeningHint}});
 }
@@ -130,14 +108,16 @@ Json open_in_background(const FoundFile& file, HandlerContext& context) {
 Json open_found_file(const Json& args, HandlerContext& context) {
   const std::string name(trim(arg_str(args, {"query", "fileName"}).value_or("")));
   if (name.empty()) return plain_failure("Missing query/fileName.");
-  const FoundFile file{design_found(context, name, args["projectId"]), name};
+  CloudMatch found = cloud_file_called(context, name, args["projectId"], kWhichFileHint);
+  const FoundFile file{std::move(found.hit), std::move(found.also_found), name};
   if (!file.match.is_object())
     return plain_failure(fill("No cloud file matching '{}'.", {name}),
                          {{"_hint", "Run fusion_aps_search to see candidates, or refine the query."}});
-  if (!context.launcher() || context.fusion_pids().empty())
-    return success({{"output", file.found() + "."},
-                    {"data", Json::object({{"match", file.match}, {"openArgs", file.by_name()}})},
-                    {"_hint", kStartFirstHint}});
+  if (!context.launcher() || context.fusion_pids().empty()) {
+    Json data;
+    file.tell(data, Json::object({{"openArgs", file.by_name()}}));
+    return success({{"output", file.found() + "."}, {"data", std::move(data)}, {"_hint", kStartFirstHint}});
+  }
   return args["wait"].is_true() ? open_and_wait(file, context) : open_in_background(file, context);
 }
 
@@ -146,7 +126,7 @@ Json open_found_file(const Json& args, HandlerContext& context) {
 Json handle_open_cloud_file(const Json& args, HandlerContext& context) {
   Json reply = context.addin("open_cloud_file", args);
   const bool opened = reply["success"].is_true();
-  if (is_design(reply["data"])) reply.set("openedDesign", true);
+  if (concerns_design(args, reply)) reply.set("openedDesign", true);
   if (!opened) report_blocking_dialogs(reply, context);
   reply.member("data").set("postOpenScreenshot", screenshot_with_dialogs(context, opened ? 2 : 1));
   return reply;

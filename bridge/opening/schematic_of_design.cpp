@@ -39,6 +39,11 @@ constexpr const char* kSwitchFailedHint =
     "(DesignProductType) it has no schematic; check fusion_get_app_state and open the electronics DESIGN document "
     "instead.";
 
+/// Without the blanks around it; empty when nothing else is there.
+std::string named(const Json& args, std::string_view key) {
+  return std::string(trim(arg_path(args, key).value_or("")));
+}
+
 Json with_via(Json reply, std::string_view via) {
   reply.set("via", via);
   return reply;
@@ -54,7 +59,7 @@ Json open_local_file(HandlerContext& context, std::string_view command, const st
 
 /// The one that the caller names, else the file beside the schematic; empty when there is none.
 std::string board_of(const std::string& schematic, const Json& args) {
-  if (std::string named = arg_path(args, "brdPath").value_or(""); !named.empty()) return named;
+  if (std::string board = named(args, "brdPath"); !board.empty()) return board;
   std::string beside = schematic.substr(0, schematic.size() - 4) + ".brd";
   std::error_code error;
   return fs::is_regular_file(beside, error) ? beside : "";
@@ -79,8 +84,8 @@ struct CloudOpen {
 };
 
 std::string named_design(const Json& args) {
-  std::string query = arg_path(args, "query").value_or("");
-  return query.empty() ? arg_path(args, "fileName").value_or("") : query;
+  std::string query = named(args, "query");
+  return query.empty() ? named(args, "fileName") : query;
 }
 
 /// The row of the document that was opened, wherever the user is by now. An unknown one may be a design.
@@ -93,7 +98,9 @@ Json opened_document(const Json& answer, HandlerContext& context) {
 }
 
 Json no_schematic(const CloudOpen& opened, const Json& document, const Json& args, HandlerContext& context) {
-  const Json search = handle_aps_search(Json::object({{"query", named_design(args)}, {"limit", kCandidates}}), context);
+  const Json wanted =
+      Json::object({{"query", named_design(args)}, {"limit", kCandidates}, {"projectId", args["projectId"]}});
+  const Json search = handle_aps_search(wanted, context);
   Json candidates = Json::array();
   for (const Json& hit : search["data"]["results"].items())
     candidates.push_back(Json::object({{"name", hit["name"]}, {"projectName", hit["projectName"]}, {"id", hit["id"]}}));
@@ -109,8 +116,9 @@ Json no_schematic(const CloudOpen& opened, const Json& document, const Json& arg
 Json show_schematic_of(const CloudOpen& opened, const Json& document, const Json& args, HandlerContext& context) {
   Json reply = context.addin("show_schematic",
                              Json::object({{"capture", args["capture"]}, {"documentName", document["documentId"]}}));
-  reply.set("opened",
-            Json::object({{"via", opened.via}, {"output", opened.answer["output"]}, {"hint", opened.answer["_hint"]}}));
+  Json how = Json::object({{"via", opened.via}, {"output", opened.answer["output"]}, {"hint", opened.answer["_hint"]}});
+  if (const Json& others = opened.answer["data"]["alsoFound"]; !others.is_null()) how.set("alsoFound", others);
+  reply.set("opened", std::move(how));
   reply.set("via", opened.via + " + show_schematic");
   if (!reply["success"].is_true())
     reply.set("_hint", fill(kSwitchFailedHint, {opened.via, text_member(reply, "error", "unknown")}));
@@ -137,24 +145,24 @@ Json open_cloud_schematic(CloudOpen opened, const Json& args, HandlerContext& co
 // The actions
 
 Json open(const Json& args, HandlerContext& context) {
-  const std::string file = arg_path(args, "filePath").value_or("");
-  std::string schematic = arg_path(args, "schPath").value_or("");
+  const std::string file = named(args, "filePath");
+  std::string schematic = named(args, "schPath");
   if (schematic.empty()) schematic = file;
   if (lower(schematic).ends_with(".sch")) return open_eagle_schematic(schematic, args, context);
   if (lower(file).ends_with(".fsch"))
     return with_via(open_local_file(context, "import_electronics", file), "import_electronics (Fusion-native .fsch)");
 
-  if (const std::string urn = arg_path(args, "urn").value_or(""); !urn.empty()) {
+  if (const std::string urn = named(args, "urn"); !urn.empty()) {
     const Json design = Json::object({{"urn", urn}, {"intent", "electronics"}});
     return open_cloud_schematic({"open_by_urn", context.addin("open_by_urn", design)}, args, context);
   }
-  if (const std::string name = arg_path(args, "fileName").value_or(""); !name.empty()) {
+  if (const std::string name = named(args, "fileName"); !name.empty()) {
     const Json design =
         Json::object({{"fileName", name}, {"projectName", args["projectName"]}, {"folderPath", args["folderPath"]}});
     return open_cloud_schematic({"open_cloud_file", handle_open_cloud_file(design, context)}, args, context);
   }
-  if (const std::string query = arg_path(args, "query").value_or(""); !query.empty()) {
-    const Json design = Json::object({{"query", query}, {"wait", true}});
+  if (const std::string query = named(args, "query"); !query.empty()) {
+    const Json design = Json::object({{"query", query}, {"projectId", args["projectId"]}, {"wait", true}});
     return open_cloud_schematic({"aps_open", handle_aps_open(design, context)}, args, context);
   }
   return failure("schematic_source_required", "Nothing names the design to open.", kUsage);

@@ -98,12 +98,10 @@ ApsResponse aps_request(const HandlerContext& context, const ApsRequest& request
 
   ApsResponse response = send(context, request, *token);
   if (response.status != kUnauthorized) return response;
-  // The cloud may end a token before its time, as after a change of password.
+  // The cloud may end a token before its time, as after a change of password. Where it refuses a new one as well, that
+  // is about what was asked for.
   const std::optional<std::string> renewed = aps_token_in_place_of(context, *token);
-  if (renewed) response = send(context, request, *renewed);
-  if (response.status != kUnauthorized) return response;
-  if (renewed) aps_end_signin(context, *renewed);
-  return failed(ApsError::Kind::not_signed_in);
+  return renewed ? send(context, request, *renewed) : failed(ApsError::Kind::not_signed_in);
 }
 
 ApsResponse aps_get(const HandlerContext& context, const std::string& target,

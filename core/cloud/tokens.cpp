@@ -1,7 +1,6 @@
 #include "core/cloud/tokens.h"
 
 #include <cerrno>
-#include <functional>
 
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -91,12 +90,11 @@ std::optional<std::string> live_token(const fs::path& folder) {
 }
 
 /// Unless somebody has put another token in its place meanwhile.
-void change_refused_token(const fs::path& folder, const std::string& refused,
-                          const std::function<void(Json&)>& change) {
+void mark_as_expired(const fs::path& folder, const std::string& refused) {
   const FileLock lock(folder / kTokens);
   Json tokens = aps_read_json(folder, kTokens);
   if (tokens["access_token"] != Json(refused)) return;
-  change(tokens);
+  tokens.set("expires_at", 0);
   if (const std::string problem = aps_write_json(folder, kTokens, tokens); !problem.empty())
     log_line("the cloud's token could not be changed: " + problem);
 }
@@ -134,11 +132,7 @@ std::optional<std::string> aps_access_token(const HandlerContext& context) {
 }
 
 std::optional<std::string> aps_token_in_place_of(const HandlerContext& context, const std::string& refused) {
-  change_refused_token(aps_dir(context), refused, [](Json& tokens) { tokens.set("expires_at", 0); });
+  mark_as_expired(aps_dir(context), refused);
   const std::optional<std::string> token = aps_access_token(context);
   return token == refused ? std::nullopt : token;
-}
-
-void aps_end_signin(const HandlerContext& context, const std::string& refused) {
-  change_refused_token(aps_dir(context), refused, [](Json& tokens) { tokens = Json::object(); });
 }

@@ -18,8 +18,6 @@ std::optional<std::string> aps_access_token(const HandlerContext& context);
 
 /// After the cloud has refused a token before its time: another one, or nothing when the user has to sign in.
 std::optional<std::string> aps_token_in_place_of(const HandlerContext& context, const std::string& refused);
-/// After it has refused a renewed one as well: until the user signs in again, there is no token.
-void aps_end_signin(const HandlerContext& context, const std::string& refused);
 
 /// Completes what the token service answered with its expiry and stores it. `renews`
 /// is the refresh token that it was got for: when another sign-in has replaced that

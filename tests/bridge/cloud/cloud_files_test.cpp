@@ -91,15 +91,14 @@ TEST_F(CloudFiles, AreTheOnesThatWereNamed) {
   for (const char* query : {"cover.step", "Cover"})
     EXPECT_EQ(saved(query)["data"]["name"], Json("cover.step")) << query;
   EXPECT_EQ(saved("plate")["data"]["name"], Json("cover plate.step"));
-  const Json several = saved("cove");
-  EXPECT_EQ(several["errorCode"], Json("ambiguous_cloud_file")) << several;
-  EXPECT_EQ(several["candidates"].size(), 3);
+  const Json newest = saved("cove")["data"];
+  EXPECT_EQ(newest["name"], Json("cover plate.step")) << "none is called so";
+  EXPECT_EQ(newest["alsoFound"].size(), 2) << newest;
   upload("amp.fsch", root_id, "schematic");
-  upload("amp.fbrd", root_id, "board");  // newest first
-  const Json design = saved("amp");
-  EXPECT_EQ(design["candidates"][0]["name"], Json("amp.fbrd")) << "both are called amp there: " << design;
-  EXPECT_EQ(design["candidates"][1]["name"], Json("amp.fsch"));
-  EXPECT_EQ(saved("amp.fsch")["data"]["name"], Json("amp.fsch")) << "by the name that the refusal gives it";
+  upload("amp.fbrd", root_id, "board");
+  upload("amp.step", root_id, "model");
+  EXPECT_EQ(saved("amp")["data"]["name"], Json("amp.fbrd")) << "of the design called amp, the file that was saved last";
+  EXPECT_EQ(saved("amp.fsch")["data"]["name"], Json("amp.fsch"));
   EXPECT_EQ(saved("amp.flbr")["error"], Json("No cloud file matching 'amp.flbr'."));
 
   upload("lid.step", make_folder("old"), "old");
@@ -111,18 +110,35 @@ TEST_F(CloudFiles, AreTheOnesThatWereNamed) {
   EXPECT_EQ(saved("LID")["data"]["name"], Json("LID.step")) << "only one is written so";
 }
 
-TEST_F(CloudFiles, OfALargeHubAreSearchedInTheProjectThatIsMeant) {
+TEST_F(CloudFiles, OfALargeHubAreFoundWithinTheMonthsRequests) {
+  constexpr int kProjects = 40;
   upload("amp.step", root_id, "1");
-  for (int i = 0; i < 30; ++i)
+  for (int i = 1; i < kProjects; ++i)
     fs::create_directories(desktop.home() / "cloud" / "Alex Sample" / fill("Project {}", {std::to_string(i)}));
-  const auto calls = [&] { return aps_usage_calls(aps_dir(program.context())).calls; };
+  const fs::path folder_of_account = aps_dir(program.context());
+  const auto calls = [&] { return aps_usage_calls(folder_of_account).calls; };
+  const auto leaves = [&](std::int64_t left) {
+    const Json used =
+        Json::object({{"month", aps_usage_calls(folder_of_account).month}, {"calls", kMonthlyCap - left}});
+    ASSERT_EQ(aps_write_json(folder_of_account, "usage.json", used), "");
+  };
+  EXPECT_EQ(data("aps_search", Json::object({{"query", "amp"}}))["count"], Json(1));
+  EXPECT_EQ(data("aps_recent", Json::object())["scanned"]["projects"], Json(kProjects));
+
+  // Two requests for each project fit, and no more for shortened queries.
+  const Json query = Json::object({{"query", "amp board rev"}});
+  leaves(50 * (2 * kProjects + 10));
   const auto before = calls();
-  const Json which = program.run("aps_search", Json::object({{"query", "amp board rev"}}));
+  const Json limited = data("aps_search", query);
+  EXPECT_TRUE(contains(limited["completeness"].as_text(), "pass projectId")) << limited;
+  EXPECT_LT(calls() - before, 2 * kProjects + 10);
+
+  leaves(50 * kProjects);
+  const Json which = program.run("aps_search", query);
   EXPECT_EQ(which["errorCode"], Json("ambiguous_cloud_project")) << which;
-  EXPECT_GT(which["candidates"].size(), 30);
+  EXPECT_EQ(which["candidates"].size(), kProjects);
   const Json here = Json::object({{"query", "amp board rev"}, {"projectId", project_id}});
-  EXPECT_EQ(data("aps_search", here)["count"], Json(0));
-  EXPECT_LT(calls() - before, 20);
+  EXPECT_EQ(data("aps_search", here)["fallback"]["relatedFolders"].size(), 1) << "one project takes what it needs";
 }
 
 TEST_F(CloudFiles, AreLookedForInFoldersWhenTheIndexKnowsNothing) {

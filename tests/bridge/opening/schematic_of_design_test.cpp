@@ -122,6 +122,10 @@ TEST_F(Designs, AreOpenedFromTheCloud) {
     ASSERT_TRUE(run("save_to_cloud", R"({"documentName": "parts", "name": "parts"})")["success"].is_true());
     close("parts");
   }
+  const Json newest = run("aps_open", R"({"query": "p", "wait": true})")["data"];
+  EXPECT_EQ(newest["match"]["name"], Json("parts")) << newest;
+  EXPECT_FALSE(newest["alsoFound"].empty());
+  close("parts");
   const Json deliveries = run("aps_open", R"({"query": "parts"})")["candidates"];
   EXPECT_EQ(deliveries.size(), 2u);
   EXPECT_EQ(deliveries[0]["name"], Json("parts.flbr")) << deliveries;
