@@ -146,7 +146,7 @@ Json specified_browser(const Json& args) {
   return Json::object({{"name", arg_str(args, {"browser", "name"})},
                        {"exe", args["exe"]},
                        {"profileDir", args["profileDir"]},
-                       {"newWindow", flag_arg(args, "newWindow", true)}});
+                       {"newWindow", opens_new_window(args)}});
 }
 
 bool start_browser(const Json& browser, const std::string& auth_url) {

@@ -11,6 +11,7 @@
 #include "bridge/signin/signin_wall.h"
 #include "bridge/signin/signin_windows.h"
 #include "bridge/signin/texts.h"
+#include "core/background.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/quoting.h"
@@ -100,6 +101,33 @@ std::vector<std::int64_t> autodesk_signin_windows(HandlerContext& context) {
   return found;
 }
 
+// The cloud's sign-in: while the browser session is warm, it needs nobody
+
+Json cloud_status(HandlerContext& context) {
+  const Json data = handle_aps_status(Json::object(), context)["data"];
+  return Json::object({{"configured", data["configured"].is_true()}, {"signedIn", data["signedIn"].is_true()}});
+}
+
+bool needs_signin(const Json& cloud) { return cloud["configured"].is_true() && !cloud["signedIn"].is_true(); }
+
+bool fusion_gets_ready(HandlerContext& context) {
+  for (int i = 0; i < 6; ++i) {
+    sleep_secs(5);
+    if (handle_readiness(context)["ready"].is_true()) return true;
+  }
+  return false;
+}
+
+/// The browser may still ask whether it may hand Fusion its login, which runs out in two minutes: the caller is
+/// answered before.
+void sign_in_to_cloud_later(const HandlerContext& context, const std::string& profile) {
+  in_background("sign-in to the cloud",
+                [profile, own = HandlerContext(context.program_pointer(), context.caller())]() mutable {
+                  if (needs_signin(cloud_status(own)) && fusion_gets_ready(own))
+                    handle_aps_signin(Json::object({{"profile", profile}}), own);
+                });
+}
+
 // The road through the browser
 
 class BrowserSignin {
@@ -121,7 +149,7 @@ class BrowserSignin {
     open_request();
     if (how_ == "extension") {
       if (std::optional<Json> reply = drive_page()) return *reply;
-      if (flag_arg(args_, "driveSso", true) && continue_in_tab() && fusion_gets_ready()) return signed_in();
+      if (flag_arg(args_, "driveSso", true) && continue_in_tab() && fusion_gets_ready(context_)) return signed_in();
     }
     return hand_to_user(before);
   }
@@ -214,12 +242,7 @@ class BrowserSignin {
                               {"signinSession", session_id_},
                               {"notifyDelivered", delivered},
                               {"stepsBefore", run_.steps}}));
-    if (stage == "signed_in") {
-      run_.steps.clear();
-      const Json cloud = cloud_status();
-      reply.set("aps", needs_signin(cloud) && fusion_gets_ready() ? sign_in_to_cloud() : cloud);
-      for (const std::string& later : run_.steps) reply.member("steps").push_back(later);
-    }
+    if (stage == "signed_in") sign_in_to_cloud_later(context_, profile_);
     return reply;
   }
 
@@ -238,26 +261,16 @@ class BrowserSignin {
     return signin.done;
   }
 
-  bool fusion_gets_ready() {
-    for (int i = 0; i < 6; ++i) {
-      sleep_secs(5);
-      if (handle_readiness(context_)["ready"].is_true()) return true;
-    }
-    return false;
-  }
-
-  static bool needs_signin(const Json& cloud) { return cloud["configured"].is_true() && !cloud["signedIn"].is_true(); }
-
-  /// Once Fusion is ready. While the browser session is warm, the cloud's sign-in needs nobody; its status afterwards.
+  /// Once Fusion is ready; the cloud's status afterwards.
   Json sign_in_to_cloud() {
     step("Fusion reports ready:true - SIGNED IN", {});
-    Json cloud = cloud_status();
+    Json cloud = cloud_status(context_);
     if (needs_signin(cloud)) {
       handle_aps_signin(Json::object({{"profile", profile_}}), context_);
       step("APS not signed in - started its consent on the SAME warm SSO session (no second login for the user)", {});
       for (int i = 0; i < 5 && !cloud["signedIn"].is_true(); ++i) {
         sleep_secs(4);
-        cloud = cloud_status();
+        cloud = cloud_status(context_);
       }
       if (cloud["signedIn"].is_true()) step("APS signed in too - one login covered both", {});
     }
@@ -279,11 +292,6 @@ class BrowserSignin {
                                      {email_.value_or(profile_), both ? texts["aps_narrate"].text() : ""})},
                     {"_hint", fill(texts["hint"].text(), {texts[both ? "aps" : "no_aps"].text()})},
                     {"statusVerb", "fusion_readiness"}});
-  }
-
-  Json cloud_status() {
-    const Json data = handle_aps_status(Json::object(), context_)["data"];
-    return Json::object({{"configured", data["configured"].is_true()}, {"signedIn", data["signedIn"].is_true()}});
   }
 
   /// What is left needs the user, in the window that was opened or in the one that Fusion opened.

@@ -19,6 +19,7 @@
 #include "core/desktop/windows.h"
 #include "core/lifecycle/healing.h"
 #include "core/lifecycle/kill.h"
+#include "core/lifecycle/launch_progress.h"
 #include "core/lifecycle/start.h"
 #include "core/lifecycle/stop.h"
 #include "core/system/clock.h"
@@ -41,23 +42,21 @@ std::optional<std::string> account_arg(const Json& args) {
   return contains(account, "@") ? std::optional(account) : std::nullopt;
 }
 
-/// What the caller doesn't name is as it was the last time.
+/// Method and profile are those of the last time unless the caller names others. The account isn't: which one to press
+/// at the provider is asked.
 SigninRun read_choices(const Json& args, HandlerContext& context) {
   SigninRun run;
   run.method = load_signin_method(context);
   run.profile = load_signin_profile(context);
-  const std::optional<std::string> method = method_arg(args), account = account_arg(args);
-  const std::string profile = text_arg(args, "profile");
-  // Another method, profile or address may be another person's.
-  const bool as_before =
-      (!method || method == run.method) && (profile.empty() || profile == run.profile) && !arg_str(args, "email");
-  run.account = !account && as_before ? load_signin_account(context) : account;
-  if (method) run.method = method;
-  if (!profile.empty()) {
+  run.account = account_arg(args);
+  if (const std::optional<std::string> method = method_arg(args)) {
+    run.method = method;
+    save_signin_method(context, *method, run.account);
+  }
+  if (const std::string profile = text_arg(args, "profile"); !profile.empty()) {
     run.profile = profile;
     save_signin_profile(context, profile);
   }
-  if (run.method) save_signin_method(context, *run.method, run.account);
   return run;
 }
 
@@ -75,11 +74,12 @@ bool is_starting(const Json& readiness) {
   return !readiness["running"].is_true() || readiness.contains("progress");
 }
 
-/// Fusion's readiness; a closed Fusion is started, and one that is starting is waited for.
+/// Fusion's readiness; a closed Fusion is started, and one that has only just begun is waited for.
 Json started_fusion(HandlerContext& context, std::vector<std::string>& steps) {
   Json readiness = handle_readiness(context);
-  if (!readiness["running"].is_true()) launch(context, steps);
-  const double deadline = now_secs() + kLaunchSeconds;
+  const bool runs = readiness["running"].is_true();
+  if (!runs) launch(context, steps);
+  const double deadline = (runs ? fusion_starting_since(context).value_or(0) : now_secs()) + kLaunchSeconds;
   while (is_starting(readiness) && now_secs() < deadline) {
     sleep_secs(8);
     readiness = handle_readiness(context);

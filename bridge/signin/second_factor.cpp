@@ -1,6 +1,7 @@
 // The e-mailed code of a sign-in. It goes into the page and nowhere else.
 
 #include <algorithm>
+#include <iterator>
 
 #include "bridge/signin/signin.h"
 #include "bridge/signin/signin_button.h"
@@ -26,6 +27,33 @@ std::string digits_of(const Json& code) {
 bool asks_for_credentials(const Json& field) {
   const std::string key = uia_element_key(field);
   return contains(key, "email") || contains(key, "user") || contains(key, "password");
+}
+
+/// "Digit 1" and "Digit 2" are of one kind.
+std::string kind_of(const Json& field) {
+  std::string kind = uia_element_key(field);
+  std::erase_if(kind, [](char c) { return c >= '0' && c <= '9'; });
+  return kind;
+}
+
+/// Where nobody tells whose page it is: the fields that ask for a code by their names, else a box for each digit.
+std::vector<Json> fields_for_a_code(const std::vector<Json>& fields, std::size_t digits) {
+  const auto matching = [&](const auto& fits) {
+    std::vector<Json> found;
+    std::ranges::copy_if(fields, std::back_inserter(found), fits);
+    return found;
+  };
+  std::vector<Json> named = matching([](const Json& field) {
+    const std::string key = uia_element_key(field);
+    return std::ranges::any_of(std::initializer_list<const char*>{"code", "otp", "digit", "verification"},
+                               [&](const char* word) { return contains(key, word); });
+  });
+  if (!named.empty()) return named;
+  for (const Json& first : fields) {
+    std::vector<Json> alike = matching([&](const Json& field) { return kind_of(field) == kind_of(first); });
+    if (alike.size() == digits) return alike;
+  }
+  return {};
 }
 
 /// Into a box for each digit, or all into one field; what was done, or nothing when a field didn't take its part.
@@ -80,10 +108,13 @@ Json handle_signin_2fa(const Json& args, HandlerContext& context) {
   const std::int64_t hwnd = wall.hwnd.as_int();
   const PageForm form = edit_fields(context, hwnd);
   if (!form.stranger.empty()) return strangers_page(form.stranger);
-  if (!form.is_signin) return refusal("page_unknown", "fusion_readiness");
   std::vector<Json> fields = form.fields;
   // Any page of the sign-in may ask for the code, but it may also be at an earlier step.
   if (wall.wall != "twofactor_email_code") std::erase_if(fields, asks_for_credentials);
+  if (!form.is_signin && !fields.empty()) {
+    fields = fields_for_a_code(fields, digits.size());
+    if (fields.empty()) return refusal("page_unknown", "fusion_readiness");
+  }
   const std::optional<std::string> typed = type_code(context, hwnd, fields, digits);
   if (!typed) return code_field_not_found(hwnd, fields);
 

@@ -33,6 +33,12 @@ bool signin_browser_write(const std::filesystem::path& folder, const Json& brows
   return aps_write_json(folder, kFile, record).empty();
 }
 
+bool opens_new_window(const Json& args) {
+  const Json& asked = args["newWindow"];
+  const std::string word = lower(trim(asked.as_text()));
+  return !asked.is_false() && word != "false" && word != "no" && word != "off" && word != "0";
+}
+
 Json handle_aps_set_browser(const Json& args, HandlerContext& context) {
   const std::string exe(trim(text_arg(args, "exe")));
   const std::string how = text_arg(args, "how", "launch");
@@ -46,7 +52,7 @@ Json handle_aps_set_browser(const Json& args, HandlerContext& context) {
   const bool saved = signin_browser_write(folder, Json::object({{"name", name},
                                                                 {"exe", exe.empty() ? Json() : Json(exe)},
                                                                 {"profileDir", args["profileDir"]},
-                                                                {"newWindow", flag_arg(args, "newWindow", true)},
+                                                                {"newWindow", opens_new_window(args)},
                                                                 {"how", how}}));
   const std::string label = name && !name->empty() ? *name : exe.empty() ? how : exe;
   return Json::object({{"success", saved},

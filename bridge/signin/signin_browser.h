@@ -14,6 +14,9 @@ std::optional<Json> signin_browser_read(const std::filesystem::path& folder);
 /// Keeps those members of `browser`, with the time; false when the file could not be written.
 bool signin_browser_write(const std::filesystem::path& folder, const Json& browser);
 
+/// Any other word than a plain no counts as yes.
+bool opens_new_window(const Json& args);
+
 Json handle_aps_set_browser(const Json& args, HandlerContext& context);
 Json handle_aps_get_browser(const Json& args, HandlerContext& context);
 Json handle_aps_forget_browser(const Json& args, HandlerContext& context);

@@ -13,17 +13,20 @@ constexpr double kClickSeconds = 30, kCaptionSeconds = 15, kScreenshotSeconds = 
 constexpr double kButtonHeight = 0.57;  // where Sign In stands on the welcome screen
 constexpr const char* kReason = "signing Fusion in for you (clicking Sign In)";
 
-/// Fusion's window that asks for the sign-in, else the first that could.
+/// Fusion's window that asks for the sign-in, else the first that could. In another language its title doesn't tell:
+/// then it is the main window.
 Json signin_window_of_fusion(HandlerContext& context) {
-  Json first;
-  for (const Json& window : fusion_windows(context).windows) {
+  Json first, main;
+  const FusionWindows fusion = fusion_windows(context);
+  for (const Json& window : fusion.windows) {
+    if (fusion.main && window["hwnd"] == Json(*fusion.main)) main = window;
     const std::string title = lower(window["title"].as_text());
     const bool welcomes = contains(title, "welcome"), signs_in = contains(title, "signing in");
     if (!window["hwnd"].is_integer() || !(contains(title, "autodesk fusion") || welcomes || signs_in)) continue;
     if (welcomes || signs_in) return window;
     if (first.is_null()) first = window;
   }
-  return first;
+  return first.is_null() ? main : first;
 }
 
 /// Minimised, or too small to show its button.

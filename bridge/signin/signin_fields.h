@@ -15,10 +15,11 @@ bool is_browser_window(const Json& window);
 
 struct PageForm {
   std::vector<Json> fields;  // without the browser's own address bar
-  /// Whether the address bar tells that the page is Autodesk's or an identity provider's. No other page gets the user's
-  /// address or a code, whatever its title says.
+  /// Whether the address bar tells that the page is Autodesk's or an identity provider's.
   bool is_signin = false;
-  std::string stranger;  // whose page it is instead; empty when that can't be told
+  /// Whose page it is instead, which gets neither the user's address nor a code, whatever its title says. Empty when
+  /// the agent doesn't tell: then only fields get them whose names ask for them.
+  std::string stranger;
 };
 PageForm edit_fields(const HandlerContext& context, std::int64_t hwnd);
 /// Name and automation id in lower case, to look for a word in.

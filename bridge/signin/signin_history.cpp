@@ -1,5 +1,6 @@
 #include "bridge/signin/signin_history.h"
 
+#include <re2/re2.h>
 #include <sqlite3.h>
 
 #include <algorithm>
@@ -55,24 +56,28 @@ class HistoryCopy {
   bool copied_ = false;
 };
 
+/// A web site that is neither Autodesk's nor this computer.
+bool is_another_site(const std::string& address) {
+  static const RE2 web_site(R"((?i)\s*https?:[/\\]*([^/?#]*).*)"),
+      this_computer(R"((?:localhost|127\.0\.0\.1|\[::1\])(?::\d+)?)");
+  std::string host;
+  return RE2::FullMatch(address, web_site, &host) && !is_autodesk_host(lower(host)) &&
+         !RE2::FullMatch(lower(host), this_computer);
+}
+
 /// Whoever is sent there gets the user's login. Another application can register itself with Autodesk, and put
 /// Fusion's words into its request.
-bool comes_back_to_autodesk(std::string_view url) {
+bool goes_to_another_site(std::string_view url) {
   constexpr std::string_view kKey = "redirect_uri=";
-  const std::string_view request = url.substr(0, url.find('#'));
-  bool comes_back = false;
-  for (const std::string& pair : split(request.substr(request.find('?') + 1), "&")) {
+  return std::ranges::any_of(split(url.substr(url.find('?') + 1), "&"), [&](const std::string& pair) {
     const std::string decoded = url_decode(pair);
-    if (!decoded.starts_with(kKey)) continue;
-    comes_back = is_autodesk_host(page_host(decoded.substr(kKey.size())));
-    if (!comes_back) return false;
-  }
-  return comes_back;
+    return decoded.starts_with(kKey) && is_another_site(decoded.substr(kKey.size()));
+  });
 }
 
 /// Only Fusion's own identity client asks with one of these words.
 bool is_fusions(std::string_view url) {
-  return (contains(url, "idsdk") || contains(url, "idmgr")) && comes_back_to_autodesk(url);
+  return (contains(url, "idsdk") || contains(url, "idmgr")) && !goes_to_another_site(url);
 }
 
 void read_visits(const fs::path& file, const OAuthVisit& where, std::vector<OAuthVisit>& visits) {

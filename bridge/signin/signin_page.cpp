@@ -139,8 +139,10 @@ std::string provider_button(const std::string& provider) {
 
 /// "Keep me signed in" is what providers ask before.
 bool says_signed_in(const std::string& page) {
-  const std::string text = lower(page);
-  return contains(text, "you're signed in") || contains(text, "you’re signed in") || contains(text, "youre signed in");
+  std::string text = lower(page);
+  for (const char* other : {"keep me signed in", "stay signed in", "not signed in"})
+    text = replace_all(text, other, "");
+  return contains(text, "signed in");
 }
 
 }  // namespace

@@ -47,10 +47,6 @@ std::optional<std::string> load_signin_method(const HandlerContext& context) {
   return text_in(signin_method_path(context), "method");
 }
 
-std::optional<std::string> load_signin_account(const HandlerContext& context) {
-  return text_in(signin_method_path(context), "account");
-}
-
 void save_signin_method(const HandlerContext& context, const std::string& method,
                         const std::optional<std::string>& account) {
   (void)write_file(signin_method_path(context), json_text(Json::object({{"method", method}, {"account", account}})));

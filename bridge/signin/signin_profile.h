@@ -22,8 +22,6 @@ void save_signin_profile(const HandlerContext& context, const std::string& profi
 
 /// How the account signs in: "google", "apple", "microsoft", "facebook" or "password".
 std::optional<std::string> load_signin_method(const HandlerContext& context);
-/// The address that was saved with it.
-std::optional<std::string> load_signin_account(const HandlerContext& context);
 void save_signin_method(const HandlerContext& context, const std::string& method,
                         const std::optional<std::string>& account);
 

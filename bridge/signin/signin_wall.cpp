@@ -32,11 +32,12 @@ bool asks_for_password(const std::vector<Json>& fields) {
   return std::ranges::any_of(fields, [](const Json& field) { return contains(uia_element_key(field), "password"); });
 }
 
-Json find_email_field(const std::vector<Json>& fields) {
-  for (const Json& field : fields)
-    for (const char* word : {"email", "username", "user id", "userid"})
+/// Null when there is none. The first field will do where the page is known to be a sign-in's.
+Json find_email_field(const PageForm& form) {
+  for (const Json& field : form.fields)
+    for (const char* word : {"email", "user"})
       if (contains(uia_element_key(field), word)) return field;
-  return fields.front();
+  return form.is_signin && !form.fields.empty() ? form.fields.front() : Json();
 }
 
 /// The label of the button that led on; empty when none did.
@@ -68,23 +69,17 @@ SigninWall drive_credentials_wall(HandlerContext& context, SigninWall wall, cons
   if (wall.wall != "credentials" || !wall.hwnd.is_integer()) return wall;
   const std::int64_t hwnd = wall.hwnd.as_int();
   const PageForm form = edit_fields(context, hwnd);
-  const std::vector<Json>& fields = form.fields;
   if (!form.stranger.empty()) {
     wall.advance = fill("typed nothing: the page is at {}, which isn't Autodesk's", {form.stranger});
     return wall;
   }
-  if (!form.is_signin) {
-    wall.advance = "typed nothing: the browser doesn't tell whose page it shows";
-    return wall;
-  }
-  if (asks_for_password(fields)) {
+  if (asks_for_password(form.fields)) {
     wall.wall = "password";
     wall.advance = "password field present - the human step";
     return wall;
   }
-  if (!email || fields.empty()) return wall;
-
-  const Json field = find_email_field(fields);
+  const Json field = email ? find_email_field(form) : Json();
+  if (field.is_null()) return wall;
   if (!agent_did(fill_field(context, hwnd, field, *email, kTypeSeconds), {"success", "ok"})) return wall;
   wall.advance = fill("typed email {} into {} (background UIA)", {py_str_literal(*email), field_label(field)});
   const std::string pressed = press_next(context, hwnd);

@@ -76,7 +76,10 @@ class WebSignin {
   void continue_with_google() {
     const Json clicked = agent_data(call(
         "eval", {{"expression", page_script("click_label.js", "\"Continue with Google\"")}}, kScriptSeconds))["result"];
-    steps_.push_back(Json::object({{"step", "google-sso"}, {"result", clicked}}));
+    const Json result = clicked["clicked"].is_true() ? Json::object({{"clicked", true}})
+                        : clicked.is_object()        ? Json::object({{"found", false}})
+                                                     : Json();
+    steps_.push_back(Json::object({{"step", "google-sso"}, {"result", result}}));
     sleep_secs(kProviderPause);
   }
 

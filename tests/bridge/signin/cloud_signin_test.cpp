@@ -93,6 +93,10 @@ TEST_F(CloudSignin, RemembersTheBrowserThatItStarted) {
   EXPECT_EQ(program.run("aps_get_browser")["output"], Json("Remembered: Mine"));
   EXPECT_TRUE(program.run("aps_forget_browser")["data"]["cleared"].is_true());
   EXPECT_FALSE(program.run("aps_set_browser", Json::object({{"name", "Edge"}}))["success"].is_true());
+  for (const Json& word : {Json("no"), Json(false), Json("yes"), Json("in its own")}) {
+    const Json set = program.run("aps_set_browser", Json::object({{"how", "extension"}, {"newWindow", word}}));
+    EXPECT_EQ(set["data"]["browser"]["newWindow"], Json(word != Json("no") && !word.is_false())) << word;
+  }
 }
 
 TEST_F(CloudSignin, TellsWhenTheApplicationLostItsProduct) {
@@ -132,11 +136,14 @@ TEST_F(CloudSignin, AsksForANewOneWhenTheCloudEndsItEarly) {
   EXPECT_TRUE(browsed["success"].is_true()) << browsed;
   EXPECT_EQ(desktop.asked("cloud", "/authentication/v2/token").size(), 1);
 
+  // What the cloud refuses to a new token as well is refused for another reason.
   desktop.control("settings", Json::object({{"cloud_takes_tokens", false}}));
-  for (const char* verb : {"aps_browse", "aps_recent"})
-    EXPECT_EQ(program.run(verb)["errorCode"], Json("aps_not_signed_in")) << verb;
-  EXPECT_FALSE(status()["signedIn"].is_true());
+  const Json refused = program.run("aps_get", Json::object({{"path", "/data/v1/projects/other"}}));
+  EXPECT_EQ(refused["data"]["httpStatus"], Json(401)) << refused;
+  EXPECT_EQ(refused["data"]["body"]["errorCode"], Json("AUTH-006"));
   EXPECT_EQ(desktop.asked("cloud", "/authentication/v2/token").size(), 2);
+  desktop.control("settings", Json::object({{"cloud_takes_tokens", true}}));
+  EXPECT_TRUE(program.run("aps_browse")["success"].is_true()) << "the user is still signed in";
 }
 
 TEST_F(CloudSignin, AsksFreeServicesOfTheCloudOnly) {

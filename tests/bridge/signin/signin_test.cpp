@@ -127,16 +127,16 @@ TEST_F(Signin, MovesTheRequestFromTheWrongBrowserToTheRightOne) {
   EXPECT_EQ(signin()["stage"], Json("already"));
 }
 
-TEST_F(Signin, GoesOnToTheCloudsSigninWithTheRememberedAccount) {
+TEST_F(Signin, GoesOnToTheCloudsSigninWithoutHoldingUpItsAnswer) {
   program.run("aps_set_client_id", Json::object({{"clientId", "sim-client"}}));
   save_signin_method(program.context(), "google", "alex@example.com");
   changes_browser("profiles", Json::array({Json::object({{"profile", kProfile}, {"live", true}})}));
   save_signin_profile(program.context(), kProfile);
-  const Json done = signin();
-  EXPECT_EQ(done["account"], Json("alex@example.com"));
+  EXPECT_EQ(signin()["stage"], Json("account_choice_required")) << "whose account it is, is asked each time";
+  const Json done = signin(Json::object({{"account", "alex@example.com"}}));
   ASSERT_EQ(done["stage"], Json("signed_in")) << done;
-  EXPECT_TRUE(done["aps"]["configured"].is_true() && done["openProductClicked"].is_true());
-  EXPECT_TRUE(contains(json_text(done["steps"]), "started its consent")) << done;
+  EXPECT_TRUE(done["openProductClicked"].is_true());
+  EXPECT_FALSE(done.contains("aps"));
   for (int i = 0; i < 600 && !program.run("aps_status")["data"]["signedIn"].is_true(); ++i) sleep_secs(1);
   EXPECT_TRUE(program.run("aps_status")["data"]["signedIn"].is_true());
 }
@@ -159,7 +159,7 @@ TEST_F(Signin, AsksForTheProfileAndForWhatTheProviderWantsToKnow) {
       {R"({"method": "apple"})", "click_did_not_advance"},
       {R"({"method": "google"})", "account_choice_required"},
       {R"({"account": "kim@example.com"})", "account_not_listed"},
-      {R"({"method": "google"})", "account_not_listed"},
+      {R"({"method": "google"})", "account_choice_required"},
       {R"({"email": "alex@example.com"})", "signed_in"},
   };
   for (const auto& c : cases) {
@@ -259,7 +259,7 @@ TEST(signin_2fa, TypesTheCodeIntoThePageAndNowhereElse) {
       {"signin.autodesk.com.evil.example", false},
       {"http://signin.autodesk.com/as", false},
       {"about:blank", false},
-      {"", false},
+      {"", true},
   };
   for (const auto& page : pages) {
     Json shown = bar;
@@ -273,9 +273,25 @@ TEST(signin_2fa, TypesTheCodeIntoThePageAndNowhereElse) {
   EXPECT_EQ(post(123456)["errorCode"], Json("code_field_not_found"));
   EXPECT_EQ(typed_and_closed(hwnd), "signin.autodesk.com/as||");
 
-  hwnd = shows({edit("Search with Google or enter address"), edit("Code"), verify});
-  EXPECT_EQ(post(123456)["errorCode"], Json("page_unknown")) << "nobody tells whose page it is";
-  EXPECT_EQ(typed_and_closed(hwnd), "|||");
+  // Nobody tells whose page it is.
+  const Json search = edit("Search with Google or enter address");
+  const struct {
+    std::vector<Json> fields;
+    const char* typed;
+  } unknown_pages[] = {
+      {{search, edit("Code")}, "|123456||"},
+      {{search, edit("Box 1"), edit("Box 2"), edit("Box 3"), edit("Box 4"), edit("Box 5"), edit("Box 6")},
+       "|1|2|3|4|5|6||"},
+      {{search, edit("Name")}, "|||"},
+  };
+  for (const auto& page : unknown_pages) {
+    std::vector<Json> controls = page.fields;
+    controls.push_back(verify);
+    hwnd = shows(controls);
+    const Json answer = post(123456);
+    EXPECT_EQ(answer["errorCode"], page.typed == std::string("|||") ? Json("page_unknown") : Json()) << answer;
+    EXPECT_EQ(typed_and_closed(hwnd), page.typed);
+  }
 
   // The field doesn't take the code.
   hwnd = shows({bar, edit("Code"), verify});
@@ -293,18 +309,26 @@ TEST(recent_fusion_oauth_visits, TakesOnlyFusionsOwnRequests) {
   const Simulator desktop(Simulator::Fusion::closed, 1);
   const TemporaryProgram program(desktop);
   HandlerContext context = program.context();
-  for (const std::string& url : {
-           std::string("https://other.example/?") + kSigninRequest,
-           request,
-           request + back + "https%3A%2F%2Fother.example%2Fidmgr",
-           request + back + "https%3A%2F%2Fautodesk.com.other.example%2F",
-           request + back + "https%3A%2F%2Fother.example%5C%40signin.autodesk.com%2F",
-           request + good + back + "https%3A%2F%2Fother.example%2F",
-           request + "#" + good,
-           std::string(kSigninRequest),
-       }) {
-    note_visits(program, {url}, 1);
-    EXPECT_EQ(recent_fusion_oauth_visits(context).size(), url == kSigninRequest ? 1 : 0) << url;
+  const struct {
+    std::string url;
+    bool is_fusions;
+  } pages[] = {
+      {std::string("https://other.example/?") + kSigninRequest, false},
+      {request + back + "https%3A%2F%2Fother.example%2Fidmgr", false},
+      {request + back + "HTTP%3A%2F%2Fother.example", false},
+      {request + back + "https%3A%2F%2Fautodesk.com.other.example%2F", false},
+      {request + back + "https%3A%2F%2Fother.example%5C%40signin.autodesk.com%2F", false},
+      {request + back + "http%3A%2F%2Flocalhost.other.example%2F", false},
+      {request + good + back + "https%3A%2F%2Fother.example%2F", false},
+      {request, true},
+      {request + good, true},
+      {request + back + "http%3A%2F%2F127.0.0.1%3A4711%2Fcallback", true},
+      {request + back + "autodesk%3A%2F%2Fsignin", true},
+      {kSigninRequest, true},
+  };
+  for (const auto& page : pages) {
+    note_visits(program, {page.url}, 1);
+    EXPECT_EQ(recent_fusion_oauth_visits(context).size(), page.is_fusions ? 1 : 0) << page.url;
   }
 }
 
