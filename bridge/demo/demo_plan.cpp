@@ -67,12 +67,19 @@ DemoPlan electronics_steps(const DemoPlan& all) {
   return plan;
 }
 
+/// A number is no path.
+std::string own_library(const Json& args) {
+  const Json& path = args["sampleLbr"];
+  if (!path.is_text() && !path.is_null()) ignore_argument("sampleLbr", path);
+  return replace_all(path.as_text(), "\\", "/");
+}
+
 }  // namespace
 
 DemoOptions demo_options(const Json& args) {
   return {.include_design = flag_arg(args, "includeDesign", true),
           .query = text_arg(args, "query"),
-          .own_library = replace_all(text_arg(args, "sampleLbr"), "\\", "/"),
+          .own_library = own_library(args),
           .electronics_only = lower(text_arg(args, "preset")) == "electronics",
           .remote = flag_arg(args, "remote"),
           .foreground = flag_arg(args, "foreground"),

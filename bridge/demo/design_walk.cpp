@@ -47,8 +47,7 @@ void capture(HandlerContext& context, DemoCall& call, std::string_view label) {
 bool show(HandlerContext& context, DemoCall& call, const DesignView& view, Json& from) {
   const Json answer = context.addin(view.command, Json::object({{"documentName", from}}));
   if (answer["success"].is_false()) {
-    const std::string why = answer["error"].as_text() + " " + answer["_hint"].as_text();
-    call.steps.push_back(fill("{} failed: {}", {view.caption, std::string(trim(why))}));
+    call.steps.push_back(fill("{} failed: {}", {view.caption, answer["error"].as_text()}));
     return false;
   }
   from = answer["data"]["documentId"];

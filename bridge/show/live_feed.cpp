@@ -6,6 +6,7 @@
 #include "bridge/show/feed_buffer.h"
 #include "core/background.h"
 #include "core/base/arguments.h"
+#include "core/base/likeness.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
@@ -17,7 +18,8 @@ namespace {
 
 constexpr const char* kStartHint =
     "Capturing into a box-side ring buffer. Drain it from the container with fusion_live_feed {action:'frames', "
-    "since:<lastTick>}, read_file each path, and publish (e.g. zurn-shotlog inject -c fusion-live -d '[main #n] ...').";
+    "since:<lastTick>}, read_file each path, and publish (e.g. zurn-shotlog inject -c fusion-live -d '[main #n] ...'). "
+    "tools/live_feed_drain does exactly that.";
 constexpr const char* kFramesHint =
     "Each frame is a BOX path (this machine); read_file it from the container and publish it. kind is main|popup; "
     "proof frames come from fusion_prove_result evidence[] with kind:'proof'. Pass since:<tick> to get only what you "
@@ -110,6 +112,14 @@ Json start(LiveFeedState& state, const Json& args, HandlerContext& context) {
       {{"started", true}, {"intervalSec", interval_seconds}, {"maxSec", max_seconds}, {"_hint", kStartHint}});
 }
 
+/// Any word starts the feed, but "stpo" was to stop it.
+void refuse_slip(const std::string& action) {
+  constexpr double kAlike = 0.75;
+  for (const char* other : {"status", "frames", "stop"})
+    if (action != other && likeness(action, other) >= kAlike)
+      throw BadArgument("action", fill("is {}. Did you mean {}?", {action, other}));
+}
+
 Json report(const LiveFeedState& state, const Json& details) {
   return success({{"running", state.running}, {"tick", state.buffer.tick()}})
       .merge(details)
@@ -120,9 +130,7 @@ Json report(const LiveFeedState& state, const Json& details) {
 
 Json handle_live_feed(const Json& args, HandlerContext& context) {
   const std::string action = lower(text_arg(args, "action", "status"));
-  constexpr std::string_view kActions[] = {"status", "frames", "stop", "start"};
-  if (std::ranges::find(kActions, action) == std::end(kActions))
-    throw BadArgument("action", "must be start, frames, stop or status");
+  refuse_slip(action);
   LiveFeedState& state = feed();
   const std::lock_guard lock(state.mutex);
   if (action == "status")

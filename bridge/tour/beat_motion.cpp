@@ -31,6 +31,31 @@ void stage_window(TourRun& run, Beat& beat) {
     tour_record_set(run.tour, {{"palettePlaced", palette}});
 }
 
+/// What the step tells of the electronics editor that it needs.
+Json editor_brought_up(TourRun& run, const Beat& beat, const char* wanted) {
+  const Json before = run.context.addin("get_app_state")["data"], after = bring_forward(run, beat);
+  const bool switched = before["documentId"] != after["documentId"];
+  Json told = Json::object({{"want", wanted},
+                            {"workspace", before["activeWorkspace"]},
+                            {"productType", before["productType"]},
+                            {"switched", switched}});
+  if (switched)
+    told.merge(
+        Json::object({{"workspaceAfter", after["activeWorkspace"]}, {"productTypeAfter", after["productType"]}}));
+  told.set("ok",
+           contains(after["activeWorkspace"].as_text(), wanted) || contains(after["productType"].as_text(), wanted));
+  return told;
+}
+
+void bring_up(TourRun& run, Beat& beat) {
+  if (beat.document.is_null()) return;
+  const std::string_view key = beat.plan.key;
+  if (key == "schematic" || key == "board2d")
+    beat.step.set("editor", editor_brought_up(run, beat, key == "schematic" ? "Schematic" : "Board"));
+  else
+    bring_forward(run, beat);
+}
+
 std::vector<TourPart> parts_on_show(TourRun& run, const Beat& beat) {
   const std::string_view key = beat.plan.key;
   if (key != "schematic" && key != "board2d" && key != "board3d") return {};
@@ -74,7 +99,7 @@ void check_and_move(TourRun& run, Beat& beat) {
     return;
   }
   stage_window(run, beat);
-  if (!beat.document.is_null()) beat.step.set("editor", bring_forward(run, beat));
+  bring_up(run, beat);
   const Json check = check_on_screen(run.tour, run.context, run.window->hwnd, beat.plan.title, beat.expected_title);
   beat.step.set("verified", check);
   tour_record_set(run.tour, {{"verified", check}});

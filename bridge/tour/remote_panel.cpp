@@ -137,7 +137,7 @@ std::optional<std::string> tour_panel_poll(Tour& tour) {
   const std::string& state = answer["state"].as_text();
   if (is_closed(state) && tour.panel_shown.exchange(false)) {
     note_closed_by_user(tour, state);
-    tour_remote_press(tour, "exit", Json(), "panel-closed");  // the user has no other way to stop it
+    if (tour.tour_paused) tour_remote_press(tour, "play", Json(), "panel-closed");  // the user could no longer
   }
   return tour_press_take(tour);
 }

@@ -34,21 +34,23 @@ void clean_up_after_failure(TourRun& run) {
 
 }  // namespace
 
-TourRun::TourRun(const std::shared_ptr<Tour>& tour, const Json& args)
+TourDesign tour_design(const Json& args) { return {text_arg(args, "board", "BQ25792"), arg_str(args, "boardUrn")}; }
+
+TourRun::TourRun(const std::shared_ptr<Tour>& tour, const TourDesign& design)
     : tour(*tour),
       context(tour_context(tour)),
       started_at(now_secs()),
-      board_name(text_arg(args, "board", "BQ25792")),
-      board_urn(arg_str(args, "boardUrn")) {}
+      board_name(design.name),
+      board_urn(design.urn) {}
 
 void Beat::conclude(const Json& answer) {
   step.set("ok", answer["success"].is_true());
   step.set("error", answer["error"]);
 }
 
-void tour_supervisor(const std::shared_ptr<Tour>& tour, const Json& args) {
+void tour_supervisor(const std::shared_ptr<Tour>& tour, const TourDesign& design) {
   const Work work(kTourId);  // that of all tours: each begins by closing what an earlier one had to leave open
-  TourRun run(tour, args);
+  TourRun run(tour, design);
   std::jthread narrator;  // ends with the record's `done`
   const bool ended_well = survives("tour", [&] {
     narrator = std::jthread([&] { survives("tour's narrator", [&] { busy_narrator(*tour); }); });

@@ -21,9 +21,17 @@ struct TourSample {
   std::optional<std::string> step;
 };
 
+/// The design that the tour is to show, as its caller named it.
+struct TourDesign {
+  std::string name;
+  std::optional<std::string> urn;
+};
+/// To be read while the request is served: the tour's own thread can't tell what it ignores.
+TourDesign tour_design(const Json& args);
+
 /// What the beats share. Only the tour's thread sees it.
 struct TourRun {
-  TourRun(const std::shared_ptr<Tour>& tour, const Json& args);
+  TourRun(const std::shared_ptr<Tour>& tour, const TourDesign& design);
 
   Tour& tour;
   HandlerContext context;  // see `tour_context`
@@ -60,7 +68,7 @@ struct Beat {
 enum class TourOutcome { complete, stopped, failed };
 
 /// Plays a tour that `tour_begin` made, and leaves its record in a final state whatever happens.
-void tour_supervisor(const std::shared_ptr<Tour>& tour, const Json& args);
+void tour_supervisor(const std::shared_ptr<Tour>& tour, const TourDesign& design);
 
 /// Empty when the beats can begin, else why there is no sample library.
 std::string tour_set_up(TourRun& run);

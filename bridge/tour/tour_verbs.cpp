@@ -44,6 +44,7 @@ Json tour_started(const Json& demo_id) {
 }
 
 Json handle_demo_tour(const Json& args, HandlerContext& context) {
+  const TourDesign design = tour_design(args);
   const auto [outcome, tour] = tour_begin(context, args["muted"].is_true());
   const Json demo_id = tour_record_get(*tour, "demoId");
   if (outcome == TourStart::Outcome::another_runs)
@@ -52,7 +53,7 @@ Json handle_demo_tour(const Json& args, HandlerContext& context) {
     return failure("tour_closing", "the previous tour is still closing its documents", kClosingHint,
                    {{"demoId", demo_id}});
   try {
-    in_background("tour", [tour = tour, args] { tour_supervisor(tour, args); });
+    in_background("tour", [tour = tour, design] { tour_supervisor(tour, design); });
   } catch (const std::system_error& error) {
     tour_record_set(*tour, {{"done", true}, {"failed", true}, {"error", error.what()}});
     throw;

@@ -79,7 +79,7 @@ TEST(staged_demo, MakesNoBoardForADesignThatHasNone) {
   ASSERT_TRUE(desktop.post("fusion_schematic", R"({"action": "create"})")["success"].is_true());
   const Json done = demo_after_waiting(desktop);
   EXPECT_EQ(labels_of(done), "project schematic") << done;
-  EXPECT_TRUE(contains(json_text(done["steps"]), "fusion_show_2d_board with")) << done["steps"];
+  EXPECT_TRUE(contains(json_text(done["steps"]), "none was made")) << done["steps"];
 }
 
 TEST(staged_demo, TakesARenewedTokenForASignIn) {

@@ -39,7 +39,7 @@ class LiveFeed : public testing::Test {
 TEST_F(LiveFeed, CapturesUntilItIsStopped) {
   EXPECT_EQ(feed(R"({"action": "stpo"})")["errorCode"], Json("bad_args"));
   EXPECT_TRUE(feed("{}")["running"].is_false()) << "a misspelt word records nobody's screen";
-  const Json started = feed(R"({"action": "start", "intervalSec": 0.1, "maxSec": 7200})");
+  const Json started = feed(R"({"action": "go", "intervalSec": 0.1, "maxSec": 7200})");
   EXPECT_EQ(Json::array({started["intervalSec"], started["maxSec"]}), Json::array({0.5, 3600.0}));
   EXPECT_TRUE(feed(R"({"action": "start"})")["alreadyRunning"].is_true());
   wait_for([](const Json& status) { return status["captured"].as_int() >= 2; });

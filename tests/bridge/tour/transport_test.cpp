@@ -172,14 +172,14 @@ TEST_F(RemotePanel, TheToggleThatAnEarlierTourLeftDoesNotUnmute) {
   EXPECT_TRUE(next.tour_muted);
 }
 
-TEST_F(RemotePanel, OnceClosedByTheUserItStaysAway) {
+TEST_F(RemotePanel, OnceClosedByTheUserItStaysAwayAndTheTourGoesOn) {
+  tour.tour_paused = true;
   kelo_call(tour, "desktop_demo_panel", Json::object({{"action", "hide"}, {"id", kTourId}}), 30);
-  tour_panel_poll(tour);
-  tour_panel_await_hiding(tour);
+  EXPECT_EQ(tour_panel_poll(tour), "play") << "the user has nothing left to press it with";
   fusion.control("forget");
   tour_panel_show(tour, 1);
   EXPECT_EQ(tour_record_get(tour, "panel")["closedBy"], Json("gone"));
-  EXPECT_EQ(tour_record_get(tour, "exited"), Json(true)) << "nobody could stop it any more";
+  EXPECT_TRUE(tour_is_running(tour));
   EXPECT_TRUE(fusion.asked("agent", "desktop_demo_panel").empty());
 }
 
