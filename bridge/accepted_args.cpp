@@ -95,7 +95,7 @@ Json without_repeated_names(const VerbSpec& entry, const Json& args, HandlerCont
   return rest;
 }
 
-Json accepted_args(const VerbSpec& entry, const Json& args, bool reads) {
+Json accepted_args(const VerbSpec& entry, const Json& args, bool reads, bool takes_slips) {
   Json accepted = Json::object();
   std::map<std::string_view, std::string_view> given_as;  // the name that counts, by the first one
   for (const auto& [name, value] : args.members()) {
@@ -103,7 +103,7 @@ Json accepted_args(const VerbSpec& entry, const Json& args, bool reads) {
     if (is_between_programs(name)) {
       accepted.set(name, value);
     } else if (!is_known(entry, name)) {
-      refuse_slip(entry, name, args);
+      if (!takes_slips) refuse_slip(entry, name, args);
       ignore_argument(name, value);
     } else if (Json read = as_read(entry, args, name); !read.is_null()) {
       const std::string_view first = first_name(entry, name);

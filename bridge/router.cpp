@@ -118,7 +118,8 @@ Json args_by_entry(const Verb& verb, HandlerContext& context, const Json& args) 
   const Catalog* catalog = context.program().catalog.get();
   const VerbSpec* entry = catalog && args.is_object() ? catalog->find("fusion_" + context.verb) : nullptr;
   if (!entry) return args;
-  Json accepted = accepted_args(*entry, without_repeated_names(*entry, args, context), verb.turn == Turn::reads);
+  Json accepted = accepted_args(*entry, without_repeated_names(*entry, args, context), verb.turn == Turn::reads,
+                                verb.takes_any_args);
   const bool changes = verb.turn == Turn::changes || verb.turn == Turn::keeps;
   const std::string_view document = first_name(*entry, "documentId");
   if (changes && accepted[document].is_null() && means_what_is_in_front(accepted)) check_default_target(document);

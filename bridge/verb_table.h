@@ -39,7 +39,7 @@ struct Verb {
   std::string_view estimate = {};
   /// The router adds `shell` as the last key unless the handler set it.
   bool adds_shell = true;
-  /// The handler also gets `args` that are no object, and has an answer of its own for them.
+  /// The handler has an answer of its own for `args` that are no object, and for slips of its arguments' names.
   bool takes_any_args = false;
   /// The paths of pictures in the answer are gathered under `screenshots`. Off where they are only examples.
   bool lists_pictures = true;

@@ -123,7 +123,7 @@ std::optional<std::string> probable_name(const View& view, const std::string& wa
   const auto resolved = [&](std::string_view how, const std::vector<std::string>& matches) {
     const std::optional<std::string> match = only_one(matches);
     if (!match || !may_be_same_part(wanted, *match)) return std::optional<std::string>();
-    log_line(fill("resolved {} {} -> {}", {how, json_text(wanted), json_text(*match)}));
+    log_line(fill("resolved {} {} -> {} (issue #42)", {how, json_text(wanted), json_text(*match)}));
     return match;
   };
   const std::optional<std::string> near_miss = resolved("near-miss", closest);

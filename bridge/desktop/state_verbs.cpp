@@ -189,7 +189,7 @@ void capture_window(Json& reply, const Json& args, HandlerContext& context) {
   const FileText png = read_file(path);
   if (!png) return;
   report_pixels(reply, png.text);
-  if (word_arg(args, "imageAs", {"base64"}) != "base64") return;
+  if (word_arg(args, "imageAs", {"path", "base64"}) != "base64") return;
   if (png.text.size() > kInlineBytes)
     reply.set("screenshotNote", fill("capture is {}KB (>4MB inline cap) and could not be downscaled - pull "
                                      "result.screenshot via read_file.",
@@ -201,7 +201,7 @@ void capture_window(Json& reply, const Json& args, HandlerContext& context) {
 void report_captures(Json& reply, const Json& args, HandlerContext& context) {
   if (args["screenshot"].is_false()) return;
   if (!args["nativeViewport"].is_false()) capture_viewport(reply, context);
-  if (word_arg(args, "viewport", {"native"}) != "native") capture_window(reply, args, context);
+  if (word_arg(args, "viewport", {"window", "native"}) != "native") capture_window(reply, args, context);
 }
 
 std::string blank_capture_hint(const Json& reply) {

@@ -16,14 +16,16 @@ std::string part_key(const std::string& designator, const std::string& footprint
   return upper(designator) + "\n" + upper(footprint);
 }
 
-std::set<std::string> parts_of_file(const std::string& board_file) {
+/// Nothing when the file can't be read. Fusion reads more than we do.
+std::optional<std::set<std::string>> parts_of_file(const std::string& board_file) {
   std::set<std::string> parts;
   try {
     const lbr::LbrElement root = lbr::lbr_parse_to_read(to_utf8(read_file(board_file).text));
     if (const lbr::LbrElement* board = lbr::lbr_find_deep(root, "board"))
       for (const lbr::LbrElement& part : lbr::lbr_contents(*board, "elements"))
         parts.insert(part_key(lbr::lbr_name(part), lbr::lbr_attr_text(part.attributes, "package")));
-  } catch (const lbr::LbrError&) {  // Fusion reads more than we do: then only an empty board can be found
+  } catch (const lbr::LbrError&) {
+    return std::nullopt;
   }
   return parts;
 }
@@ -46,7 +48,7 @@ std::optional<ImportedBoard> ImportedBoardSearch::look(HandlerContext& context) 
       continue;
     Json::Array parts = parts_in_fusion(context, document);
     const bool are_files = std::ranges::all_of(parts, [&](const Json& part) {
-      return parts_.contains(part_key(part["name"].as_text(), part["package"].as_text()));
+      return parts_ && parts_->contains(part_key(part["name"].as_text(), part["package"].as_text()));
     });
     if (parts.empty())
       empty_.push_back(document);
@@ -55,7 +57,7 @@ std::optional<ImportedBoard> ImportedBoardSearch::look(HandlerContext& context) 
     else
       others_.push_back(document);
   }
-  return std::nullopt;
+  return parts_ && parts_->empty() ? empty_board() : std::nullopt;
 }
 
 std::optional<ImportedBoard> ImportedBoardSearch::empty_board() const {

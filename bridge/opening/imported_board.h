@@ -20,7 +20,7 @@ class ImportedBoardSearch {
   /// `documents_before` were open before the import.
   ImportedBoardSearch(Json::Array documents_before, const std::string& board_file);
 
-  /// A new board with parts of the file, and with no others. Nothing while there is none.
+  /// A new board with the parts of the file, and with no others. Nothing while there is none.
   std::optional<ImportedBoard> look(HandlerContext& context);
 
   /// The one new board that has stayed empty; nothing without one.
@@ -29,5 +29,5 @@ class ImportedBoardSearch {
  private:
   Json::Array others_;  // what was open before, and boards that others have opened since
   Json::Array empty_;
-  std::set<std::string> parts_;  // of the file: designator and footprint
+  std::optional<std::set<std::string>> parts_;  // of the file: designator and footprint; nothing when it isn't readable
 };

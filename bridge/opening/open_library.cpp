@@ -4,6 +4,8 @@
 #include <array>
 #include <cstdint>
 #include <filesystem>
+#include <optional>
+#include <set>
 #include <system_error>
 
 #include "bridge/common/document_names.h"
@@ -98,13 +100,29 @@ std::string bytes_literal(std::string_view bytes) {
   return out + "'";
 }
 
+constexpr std::string_view kPathNames[] = {"filePath", "lbrPath", "libraryPath", "path"};
+
+/// The first that is a text.
+std::string path_of_library(const Json& args) {
+  std::optional<std::string> path;
+  for (const std::string_view name : kPathNames) {
+    const Json& value = args[name];
+    if (value.is_text() && !path)
+      path = value.as_text();
+    else if (!value.is_null())
+      ignore_argument(name, value);
+  }
+  return path.value_or("");
+}
+
 Json no_path(const Json& args) {
-  std::vector<std::string> received;
-  for (const auto& [key, value] : args.members()) received.push_back(key);
-  std::ranges::sort(received);
+  std::set<std::string> received;
+  for (const auto& [key, value] : args.members()) received.insert(key);
+  if (const IgnoredArguments* ignored = ignored_arguments())
+    received.insert(ignored->names().begin(), ignored->names().end());
   return failure("no_path_argument", kNoPath, {},
-                 {{"acceptedArgs", Json::array({"filePath", "lbrPath", "libraryPath", "path"})},
-                  {"receivedArgs", received},
+                 {{"acceptedArgs", Json::Array(std::begin(kPathNames), std::end(kPathNames))},
+                  {"receivedArgs", Json::Array(received.begin(), received.end())},
                   {"_hint", kNoPathHint}});
 }
 
@@ -245,7 +263,7 @@ void remember(const HandlerContext& context, const std::string& path) {
 }
 
 Json open_library(const Json& args, HandlerContext& context) {
-  const LibraryFile library(arg_str(args, {"filePath", "lbrPath", "libraryPath", "path"}).value_or(""));
+  const LibraryFile library(path_of_library(args));
   if (trim(library.path).empty()) return no_path(args);
   const lbr::LbrPreflightReport report = lbr::lbr_preflight(library.path);
   if (blocks_opening(report)) return invalid_library(library, report);

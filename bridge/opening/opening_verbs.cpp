@@ -22,7 +22,11 @@ VerbTable opening_verbs() {
       {.name = "aps_open", .handler = handle_aps_open, .owner = "addinOwner"},
       {.name = "new_electronics_from_eagle", .handler = handle_new_electronics_from_eagle},
       {.name = "open_cloud_file", .handler = handle_open_cloud_file, .owner = "addinOwner"},
-      {.name = "open_lbr", .handler = open_lbr, .dialogs = DialogCheck::errors, .estimate = "open_lbr"},
+      {.name = "open_lbr",
+       .handler = open_lbr,
+       .dialogs = DialogCheck::errors,
+       .estimate = "open_lbr",
+       .takes_any_args = true},
       {.name = "schematic", .handler = handle_schematic, .owner = "addinOwner"},
   };
 }

@@ -123,14 +123,22 @@ Json build_in_progress(const Json::Array& builds) {
                  {{"buildsInFlight", builds}, {"_hint", kBuildingHint}});
 }
 
-/// The library that the caller names, else the one opened last when it is still in front.
-std::string wanted_library(const Json& args, HandlerContext& context) {
-  if (const auto path = arg_path(args, "libraryPath")) return *path;
+/// The library that was opened last; empty when its file is gone.
+std::string library_opened_last(const HandlerContext& context) {
   const std::string last =
       read_json_file(context.settings_dir() / "open_library.json").value_or(Json())["libraryPath"].as_text();
   std::error_code error;
-  const bool is_there = !last.empty() && std::filesystem::exists(last, error);
-  return is_there && front_document(context).shows_library(last) ? last : "";
+  return !last.empty() && std::filesystem::exists(last, error) ? last : "";
+}
+
+/// Those whose entries have `ok` false.
+Json::Array missing_views(const Json::Array& captured) {
+  Json::Array missing;
+  for (const Json& entry : captured)
+    if (!entry["ok"].is_true())
+      missing.push_back(
+          Json::object({{"package", entry["package"]}, {"view", entry["view"]}, {"error", entry["error"]}}));
+  return missing;
 }
 
 // One view in the editor
@@ -294,40 +302,41 @@ Json handle_capture_library_views(const Json& args, HandlerContext& context) {
   std::vector<View> views;
   for (const std::string& view : texts_or(args, "views", {"symbol", "footprint", "3d", "component"}))
     views.push_back(view_called(view));
-  const std::string library = wanted_library(args, context);
+  const std::optional<std::string> named = arg_path(args, "libraryPath");
+  const std::string library = named.value_or(library_opened_last(context));
+  // Without a path the editor's views are those of the library in front; a 3D body is opened by its own address.
+  const std::string in_editor = named || front_document(context).shows_library(library) ? library : "";
   const UsersTab users_tab(context, library);
   const bool needs_editor = std::ranges::any_of(views, [](const View& view) { return view.ending != "3d"; });
-  if (needs_editor && !library.empty()) {
-    const Json in_front = bring_library_to_front(context, library);
-    if (!in_front["ok"].is_true()) return library_not_active(library, in_front);
+  if (needs_editor && !in_editor.empty()) {
+    const Json in_front = bring_library_to_front(context, in_editor);
+    if (!in_front["ok"].is_true()) return library_not_active(in_editor, in_front);
   }
 
   const double settle = std::clamp(number_arg(args, "settle", kUsualSettle), 0.0, kLongestSettle);
-  EditorCamera camera(context, library, settle);
+  EditorCamera camera(context, in_editor, settle);
   Json::Array captured;
   for (const std::string& part : parts)
     for (const View& view : views)
       captured.push_back(view.ending == "3d" ? capture_3d_view(context, part, library, settle)
                                              : camera.capture(part, view));
-  const auto good = std::ranges::count_if(captured, [](const Json& entry) { return entry["ok"].is_true(); });
+  const Json::Array missing = missing_views(captured);
+  const std::size_t good = captured.size() - missing.size();
   const std::string of_all = std::to_string(captured.size());
-  Json reply = Json::object(
-      {{"success", true}, {"captured", captured}, {"_hint", fill(kCapturedHint, {std::to_string(good), of_all})}});
-  if (const std::size_t missing = captured.size() - good; missing > 0)
-    reply.merge(Json::object({{"success", false},
-                              {"errorCode", "views_missing"},
-                              {"error", fill("{} of {} views could not be shown: their entries have ok false and say "
-                                             "why.",
-                                             {std::to_string(missing), of_all})}}));
+  Json reply = Json::object({{"success", good > 0},
+                             {"captured", captured},
+                             {"_hint", fill(kCapturedHint, {std::to_string(good), of_all})},
+                             {"missing", missing}});
+  if (good == 0)
+    reply.merge(Json::object({{"errorCode", "views_missing"},
+                              {"error", fill("None of {} views could be shown: their entries say why.", {of_all})}}));
   return reply;
 }
 
 /// The same under the name that sister programs use.
 Json library_views(const Json& args, HandlerContext& context) {
-  const bool names_parts = !args["parts"].is_null() || !args["packages"].is_null() || !args["package"].is_null();
-  if (!names_parts) throw BadArgument("parts", "is required: the components by name");
   Json ours = args;
-  if (!args["parts"].is_null()) ours.set("packages", args["parts"]);
+  if (const Json::Array& parts = list_arg(args, "parts"); !parts.empty()) ours.set("packages", parts);
   Json reply = handle_capture_library_views(ours, context);
   reply.set("aliasOf", "fusion_capture_library_views");
   return reply;

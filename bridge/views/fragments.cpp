@@ -71,7 +71,8 @@ std::string library_around(const std::string& name, const LibraryFragment& fragm
     add("devicesets", component(name, package ? &*package : nullptr));
   }
   if (package) add("packages", *package);
-  return lbr::lbr_to_xml(root);
+  std::string text = lbr::lbr_to_xml(root);
+  return text.insert(text.find('\n') + 1, "<!DOCTYPE eagle SYSTEM \"eagle.dtd\">\n");
 }
 
 std::string file_name(const std::string& name) {

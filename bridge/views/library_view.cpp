@@ -158,7 +158,8 @@ void add_library_names(const std::string& path, Json& reply) {
 Json open_library_view(HandlerContext& context, const std::string& wanted, std::string_view view,
                        const std::string& library_path) {
   const ViewWords words = words_for(view);
-  const ActivityBanner banner(context, fill("{}: {} of {}", {display_name(library_path), words.label, wanted}), "",
+  const ActivityBanner banner(context, fill("{}: {} of {}", {display_name(library_path), words.label, wanted}),
+                              fill("EDIT {}.{}, then WINDOW FIT", {wanted, view}),
                               timing_eta_known(context.settings_dir(), "show_library_view"));
   const ResolvedName part = find_part(context, wanted, view, library_path);
   if (!part) return part.refusal;

@@ -39,13 +39,12 @@ constexpr const char* kUnknown3d =
     "fusion_bind_library_3d first.";
 constexpr const char* kManyDocumentsHint =
     "{} documents are open in Fusion. show_library deliberately leaves the library on screen, so a batch of calls "
-    "accumulates tabs. fusion_close_document {documentId} closes one that your verbs opened; the others may be the "
-    "user's.";
+    "accumulates tabs - close them with fusion_close_all_documents between runs.";
 constexpr const char* kOtherInFront =
     "opened {} but the ACTIVE document is {} - the view you would screenshot is not the library.";
 constexpr const char* kOtherInFrontHint =
-    "Fusion switched or left another tab in front. Re-call fusion_show_library {libraryPath} once. What is in front "
-    "may be the user's: leave it open.";
+    "Fusion switched or left another tab in front. Re-call fusion_show_library {libraryPath} once; if it repeats, "
+    "close the stray document (fusion_close_document) and retry.";
 
 constexpr const char* kOpenFirstHint =
     "Pass libraryPath (WINDOWS .lbr path) to open it; name alone only handles the already-open case.";
@@ -99,10 +98,15 @@ struct WantedLibrary {
 
   explicit WantedLibrary(const Json& args) : path(library_path(args)), name(trim(text_arg(args, "name"))) {}
   std::string label() const { return name.empty() ? library_document_name(path) : name; }
-  bool is(const FrontDocument& front) const { return path.empty() ? Json(front.id) == id : front.shows_library(path); }
+  /// A part of the name will do: the answer tells the whole.
+  bool is_named(std::string_view document) const { return contains(lower(document), lower(name)); }
+  bool is(const FrontDocument& front) const {
+    return path.empty() ? Json(front.id) == id : front.shows_library(path) && is_named(front.name);
+  }
 };
 
-/// Brings the open library of that name forward; why it can't be done, else.
+/// Brings the open library of that name forward, else takes the one in front whose name contains it; why neither can be
+/// done, else.
 std::optional<Json> show_open_library(HandlerContext& context, WantedLibrary& wanted) {
   const FrontDocument front = front_document(context);
   const auto is_library = [](const Json& document) { return contains(document["productType"].as_text(), "Library"); };
@@ -114,8 +118,11 @@ std::optional<Json> show_open_library(HandlerContext& context, WantedLibrary& wa
     wanted.id = shown["data"]["documentId"];
     if (is_library(shown["data"])) return std::nullopt;
   }
-  return plain_failure(fill("no open library is named {}, and no libraryPath was given", {py_str_literal(wanted.name)}),
-                       {{"_hint", kOpenFirstHint}});
+  wanted.id = front.id;
+  if (contains(front.product_type, "Library") && wanted.is_named(front.name)) return std::nullopt;
+  return plain_failure(
+      fill("library {} is not the active document and no libraryPath was given", {py_str_literal(wanted.name)}),
+      {{"_hint", kOpenFirstHint}});
 }
 
 /// The refusal when the library isn't open afterwards.

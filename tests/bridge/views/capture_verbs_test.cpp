@@ -79,6 +79,8 @@ TEST(capture_library_views, PhotographsEveryViewOfAPart) {
             "LM358 symbol: ok\nLM358 footprint: ok\nLM358 3d: ok\nLM358 component: ok\n"
             "R symbol: name_not_in_library\nR footprint: ok\nR 3d: no_3d_package_bound\nR component: ok")
       << reply;
+  EXPECT_TRUE(reply["success"].is_true()) << "some could be shown";
+  EXPECT_EQ(reply["missing"].size(), 2u) << reply["missing"];
   EXPECT_EQ(reply["captured"][2]["bodies"], Json(1));
   for (const Json& entry : reply["captured"].items())
     if (entry["ok"].is_true()) EXPECT_TRUE(std::filesystem::exists(entry["path"].as_text())) << entry;

@@ -79,8 +79,7 @@ TEST(library_views, OpenALibraryAndShowItsParts) {
   EXPECT_EQ(desk.run("show_symbol", {{"name", "NE555"}})["available"], Json::array({"OPAMP"}));
   EXPECT_TRUE(desk.run("show_footprint", {{"name", "LM358"}})["success"].is_true());
   EXPECT_EQ(desk.last_edit(), "EDIT 'SOIC8.pac'");
-  for (const Json& request : desk.fusion.asked("addin", "activity_banner"))
-    EXPECT_FALSE(contains(json_text(request["args"]), "EDIT")) << "the user reads " << request;
+  EXPECT_TRUE(contains(json_text(desk.fusion.asked("addin", "activity_banner")), "EDIT LM358.pac, then WINDOW FIT"));
 
   const Json symbol = desk.run("show_symbol", {{"name", "LM358"}, {"libraryPath", path}});
   EXPECT_EQ(symbol["resolvedName"], Json("OPAMP")) << symbol;
@@ -222,14 +221,15 @@ TEST(library_views, ShowTheViewsOfADesign) {
   EXPECT_TRUE(contains(missing["_hint"].as_text(), "fusion_state lists")) << missing;
 }
 
-TEST(library_views, FindAnOpenLibraryByItsWholeName) {
+TEST(library_views, FindAnOpenLibraryByItsWholeNameFirst) {
   const Desk desk;
   for (const char* name : {"amp.lbr", "preamp.lbr"})
     ASSERT_TRUE(desk.run("open_lbr", {{"path", desk.write(name, library())}})["success"].is_true());
   for (const char* name : {"amp", "Preamp"})
     EXPECT_EQ(desk.run("show_library", {{"name", name}})["activeDocument"], Json(lower(name)));
-  const Json part = desk.run("show_library", {{"name", "pre"}});
-  EXPECT_EQ(part["error"], Json("no open library is named 'pre', and no libraryPath was given"));
+  EXPECT_EQ(desk.run("show_library", {{"name", "PRE"}})["activeDocument"], Json("preamp")) << "a part in front will do";
+  EXPECT_EQ(desk.run("show_library", {{"name", "power"}})["error"],
+            Json("library 'power' is not the active document and no libraryPath was given"));
   ASSERT_TRUE(desk.run("open_lbr", {{"path", desk.write("old/amp.lbr", library())}})["success"].is_true());
   EXPECT_EQ(desk.run("show_library", {{"name", "amp"}})["errorCode"], Json("ambiguous_document"));
 }
@@ -240,7 +240,9 @@ TEST(library_views, RefuseWhatNeedsNoFusion) {
   const auto refusal = [&](std::string_view verb, std::initializer_list<Json::Member> args) {
     return program.run(verb, Json::object(args));
   };
-  EXPECT_EQ(refusal("open_lbr", {{"path", "   "}})["receivedArgs"], Json::array({"filePath"}));
+  EXPECT_EQ(refusal("open_lbr", {{"path", "   "}})["receivedArgs"], Json::array({"path"}));
+  EXPECT_EQ(refusal("open_lbr", {{"verify", true}, {"file", "C:/a.lbr"}})["receivedArgs"],
+            Json::array({"file", "verify"}));
   const Json invalid = refusal("open_lbr", {{"path", path_text(folder.write("a.lbr", std::string("\0A\n'", 4)))}});
   EXPECT_EQ(invalid["errorCode"], Json("lbr_invalid"));
   EXPECT_EQ(invalid["fileHead"], Json(R"(b'\x00A\n\'')"));
