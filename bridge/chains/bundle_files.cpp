@@ -57,7 +57,7 @@ std::optional<std::string> install_library(const std::string& source, const std:
   const FileLock lock(target);
   const lbr::CarriedBindings carried = lbr::lbr_carry_bindings_text(read_file(target).text, fresh);
   if (carried.count > 0)
-    log_line(fill("[velquin] carried {} prior 3D binding(s) into the fresh install", {std::to_string(carried.count)}));
+    log_line(fill("carried {} prior 3D binding(s) into the fresh install", {std::to_string(carried.count)}));
   return write_or_refuse(target, carried.text);
 }
 

@@ -58,7 +58,7 @@ Json close_all_documents(const Json& args, HandlerContext& context) {
     }
     const bool is_saved = row["isSaved"].is_true(), saves = is_saved && has_changes(row) && args["save"].is_true();
     Json asked = Json::object({{"documentId", row["documentId"]}});
-    if (saves) asked.set("save", true);
+    if (saves || args["discardUnsaved"].is_true()) asked.set("save", saves);
     const Json answer = is_saved || with_scratch
                             ? ungated_addin(context, kCloseSeconds)("close_document", asked)
                             : Json::object({{"error", holds_work(row) ? kWorkStays : kScratchStays}});

@@ -80,6 +80,12 @@ TEST_F(DocumentVerbs, CloseOnlyWhatNobodyWouldMissAndCopyWhatIsGivenUp) {
   EXPECT_TRUE(
       std::filesystem::exists(std::filesystem::path(given_up["rescuedWork"][0]["folder"].as_text()) / "drawn.fsch"));
   EXPECT_EQ(program.run("readiness")["rescuedWork"], given_up["rescuedWork"]);
+
+  open("sketched");
+  fusion.control("user_edits", Json::object({{"name", "sketched"}}));
+  EXPECT_EQ(closed_with(R"({"discardUnsaved": true})"), "[]") << "it was never saved";
+  EXPECT_EQ(closed_with(R"({"force": true, "includeScratch": true})"), R"(["Untitled","sketched"])");
+  EXPECT_EQ(program.run("readiness")["rescuedWork"].size(), 2u);
 }
 
 TEST_F(DocumentVerbs, LeaveThePersonTheTabInWhichHeDraws) {
