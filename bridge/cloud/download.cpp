@@ -42,6 +42,17 @@ std::string fetch(const HandlerContext& context, const std::string& storage_id) 
   return std::move(answer.body);
 }
 
+/// For who has asked for a design, and got the file of it that was saved last.
+std::string other_files_of_design(const std::string& query, const std::string& name) {
+  const std::string design = name.substr(0, name.rfind('.')), ending = name.substr(design.size());
+  const bool is_part_of_design = ending == ".fprj" || ending == ".fsch" || ending == ".fbrd";
+  if (!is_part_of_design || query.empty() || lower(query).ends_with(ending)) return {};
+  return fill(
+      " A design is several files, and this is the one that was saved last: query {}.fsch or {}.fbrd gets its "
+      "schematic or its board.",
+      {design, design});
+}
+
 Json download(const Json& args, HandlerContext& context) {
   require_cloud_sign_in(context);
   const CloudFile file = resolve_cloud_file(context, args);
@@ -63,12 +74,12 @@ Json download(const Json& args, HandlerContext& context) {
   Json data = Json::object(
       {{"path", path}, {"bytes", bytes.size()}, {"name", name}, {"version", version}, {"backup", written.backup}});
   if (!file.also_found.empty()) data.set("alsoFound", file.also_found);
-  return Json::object(
-      {{"success", true},
-       {"output", fill("Downloaded {} ({} bytes) to {}", {name, size, path})},
-       {"data", std::move(data)},
-       {"shell", kShell},
-       {"_hint", "Saved to the local machine; opening in Fusion is a separate step (fusion_aps_open)."}});
+  return Json::object({{"success", true},
+                       {"output", fill("Downloaded {} ({} bytes) to {}", {name, size, path})},
+                       {"data", std::move(data)},
+                       {"shell", kShell},
+                       {"_hint", "Saved to the local machine; opening in Fusion is a separate step (fusion_aps_open)." +
+                                     other_files_of_design(text_arg(args, "query"), name)}});
 }
 
 Json version_record(const Json& version, bool with_id) {

@@ -97,7 +97,9 @@ TEST_F(CloudFiles, AreTheOnesThatWereNamed) {
   upload("amp.fsch", root_id, "schematic");
   upload("amp.fbrd", root_id, "board");
   upload("amp.step", root_id, "model");
-  EXPECT_EQ(saved("amp")["data"]["name"], Json("amp.fbrd")) << "of the design called amp, the file that was saved last";
+  const Json design = saved("amp");
+  EXPECT_EQ(design["data"]["name"], Json("amp.fbrd")) << "the file that was saved last";
+  EXPECT_TRUE(contains(design["_hint"].as_text(), "amp.fsch")) << design;
   EXPECT_EQ(saved("amp.fsch")["data"]["name"], Json("amp.fsch"));
   EXPECT_EQ(saved("amp.flbr")["error"], Json("No cloud file matching 'amp.flbr'."));
 
