@@ -381,7 +381,7 @@ Json handle_restart_for_addin(const Json& args, HandlerContext& context) {
   if (args["decline"].is_true()) return decline(context, args);
   if (auto refusal = refuse_beside_second_fusion(context)) return *std::move(refusal);
   if (!args["save"].is_false())
-    if (auto refusal = refuse_behind_users_dialog("fusion_restart_for_addin", detect_blocking_dialogs(context)))
+    if (auto refusal = refuse_to_close_behind("fusion_restart_for_addin", detect_blocking_dialogs(context), context))
       return *std::move(refusal);
   if (args["wait"].is_true() || args["_sync"].is_true()) {
     const std::shared_ptr<Turn> turn = Turn::take(context);

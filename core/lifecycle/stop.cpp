@@ -287,23 +287,27 @@ std::optional<Json> refuse_beside_second_fusion(HandlerContext& context) {
   return failure("two_fusions", fill(kTwoFusionsError, {join(shown, "; ")}), kTwoFusionsHint);
 }
 
+std::optional<Json> refuse_to_close_behind(std::string_view verb, std::vector<Json> dialogs, HandlerContext& context) {
+  const auto offers =
+      std::ranges::partition(dialogs, [](const Json& dialog) { return dialog["category"] != Json("update_nag"); });
+  const std::vector<Json> updates(offers.begin(), offers.end());
+  dialogs.erase(offers.begin(), offers.end());
+  if (auto refusal = refuse_behind_users_dialog(verb, dialogs)) return refusal;
+  for (const Json& update : updates) request_close(context, update["hwnd"].as_int());
+  return std::nullopt;
+}
+
 Stop stop_fusion(HandlerContext& context, const Json& args) {
   const double timeout = seconds_for_window(args);
   std::optional<std::string> unseen;
-  std::vector<Json> dialogs = detect_blocking_dialogs(context, &unseen);
-  // An offer of an update is nobody's work, and is made again.
-  const auto offers = std::ranges::stable_partition(
-      dialogs, [](const Json& dialog) { return dialog["category"] != Json("update_nag"); });
-  const std::vector<Json> updates(offers.begin(), offers.end());
-  dialogs.erase(offers.begin(), offers.end());
+  const std::vector<Json> dialogs = detect_blocking_dialogs(context, &unseen);
   if (unseen) return nothing_to_close(context, {{}, unseen}, false);
-  if (auto refusal = refuse_behind_users_dialog("fusion_stop", dialogs))
+  if (auto refusal = refuse_to_close_behind("fusion_stop", dialogs, context))
     return {StopOutcome::unsaved_work, *std::move(refusal)};
   const Json documents = list_documents(context);
   const bool is_known = documents.is_array();
   if (is_known)
     if (auto refusal = refuse_as_a_whole(context, documents)) return *std::move(refusal);
-  for (const Json& update : updates) request_close(context, update["hwnd"].as_int());
   const FusionProcesses processes = fusion_processes(context);
   CleanClose closed;
   if (!args["skipCleanClose"].is_true()) closed = close_documents_cleanly(context);

@@ -5,6 +5,8 @@
 #pragma once
 
 #include <optional>
+#include <string_view>
+#include <vector>
 
 #include "core/base/json.h"
 
@@ -31,5 +33,8 @@ Stop stop_fusion(HandlerContext& context, const Json& args = Json::object());
 /// Whoever restarts Fusion asks first: of two that run, each with a window, nobody knows which one is meant, and the
 /// other one is at work. Nothing with only one there.
 std::optional<Json> refuse_beside_second_fusion(HandlerContext& context);
+/// For whoever was asked to close Fusion: the refusal while the user is in one of the open `dialogs`. But an offer of
+/// an update is nobody's work, and is made again: it is closed.
+std::optional<Json> refuse_to_close_behind(std::string_view verb, std::vector<Json> dialogs, HandlerContext& context);
 /// Answers fusion_stop.
 Json handle_stop(const Json& args, HandlerContext& context);

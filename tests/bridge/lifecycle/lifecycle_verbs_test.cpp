@@ -184,6 +184,7 @@ TEST(fusion_stop, ClosesAllOrNothing) {
       program.run("close_document", Json::object({{"documentId", drawn}, {"save", false}}))["success"].is_true());
   // Whoever sits there: he has asked for it, and loses nothing.
   fusion.control("user", Json::object({{"works_on", true}, {"focus", *fusion_windows(context).main}}));
+  fusion.shows_dialog("update_nag");
   const Json restarted = program.run("fusion_restart_for_addin", Json::object({{"wait", true}}));
   EXPECT_TRUE(restarted["success"].is_true()) << restarted;
   fusion.control("user", Json::object({{"focus", *fusion_windows(context).main}}));
