@@ -319,6 +319,9 @@ TEST(addin_command_gate, TellsACommandThatOutlastedItsTimeFromOneThatWasNeverRun
   const Json ended = script("result = 1");
   EXPECT_EQ(ended["errorCode"], Json("command_outlasted_its_time")) << ended;
   EXPECT_EQ(ended["commandRan"], Json(true));
+  fusion.is_slow_on("board_info", 250);
+  const Json read = program.run("fusion_board_info");
+  EXPECT_EQ(read["error"], Json("addin_command_timeout")) << "it can be posted again: " << read;
   fusion.control("clear_faults");
   fusion.drops_the_connection_on("run_modeling_script");
   EXPECT_EQ(script("result = 1")["commandRan"], Json(true)) << "the answer alone got lost";
