@@ -28,15 +28,17 @@ Json no_such_parts(const BoardModel& board, const std::vector<std::string>& refs
 }
 
 Json no_such_nets(const BoardModel& board, const std::vector<std::string>& nets) {
-  const Json& known = (*board.json)["nets"];
-  if (!known.is_array()) return Json();
-  const std::string unknown = unknown_names(nets, [&](const std::string& name) {
-    return std::ranges::any_of(known.items(), [&](const Json& net) { return ascii_iequals(net.as_text(), name); });
-  });
+  const std::string unknown = unknown_names(nets, [&](const std::string& name) { return has_net(board, name); });
   if (unknown.empty()) return Json();
   Json failure = engine_fail("no_such_net", fill("not nets on this board: {}", {unknown}));
-  failure.set("nets", known);
+  failure.set("nets", (*board.json)["nets"]);
   return failure;
+}
+
+bool has_net(const BoardModel& board, std::string_view name) {
+  const Json& known = (*board.json)["nets"];
+  return !known.is_array() ||
+         std::ranges::any_of(known.items(), [&](const Json& net) { return ascii_iequals(net.as_text(), name); });
 }
 
 std::vector<std::string> known_names(const Json& args, std::string_view key,

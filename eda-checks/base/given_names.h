@@ -14,6 +14,8 @@ namespace eda {
 /// Null when the board has all of them, else the check's answer.
 Json no_such_parts(const BoardModel& board, const std::vector<std::string>& refs);
 Json no_such_nets(const BoardModel& board, const std::vector<std::string>& nets);
+/// In any letter case. All are, on a board that doesn't list its nets.
+bool has_net(const BoardModel& board, std::string_view name);
 
 /// Those of the list that are known. The others are told as ignored arguments.
 std::vector<std::string> known_names(const Json& args, std::string_view key,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/text.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/copper/copper_maps.h"
 
@@ -18,12 +19,12 @@ std::vector<CopperPiece> copper_of(const BoardModel& board, const NameSet& net, 
   return copper;
 }
 
-CopperRaster other_pours(const CheckInput& input, const BoardModel& board, const NameSet& net,
-                         const std::string& layer) {
-  Json::Array others = engine_pours(input);
-  std::erase_if(others, [&](const Json& pour) { return net.contains(board.nets.find(record_net(pour))); });
+CopperRaster poured(const CheckInput& input, const BoardModel& board, const std::string& net, bool own,
+                    const std::string& layer) {
+  Json::Array pours = engine_pours(input);
+  std::erase_if(pours, [&](const Json& pour) { return ascii_iequals(record_net(pour), net) != own; });
   CopperRaster raster(ring_bounds(board.outline), kPenMm);
-  paint_pours(others, layer, raster);
+  paint_pours(pours, layer, raster);
   return raster;
 }
 
@@ -40,13 +41,21 @@ PatchCopper::PatchCopper(const CheckInput& input, const BoardModel& board, const
     : layer_(board.layers.find(layer)),
       own_(board, copper_of(board, NameSet(board.nets, {net}), true), Clearances(0)),
       others_(board, copper_of(board, NameSet(board.nets, {net}), false), pour_clearances(input, board)),
-      poured_by_others_(other_pours(input, board, NameSet(board.nets, {net}), layer)) {}
+      own_pours_(poured(input, board, net, true, layer)),
+      poured_by_others_(poured(input, board, net, false, layer)) {}
 
 bool PatchCopper::has_room(Point p) const {
   return !poured_by_others_.copper_at(p) && others_.has_room({CopperKind::wire, kNoNet, kPenMm}, layer_, p, p);
 }
 
-bool PatchCopper::joins(const Box& patch, const std::vector<Box>& gaps) const {
+PatchCopper::Joint PatchCopper::joint(const Box& patch, const std::vector<Box>& gaps) const {
+  const auto is_fixed = [&](Point p) { return !own_.has_room({CopperKind::wire, kNoNet, kPenMm}, layer_, p, p); };
+  if (spreads(patch, gaps, is_fixed)) return Joint::fixed;
+  return spreads(patch, gaps, [&](Point p) { return own_pours_.copper_at(p); }) ? Joint::by_pour : Joint::none;
+}
+
+template <typename IsOnNet>
+bool PatchCopper::spreads(const Box& patch, const std::vector<Box>& gaps, IsOnNet is_on_net) const {
   const int columns = static_cast<int>(patch.width() / kPenMm) + 1,
             rows = static_cast<int>(patch.height() / kPenMm) + 1;
   std::vector<char> seen(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows));
@@ -61,8 +70,7 @@ bool PatchCopper::joins(const Box& patch, const std::vector<Box>& gaps) const {
   };
   for (int row = 0; row < rows; ++row) {
     for (int column = 0; column < columns; ++column) {
-      const Point p = place(column, row);
-      if (!own_.has_room({CopperKind::wire, kNoNet, kPenMm}, layer_, p, p)) reach(column, row);
+      if (is_on_net(place(column, row))) reach(column, row);
     }
   }
   while (!reached.empty()) {

@@ -16,16 +16,19 @@ class PatchCopper {
  public:
   PatchCopper(const CheckInput& input, const BoardModel& board, const std::string& net, const std::string& layer);
 
-  /// Whether copper poured into `patch` hangs on a pad, via or track of its net all the way to one of the gaps.
-  /// Another pour isn't enough: who pours may look only at what is fixed.
-  bool joins(const Box& patch, const std::vector<Box>& gaps) const;
+  /// How copper poured into `patch` hangs on its net, all the way to one of the gaps.
+  enum class Joint { none, by_pour, fixed };  // on another pour alone; on a pad, via or track
+  Joint joint(const Box& patch, const std::vector<Box>& gaps) const;
 
  private:
   bool has_room(Point p) const;
+  /// Whether copper spreads from those of the points that are on the net to one of the gaps.
+  template <typename IsOnNet>
+  bool spreads(const Box& patch, const std::vector<Box>& gaps, IsOnNet is_on_net) const;
 
   NameId layer_;
   CopperIndex own_, others_;
-  CopperRaster poured_by_others_;
+  CopperRaster own_pours_, poured_by_others_;
 };
 
 }  // namespace eda

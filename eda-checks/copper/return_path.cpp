@@ -32,17 +32,17 @@ constexpr const char* kNoReferenceNote =
     "No net owns a pour or a plane on this board: there is no reference copper, so every signal is reported. Pour GND "
     "(apply_pours) or name referenceNets.";
 constexpr const char* kFixNote =
-    "A plan only: nothing changed. Gaps within a pour that is drawn there already have none: move what keeps it away, "
-    "or tie the piece that was left out to its net with a via. Each patch is a pour of the reference net round one gap "
-    "run, on the neighbouring layer with the most reference copper. Read it (a patch can cut through other routing's "
-    "space: the tool pours round it, keeping clearance), then run the verb with args, repour, and run return_path "
-    "again. Pouring leaves out what hangs on no pad, via or track of its net. So it would floating patches: tie each "
-    "to its net first, with a via in it (place_vias).";
+    "A plan only: nothing changed. Each patch is a pour of the reference net round one gap run, on the neighbouring "
+    "layer with the most reference copper. Read it (a patch can cut through other routing's space: the tool pours "
+    "round it, keeping clearance), then run the verb with args, repour, and run return_path again. floating patches "
+    "overlap no copper of their net yet: tie each to it with a via (place_vias) or it is an island. Gaps within a pour "
+    "that is drawn there already have no patch: move what keeps it away, or tie the piece that was left out to its net "
+    "with a via.";
 constexpr const char* kGapsHint =
     "Each row is a net whose tracks on that layer run over no pour or plane on either neighbouring layer for "
     "unreferencedMm (from firstGapAt). Its return current detours around the gap: more loop area, more emission and "
     "crosstalk. Close the gap (extend the pour: apply_pours), route the net over solid copper, or add stitching "
-    "capacitors or vias where it changes reference. Supplies are checked only when nets names them.";
+    "capacitors or vias where it changes reference. Supplies come last, and get a patch only when nets names them.";
 constexpr const char* kCoveredHint =
     "Every signal track runs over pour or plane copper on a neighbouring layer, but for the openings round vias.";
 
@@ -84,8 +84,7 @@ struct References {
   static std::array<std::size_t, 2> neighbours(std::size_t position) { return {position - 1, position + 1}; }
 };
 
-References find_references(const CopperInputs& inputs, const CheckInput& input) {
-  std::vector<std::string> nets = texts_arg(input.args(), "referenceNets");
+References find_references(const CopperInputs& inputs, const CheckInput& input, std::vector<std::string> nets) {
   if (nets.empty()) nets = default_reference_nets(inputs);
   CopperMaps maps = build_copper_maps(inputs, read_resolution_mm(input.args()), nets);
   References references{inputs, nets, std::move(maps), signal_copper(input, *inputs.board, nets)};
@@ -207,14 +206,15 @@ Gaps find_gaps(const References& references) {
 struct Finding {
   std::string net;
   std::size_t position;  // of the layer
-  double unreferenced;   // rounded, as answered
+  bool is_supply;
+  double unreferenced;  // rounded, as answered
   std::vector<Box> runs, closable;
   Json json;
 };
 
 Finding make_finding(const References& references, const std::string& net, std::size_t position,
                      const NetLayerGaps& gaps) {
-  Finding finding{net, position, round_mm(gaps.unreferenced_mm), {}, gaps.closable.merged(), {}};
+  Finding finding{net, position, is_power_net(net), round_mm(gaps.unreferenced_mm), {}, gaps.closable.merged(), {}};
   Json runs = Json::array();
   for (const Box& run : gaps.runs.merged()) {
     finding.runs.push_back({round_mm(run.x0), round_mm(run.y0), round_mm(run.x1), round_mm(run.y1)});
@@ -230,22 +230,19 @@ Finding make_finding(const References& references, const std::string& net, std::
   return finding;
 }
 
-/// Its current returns to where it came from by way of capacitors, not below its tracks.
-bool is_supply(std::string_view net) { return is_ground_name(net) || is_supply_name(net, 0); }
-
-/// The longest gaps first.
-std::vector<Finding> findings_from_gaps(const References& references, const Json& args) {
+/// The longest gaps first, those of supplies last: their current returns by way of capacitors, not below their tracks.
+/// `only` may be null.
+std::vector<Finding> findings_from_gaps(const References& references, const std::vector<std::string>* only) {
   const BoardModel& board = *references.inputs.board;
-  const auto only = arg_texts(args, "nets");
   std::vector<Finding> findings;
   for (const auto& [key, gaps] : find_gaps(references)) {
     const std::string& net = board.nets.text(key.first);
     const auto is_net = [&](const std::string& name) { return ascii_iequals(name, net); };
-    if (only ? std::none_of(only->begin(), only->end(), is_net) : is_supply(net)) continue;
+    if (only && std::none_of(only->begin(), only->end(), is_net)) continue;
     if (gaps.unreferenced_mm > 0) findings.push_back(make_finding(references, net, key.second, gaps));
   }
   const auto rank = [&](const Finding& finding) {
-    return std::tuple(-finding.unreferenced, std::string_view(finding.net),
+    return std::tuple(finding.is_supply, -finding.unreferenced, std::string_view(finding.net),
                       std::string_view(references.inputs.roles[finding.position].board_layer));
   };
   std::sort(findings.begin(), findings.end(), [&](const Finding& a, const Finding& b) { return rank(a) < rank(b); });
@@ -254,20 +251,15 @@ std::vector<Finding> findings_from_gaps(const References& references, const Json
 
 // ---- the plan
 
-/// The reference net that is poured on the layer already, else any; of several, ground. "" for none.
+/// The first that is poured on the layer already, else the first of all; "" for none.
 std::string patch_net(const References& references, const std::string& layer) {
-  std::vector<std::string> nets;
   for (const Json& pour : *references.inputs.pours) {
-    const std::string net = record_net(pour);
+    const std::string& net = record_net(pour);
     const auto is_net = [&](const std::string& reference) { return ascii_iequals(reference, net); };
-    if (pour["layer"] == Json(layer) && !net.empty() && std::ranges::any_of(references.nets, is_net) &&
-        !pour["teardrop"].is_true()) {
-      nets.push_back(net);
-    }
+    if (pour["layer"] == Json(layer) && !pour["teardrop"].is_true() && std::ranges::any_of(references.nets, is_net))
+      return net;
   }
-  if (nets.empty()) nets = references.nets;
-  const auto ground = std::ranges::find_if(nets, is_ground_name);
-  return ground != nets.end() ? *ground : nets.empty() ? std::string() : nets.front();
+  return references.nets.empty() ? std::string() : references.nets.front();
 }
 
 Box within(const Box& box, const Box& limits) {
@@ -299,20 +291,25 @@ void add_patches(const CheckInput& input, const References& references, const Fi
     const Point corners[] = {{patch.x0, patch.y0}, {patch.x1, patch.y0}, {patch.x1, patch.y1}, {patch.x0, patch.y1}};
     Json points = Json::array();
     for (const Point& corner : corners) points.push_back(point_pair(corner));
-    plan.pours.push_back(
-        Json::object({{"net", net}, {"layer", layer}, {"name", name}, {"removeDead", true}, {"points", points}}));
+    const PatchCopper::Joint joint = copper.joint(patch, gaps);
+    // Who pours looks only at what is fixed, and would take away what hangs on another pour.
+    plan.pours.push_back(Json::object({{"net", net},
+                                       {"layer", layer},
+                                       {"name", name},
+                                       {"removeDead", joint != PatchCopper::Joint::by_pour},
+                                       {"points", points}}));
     plan.closes.push_back(Json::object({{"net", finding.json["net"]}, {"layer", finding.json["layer"]}}));
-    if (!copper.joins(patch, gaps)) {
-      plan.floating.push_back(Json::object({{"name", name}, {"layer", layer}}));
-    }
+    if (joint == PatchCopper::Joint::none) plan.floating.push_back(Json::object({{"name", name}, {"layer", layer}}));
   }
 }
 
 /// Null when no pour would close a gap.
-Json plan_fix(const CheckInput& input, const References& references, const std::vector<Finding>& findings) {
+Json plan_fix(const CheckInput& input, const References& references, const std::vector<Finding>& findings,
+              bool with_supplies) {
   const double margin = number_arg(input.args(), "fixMarginMm", 1);
   Plan plan;
-  for (const Finding& finding : findings) add_patches(input, references, finding, margin, plan);
+  for (const Finding& finding : findings)
+    if (with_supplies || !finding.is_supply) add_patches(input, references, finding, margin, plan);
   if (plan.pours.empty()) return {};
   return Json::object({{"verb", "apply_pours"},
                        {"args", Json::object({{"pours", plan.pours}})},
@@ -329,11 +326,16 @@ Json engine_return_path(const CheckInput& input) {
   const std::optional<CopperInputs> inputs = load_copper_inputs(input, failure);
   if (!inputs) return failure;
 
-  for (const std::string_view key : {"nets", "referenceNets"})
-    if (Json unknown = no_such_nets(*inputs->board, texts_arg(input.args(), key)); !unknown.is_null()) return unknown;
+  const Json& args = input.args();
+  const auto is_net = [&](const std::string& name) { return has_net(*inputs->board, name); };
+  const std::vector<std::string> only = known_names(args, "nets", is_net),
+                                 reference_nets = known_names(args, "referenceNets", is_net);
+  for (const auto& [key, known] : {std::pair("nets", &only), std::pair("referenceNets", &reference_nets)})
+    if (known->empty() && !args[key].items().empty()) return no_such_nets(*inputs->board, texts_arg(args, key));
 
-  const References references = find_references(*inputs, input);
-  const std::vector<Finding> findings = findings_from_gaps(references, input.args());
+  const References references = find_references(*inputs, input, reference_nets);
+  const bool are_named = args["nets"].is_array();
+  const std::vector<Finding> findings = findings_from_gaps(references, are_named ? &only : nullptr);
   Json nets = Json::array(), bare_layers = Json::array();
   for (const Finding& finding : findings) nets.push_back(finding.json);
   for (std::size_t i = 0; i < inputs->roles.size(); ++i) {
@@ -346,7 +348,7 @@ Json engine_return_path(const CheckInput& input) {
                               {"nets", nets},
                               {"ok", findings.empty()},
                               {"resolutionMm", references.maps.step()},
-                              {"fix", plan_fix(input, references, findings)},
+                              {"fix", plan_fix(input, references, findings, are_named)},
                               {"_hint", findings.empty() ? kCoveredHint : kGapsHint}});
   // Pouring them may close the gaps without any new pour.
   const Json not_poured = pours_without_regions(*inputs);

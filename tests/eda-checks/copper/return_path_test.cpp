@@ -43,9 +43,10 @@ TEST(return_path, FindsATrackThatLeavesItsReference) {
 
   const Json& fix = answer["fix"];
   EXPECT_EQ(plain(fix["args"]),
-            "{pours:[{net:GND,layer:B.Cu,name:Return CLK 1,removeDead:true,"
+            "{pours:[{net:GND,layer:B.Cu,name:Return CLK 1,removeDead:false,"
             "points:[[19.25,4.0],[38.75,4.0],[38.75,6.0],[19.25,6.0]]}]}");
   EXPECT_EQ(plain(fix["closes"]), "[{net:CLK,layer:F.Cu}]");
+  EXPECT_EQ(plain(fix["floating"]), "[]") << "it hangs on the pour";
 }
 
 struct PatchCase {
@@ -54,12 +55,13 @@ struct PatchCase {
   bool floats;
 };
 
-// CLK runs over no copper from x = 20 on. GND's tracks lie on the patch's layer.
+// GND is poured up to x = 20, and its tracks lie on the patch's layer.
 const PatchCase kPatches[] = {
-    {"nothing of its net there", track("CLK", "F.Cu", 2, 38), true},
-    {"a track of its net", track("CLK", "F.Cu", 2, 38) + "," + track("GND", "B.Cu", 30, 31, 5.5), false},
+    {"nothing of its net there", track("CLK", "F.Cu", 30, 38), true},
+    {"the pour, which stops half way", track("CLK", "F.Cu", 2, 38), false},
+    {"a track of its net", track("CLK", "F.Cu", 30, 38) + "," + track("GND", "B.Cu", 34, 35, 5.5), false},
     {"one behind another net's",
-     track("CLK", "F.Cu", 2, 38) + "," + track("GND", "B.Cu", 22, 23, 7.5) + "," + track("D", "B.Cu", 16, 39.9, 6.3),
+     track("CLK", "F.Cu", 30, 38) + "," + track("GND", "B.Cu", 32, 33, 7.5) + "," + track("D", "B.Cu", 26, 39.9, 6.3),
      true},
 };
 
@@ -81,8 +83,8 @@ struct PathCase {
 const PathCase kPaths[] = {
     {"covered on the whole length", track("CLK", "F.Cu", 2, 18), kTwoLayers, "", ""},
     {"reference nets are no signals", track("gnd", "F.Cu", 2, 38) + "," + track("", "F.Cu", 2, 38), kTwoLayers, "", ""},
-    {"nor are supplies", track("VBUS", "F.Cu", 22, 38), kTwoLayers, "", ""},
-    {"unless they are asked for", track("VBUS", "F.Cu", 22, 38), kTwoLayers, ", 'nets': ['VBUS']", "VBUS F.Cu 16.0; "},
+    {"supplies come last", track("VBUS", "F.Cu", 22, 38) + "," + track("VSYNC", "F.Cu", 22, 24), kTwoLayers, "",
+     "VSYNC F.Cu 2.0; VBUS F.Cu 16.0; "},
     {"a layer that the stack-up lacks", track("CLK", "In7.Cu", 22, 38), kTwoLayers, "", ""},
     {"a plane on one side is enough", track("CLK", "F.Cu", 2, 38), "{'layers': [{}, {'kind': 'plane'}, {}]}", "", ""},
     {"a layer alone has no reference", track("CLK", "F.Cu", 2, 4), "{'layers': [{}]}", "", "CLK F.Cu 2.0; "},
@@ -147,7 +149,13 @@ TEST(return_path, PatchesWithAReferenceNet) {
       return_path(track("CLK", "F.Cu", 2, 38), kTwoLayers, supply + kHalfPour, ", 'referenceNets': ['gnd']");
   EXPECT_EQ(answer["fix"]["args"]["pours"][0]["net"], Json("GND")) << answer;
   const Json bare = return_path(track("CLK", "F.Cu", 2, 38), kTwoLayers, "", ", 'referenceNets': ['3V3', 'GND']");
-  EXPECT_EQ(bare["fix"]["args"]["pours"][0]["net"], Json("GND")) << "not the first of two";
+  EXPECT_EQ(bare["fix"]["args"]["pours"][0]["net"], Json("3V3")) << "the first of two";
+}
+
+TEST(return_path, PatchesSuppliesOnlyWhenTheyAreNamed) {
+  const std::string supply = track("VBUS", "F.Cu", 22, 38);
+  EXPECT_TRUE(return_path(supply, kTwoLayers, kHalfPour)["fix"].is_null());
+  EXPECT_EQ(return_path(supply, kTwoLayers, kHalfPour, ", 'nets': ['VBUS']")["fix"]["patches"], Json(1));
 }
 
 TEST(return_path, NamesPoursThatWereNeverPoured) {
