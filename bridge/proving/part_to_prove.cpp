@@ -76,12 +76,15 @@ void take_findings(PartToProve& part, const std::string& library_text) {
   Json names = Json::array({part.component});
   for (const std::optional<std::string>& footprint : part.packages)
     if (footprint) names.push_back(*footprint);
-  for (const Json& finding : lint_library_text(library_text, names)["findings"].items()) {
-    const std::string &rule = finding["rule"].as_text(), &name = finding["name"].as_text();
-    // Fiducials have no pins, and logos no pads either.
-    if (finding["severity"].as_text() != "error" || rule == "no_pins" || rule == "no_pads") continue;
-    Names& told = rule == "pin_without_pad" ? part.missing : part.notes;
-    told.push_back(fill("{}({}: {})", {rule, name, finding["detail"].as_text()}));
+  const Json lint = lint_library_text(library_text, names);
+  for (const char* list : {"findings", "alsoFound"}) {
+    for (const Json& finding : lint[list].items()) {
+      const std::string &rule = finding["rule"].as_text(), &name = finding["name"].as_text();
+      // Fiducials have no pins, and logos no pads either.
+      if (finding["severity"].as_text() != "error" || rule == "no_pins" || rule == "no_pads") continue;
+      Names& told = rule == "pin_without_pad" ? part.missing : part.notes;
+      told.push_back(fill("{}({}: {})", {rule, name, finding["detail"].as_text()}));
+    }
   }
 }
 

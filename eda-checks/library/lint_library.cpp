@@ -28,8 +28,6 @@ struct LintRule {
 constexpr LintRule kRules[] = {
     {"footprint", "no_pads", Severity::error},
     {"footprint", "zero_size_pad", Severity::error},
-    {"footprint", "pads_touch", Severity::error},
-    {"footprint", "all_pads_on_bottom", Severity::error},
     {"footprint", "unnumbered_pad", Severity::warning},
     {"footprint", "duplicate_pad_number", Severity::warning},
     {"footprint", "no_courtyard", Severity::warning},
@@ -40,7 +38,6 @@ constexpr LintRule kRules[] = {
     {"symbol", "no_pins", Severity::error},
     {"symbol", "footprint_not_found", Severity::error},
     {"symbol", "pin_without_pad", Severity::error},
-    {"symbol", "pad_on_two_pins", Severity::error},
     {"symbol", "unnumbered_pin", Severity::warning},
     {"symbol", "duplicate_pin_number", Severity::warning},
     {"symbol", "no_footprint", Severity::warning},
@@ -71,26 +68,37 @@ bool is_present_and_empty(const Json& record, std::string_view member) {
   return value->is_null() || ((value->is_array() || value->is_object()) && value->empty());
 }
 
+struct LintAnswer {
+  Json findings;
+  Json also_found = Json::array();  // faults that no rule has
+};
+
 /// What the findings of one footprint or symbol have in common.
 class Findings {
  public:
-  Findings(Json& all, std::string_view kind, std::string_view name) : all_(all), kind_(kind), name_(name) {}
+  Findings(LintAnswer& answer, std::string_view kind, std::string_view name)
+      : answer_(answer), kind_(kind), name_(name) {}
 
   void add(std::string_view rule, const std::string& detail) {
     const auto* row =
         std::find_if(std::begin(kRules), std::end(kRules), [&](const LintRule& r) { return r.id == rule; });
-    all_.push_back(Json::object({{"name", name_},
-                                 {"kind", kind_},
-                                 {"rule", rule},
-                                 {"severity", severity_text(row->severity)},
-                                 {"detail", detail}}));
+    answer_.findings.push_back(finding(rule, row->severity, detail));
+  }
+  /// For whoever has to know whether the part works.
+  void add_fault(std::string_view fault, const std::string& detail) {
+    answer_.also_found.push_back(finding(fault, Severity::error, detail));
   }
   void add_if_empty(const Json& record, std::string_view member, std::string_view rule, const std::string& detail) {
     if (is_present_and_empty(record, member)) add(rule, detail);
   }
 
  private:
-  Json& all_;
+  Json finding(std::string_view rule, Severity severity, const std::string& detail) const {
+    return Json::object(
+        {{"name", name_}, {"kind", kind_}, {"rule", rule}, {"severity", severity_text(severity)}, {"detail", detail}});
+  }
+
+  LintAnswer& answer_;
   std::string_view kind_, name_;
 };
 
@@ -150,7 +158,7 @@ void check_side(const Json& footprint, Findings& findings) {
     if (pad["bottom"].is_true()) ++on_bottom;
   }
   if (lands > 0 && on_bottom == lands && !footprint["drawnBelow"].is_true())
-    findings.add("all_pads_on_bottom", "all its SMD pads are on the bottom side");
+    findings.add_fault("all_pads_on_bottom", "all its SMD pads are on the bottom side");
 }
 
 void check_duplicate_pads(const std::vector<LintPad>& pads, Findings& findings) {
@@ -210,7 +218,7 @@ void lint_footprint(const Json& footprint, Findings findings) {
                       {plain_number_text(record["x"].as_double()), plain_number_text(record["y"].as_double())}));
   }
   for (const Json& pair : footprint["touching"].items())
-    findings.add("pads_touch", fill("pads {} and {} touch each other", {name_text(pair[0]), name_text(pair[1])}));
+    findings.add_fault("pads_touch", fill("pads {} and {} touch each other", {name_text(pair[0]), name_text(pair[1])}));
   check_side(footprint, findings);
   check_duplicate_pads(pads, findings);
   findings.add_if_empty(footprint, "courtyard", "no_courtyard", "no courtyard");
@@ -293,7 +301,7 @@ void check_shared_pads(const Json& pins, Findings& findings) {
     if (joined.size() < 2) continue;
     std::vector<std::string> names;
     for (const auto& [gate, name] : joined) names.push_back(name);
-    findings.add("pad_on_two_pins", fill("pad {} is on the pins {}", {pad, join(names, ", ")}));
+    findings.add_fault("pad_on_two_pins", fill("pad {} is on the pins {}", {pad, join(names, ", ")}));
   }
 }
 
@@ -305,12 +313,9 @@ void lint_symbol(const Json& symbol, const FootprintIndex* footprints, Findings 
   Names pins, without_pad;
   for (const Json& pin : symbol["pins"].items()) {
     const std::string number = name_text(pin["number"]), name = name_text(pin["name"]);
-    if (number.empty() && !links.empty()) {
-      without_pad.insert(name);
-      continue;
-    }
     if (number.empty()) {
       findings.add("unnumbered_pin", fill("pin {} has no number", {name}));
+      without_pad.insert(name);
       continue;
     }
     add_number(pins, number);
@@ -322,9 +327,9 @@ void lint_symbol(const Json& symbol, const FootprintIndex* footprints, Findings 
       findings.add("duplicate_pin_number", fill("{} pins are numbered {}", {std::to_string(count), number}));
     }
   }
-  if (!without_pad.empty())
-    findings.add("pin_without_pad",
-                 fill("{} no pad on {}", {lint_subject_phrase("pin", without_pad), join(links, ", ")}));
+  if (!without_pad.empty() && !links.empty())
+    findings.add_fault("pin_without_pad",
+                       fill("{} no pad on {}", {lint_subject_phrase("pin", without_pad), join(links, ", ")}));
   check_shared_pads(symbol["pins"], findings);
   findings.add_if_empty(symbol, "footprint", "no_footprint", "no footprint is linked");
   if (footprints) {
@@ -377,12 +382,12 @@ Json engine_lint_library(const CheckInput& input) {
   std::optional<FootprintIndex> index;
   if (footprints.is_array()) index.emplace(footprints.items());
 
-  Json findings = list_or_empty(library["findings"]);
+  LintAnswer found{list_or_empty(library["findings"])};
   int checked = lint_all(footprints, names, [&](const Json& footprint, const std::string& name) {
-    lint_footprint(footprint, Findings(findings, "footprint", name));
+    lint_footprint(footprint, Findings(found, "footprint", name));
   });
   checked += lint_all(library["symbols"], names, [&](const Json& symbol, const std::string& name) {
-    lint_symbol(symbol, index ? &*index : nullptr, Findings(findings, "symbol", name));
+    lint_symbol(symbol, index ? &*index : nullptr, Findings(found, "symbol", name));
   });
 
   // The names are those that somebody asks about: an answer without any would call them clean.
@@ -391,16 +396,17 @@ Json engine_lint_library(const CheckInput& input) {
   }
 
   const Json unread = list_or_empty(library["unread"]);
-  const int errors = lint_count_severity(findings, Severity::error);
+  const int errors = lint_count_severity(found.findings, Severity::error);
   return Json::object({{"success", true},
                        {"ok", errors == 0 && unread.empty()},
                        {"checked", checked},
                        {"errors", errors},
-                       {"warnings", lint_count_severity(findings, Severity::warning)},
-                       {"infos", lint_count_severity(findings, Severity::info)},
-                       {"findings", findings},
+                       {"warnings", lint_count_severity(found.findings, Severity::warning)},
+                       {"infos", lint_count_severity(found.findings, Severity::info)},
+                       {"findings", found.findings},
                        {"unread", unread},
                        {"rules", liblint_rules()},
+                       {"alsoFound", found.also_found},
                        {"_hint", kHint}});
 }
 

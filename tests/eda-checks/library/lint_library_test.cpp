@@ -3,13 +3,15 @@
 namespace eda {
 namespace {
 
-/// Every finding as "severity rule: detail".
+/// Every finding as "severity rule: detail"; "also" stands for a severity among those that no rule has.
 std::vector<std::string> findings(const Json& answer) {
   std::vector<std::string> texts;
   for (const Json& finding : answer["findings"].items()) {
     texts.push_back(
         fill("{} {}: {}", {finding["severity"].as_text(), finding["rule"].as_text(), finding["detail"].as_text()}));
   }
+  for (const Json& fault : answer["alsoFound"].items())
+    texts.push_back(fill("also {}: {}", {fault["rule"].as_text(), fault["detail"].as_text()}));
   return texts;
 }
 
@@ -61,18 +63,18 @@ const LintCase kCases[] = {
       "error footprint_not_found: footprint DIP is not in the footprint libraries checked"}},
     {"a pin without a pad",
      "{'symbols': [{'footprint': 'P', 'pins': [{'number': '1', 'name': 'A'}, {'number': '', 'name': 'GND'}]}]}",
-     {"error pin_without_pad: pin GND has no pad on P"}},
+     {"warning unnumbered_pin: pin GND has no number", "also pin_without_pad: pin GND has no pad on P"}},
     {"a pad on two pins; the same name on two gates is two pins",
      "{'symbols': [{'pins': [{'number': '1', 'pad': '1', 'gate': 'A', 'name': 'IN'}, {'number': '1', 'pad': '1', "
      "'gate': 'B', 'name': 'IN'}, {'number': '2', 'pad': '2', 'gate': 'A', 'name': 'X'}]}]}",
-     {"error pad_on_two_pins: pad 1 is on the pins IN, IN"}},
+     {"also pad_on_two_pins: pad 1 is on the pins IN, IN"}},
     {"pads on each other, and on the wrong side",
      "{'footprints': [{'pads': [{'number': '1', 'w': 1, 'h': 1, 'bottom': true}, {'number': '2', 'w': 1, 'h': 1, "
      "'bottom': true}, {'hole': 3, 'plated': false}], 'touching': [['1', '2']]},"
      " {'pads': [{'number': '1', 'w': 1, 'h': 1, 'bottom': true}, {'number': '2', 'w': 1, 'h': 1}]},"
      " {'pads': [{'number': '1', 'w': 1, 'h': 1, 'bottom': true}], 'drawnBelow': true}]}",
-     {"error pads_touch: pads 1 and 2 touch each other",
-      "error all_pads_on_bottom: all its SMD pads are on the bottom side"}},
+     {"also pads_touch: pads 1 and 2 touch each other",
+      "also all_pads_on_bottom: all its SMD pads are on the bottom side"}},
     {"links aren't judged without footprints", "{'symbols': [{'footprint': 'DIP', 'pins': [{'number': '1'}]}]}", {}},
     {"the pads 1 and 1@2 are for one pin",
      "{'footprints': [{'name': 'P', 'pads': [{'number': '1', 'w': 1, 'h': 1}, {'number': '1@2', 'x': 5, 'w': 1, 'h': "
