@@ -9,30 +9,36 @@
 namespace eda {
 namespace {
 
-template <typename IsKnown>
-std::string unknown_names(const std::vector<std::string>& names, IsKnown is_known) {
-  std::vector<std::string> unknown;
-  std::copy_if(names.begin(), names.end(), std::back_inserter(unknown),
-               [&](const std::string& name) { return !is_known(name); });
-  return join(unknown, ", ");
+Json net_failure(const BoardModel& board, std::string_view problem) {
+  Json failure = engine_fail("no_such_net", problem);
+  failure.set("nets", (*board.json)["nets"]);
+  return failure;
 }
 
 }  // namespace
 
-Json no_such_parts(const BoardModel& board, const std::vector<std::string>& refs) {
-  const std::string unknown = unknown_names(refs, [&](const std::string& ref) {
+std::vector<std::string> missing_parts(const BoardModel& board, const std::vector<std::string>& refs) {
+  std::vector<std::string> missing = refs;
+  std::erase_if(missing, [&](const std::string& ref) {
     const auto is_meant = [&](const auto& item) { return ascii_iequals(board.ref(item), trim(ref)); };
     return std::ranges::any_of(board.components, is_meant) || std::ranges::any_of(board.pads, is_meant);
   });
-  return unknown.empty() ? Json() : engine_fail("no_such_part", fill("not parts on this board: {}", {unknown}));
+  return missing;
+}
+
+Json no_such_parts(const std::vector<std::string>& refs) {
+  return engine_fail("no_such_part", fill("not parts on this board: {}", {join(refs, ", ")}));
+}
+
+Json no_such_net(const BoardModel& board, const std::string& net) {
+  return has_net(board, net) ? Json() : net_failure(board, net + " is not a net on this board");
 }
 
 Json no_such_nets(const BoardModel& board, const std::vector<std::string>& nets) {
-  const std::string unknown = unknown_names(nets, [&](const std::string& name) { return has_net(board, name); });
+  std::vector<std::string> unknown = nets;
+  std::erase_if(unknown, [&](const std::string& name) { return has_net(board, name); });
   if (unknown.empty()) return Json();
-  Json failure = engine_fail("no_such_net", fill("not nets on this board: {}", {unknown}));
-  failure.set("nets", (*board.json)["nets"]);
-  return failure;
+  return net_failure(board, fill("not nets on this board: [\"{}\"]", {join(unknown, "\", \"")}));
 }
 
 bool has_net(const BoardModel& board, std::string_view name) {

@@ -11,8 +11,14 @@
 
 namespace eda {
 
-/// Null when the board has all of them, else the check's answer.
-Json no_such_parts(const BoardModel& board, const std::vector<std::string>& refs);
+/// Those that aren't parts of the board.
+std::vector<std::string> missing_parts(const BoardModel& board, const std::vector<std::string>& refs);
+/// The answer of a check that finds none of the parts that it was asked about.
+Json no_such_parts(const std::vector<std::string>& refs);
+
+// Null when the board has the net, or all of them; else the check's answer.
+
+Json no_such_net(const BoardModel& board, const std::string& net);
 Json no_such_nets(const BoardModel& board, const std::vector<std::string>& nets);
 /// In any letter case. All are, on a board that doesn't list its nets.
 bool has_net(const BoardModel& board, std::string_view name);

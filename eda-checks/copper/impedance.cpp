@@ -5,6 +5,7 @@
 #include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "eda-checks/base/given_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/copper/impedance_solver.h"
@@ -28,21 +29,27 @@ ImpedanceTargets read_targets(const Json& args) {
   return targets;
 }
 
-/// The layers that the caller names by either name, all without a list.
 struct Selection {
   std::vector<StackLayer> layers;
   std::vector<std::string> board_layers;
 };
 
-Selection select_layers(const Json& stack, const std::optional<std::vector<std::string>>& names) {
+/// The layers that the caller names by either name, all without a list.
+Selection select_layers(const Json& stack, const Json& args) {
   const std::vector<StackLayer> layers = read_stack_layers(stack);
   const std::vector<StackLayerRole> roles = read_stack_roles(stack);
+  std::vector<bool> named(layers.size(), !args["layers"].is_array());
+  known_names(args, "layers", [&](const std::string& name) {
+    bool is_known = false;
+    for (std::size_t i = 0; i < layers.size(); ++i) {
+      if (!ascii_iequals(name, layers[i].name) && !ascii_iequals(name, roles[i].board_layer)) continue;
+      named[i] = is_known = true;
+    }
+    return is_known;
+  });
   Selection selected;
   for (std::size_t i = 0; i < layers.size(); ++i) {
-    const auto is_meant = [&](const std::string& name) {
-      return ascii_iequals(name, layers[i].name) || ascii_iequals(name, roles[i].board_layer);
-    };
-    if (names && std::none_of(names->begin(), names->end(), is_meant)) continue;
+    if (!named[i]) continue;
     selected.layers.push_back(layers[i]);
     selected.board_layers.push_back(roles[i].board_layer);
   }
@@ -124,12 +131,10 @@ Json engine_impedance(const CheckInput& input) {
                        "A.NetClass == 'RF')");
   }
 
-  const auto names = arg_texts(args, "layers");
-  const Selection selected = select_layers(stack, names);
-  if (names && selected.layers.size() < names->size()) {
+  const Selection selected = select_layers(stack, args);
+  if (selected.layers.empty() && !args["layers"].items().empty())
     return engine_fail("bad_args",
-                       fill("layers: not all of {} are copper layers of this board", {json_text(args["layers"])}));
-  }
+                       fill("layers: none of {} is a copper layer of this board", {json_text(args["layers"])}));
   Json entries = solve_layer_widths(selected.layers, targets);
   Json warnings = Json::array();
   for (std::size_t i = 0; i < selected.layers.size(); ++i) {

@@ -11,6 +11,7 @@
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/base/parts.h"
+#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/placement/fanout_copper.h"
 #include "eda-checks/placement/fanout_package.h"
@@ -84,7 +85,10 @@ Settings read_settings(const CheckInput& input, const PackageLayout& package, co
   settings.stub = exact_number(args, "stubMm", 0.4);
   settings.dogbone_room = round_mm(pitch / std::sqrt(2) - package.ball_size.value_or(0) / 2 - settings.via.size / 2);
   settings.dogbone_fits = settings.dogbone_room + kRounding >= settings.clearance;
-  settings.requested_style = exact_word(args, "style", {"auto", "dogbone", "via-in-pad"}, "auto");
+  const std::string style = text_arg(args, "style", "auto");
+  settings.requested_style = ascii_lower(style);
+  if (!is_one_of(settings.requested_style, {"auto", "dogbone", "via-in-pad"}))
+    throw BadArgument("style", fill("is auto, dogbone or via-in-pad, not {}", {style}));
   settings.via_in_pad =
       settings.requested_style == "auto" ? !settings.dogbone_fits : settings.requested_style == "via-in-pad";
   settings.via_on_leads = args["viaPerimeter"].is_true();

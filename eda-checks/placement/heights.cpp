@@ -17,36 +17,34 @@ namespace eda {
 namespace {
 
 constexpr const char* kHint =
-    "Heights are each part's tallest body above the surface it sits on (bottom-side parts below the bottom), and how "
-    "far its leads come out on the other side (leads true). collisions and tooClose compare body boxes; the tool's "
-    "component clearance DRC (run_drc) checks the real shapes. ok covers the parts that have bodies; complete is false "
-    "while noBody lists parts with no 3D body and so no height: give them one (add_body) before trusting the check.";
+    "Heights are each part's tallest body above the surface it sits on (bottom-side parts below the bottom). "
+    "collisions and tooClose compare body boxes; the tool's component clearance DRC (run_drc) checks the real shapes. "
+    "ok covers the parts that have bodies; complete is false while noBody lists parts with no 3D body and so no "
+    "height: give them one (add_body) before trusting the check. The limits and regions also hold for leads that come "
+    "out on the other side; onLeads has what stands on such leads.";
 
 const char* side_name(bool bottom) { return bottom ? "bottom" : "top"; }
 
 // ---- heights
 
-/// {ref, side, heightMm, rect, leads?} of each part on its side, and of its leads on the other; the tallest first.
-Json::Array part_heights(const std::vector<PartBody>& bodies, const std::vector<PartBody>& leads) {
+/// {ref, side, heightMm, rect} of each part, the tallest first.
+Json::Array part_heights(const std::vector<PartBody>& bodies) {
   struct Height {
     double mm = 0;
     Box box = kNoBox;
   };
+  std::map<std::pair<std::string_view, bool>, Height> parts;
+  for (const PartBody& body : bodies) {
+    Height& height = parts[{body.ref, body.bottom}];
+    height.mm = max_number(height.mm, body.z1);
+    height.box = joined(height.box, body.box);
+  }
   Json::Array heights;
-  for (const std::vector<PartBody>* of : {&bodies, &leads}) {
-    std::map<std::pair<std::string_view, bool>, Height> parts;
-    for (const PartBody& body : *of) {
-      Height& height = parts[{body.ref, body.bottom}];
-      height.mm = max_number(height.mm, body.z1);
-      height.box = joined(height.box, body.box);
-    }
-    for (const auto& [part, height] : parts) {
-      heights.push_back(Json::object({{"ref", part.first},
-                                      {"side", side_name(part.second)},
-                                      {"heightMm", round_mm(height.mm)},
-                                      {"rect", box_json(height.box)}}));
-      if (of == &leads) heights.back().set("leads", true);
-    }
+  for (const auto& [part, height] : parts) {
+    heights.push_back(Json::object({{"ref", part.first},
+                                    {"side", side_name(part.second)},
+                                    {"heightMm", round_mm(height.mm)},
+                                    {"rect", box_json(height.box)}}));
   }
   std::stable_sort(heights.begin(), heights.end(),
                    [](const Json& a, const Json& b) { return a["heightMm"].as_double() > b["heightMm"].as_double(); });
@@ -82,18 +80,25 @@ struct Regions {
 
 Regions read_regions(const Json& args) {
   Regions read;
-  for_each_row(args, "regions", [&](const Json& record) {
+  for (const Json& record : list_arg(args, "regions")) {
+    const std::string number = std::to_string(read.regions.size() + 1);
+    const ArgumentPlace place(fill("regions[{}]", {std::to_string(read.regions.size())}));
     check_members(record, {"rect", "maxMm", "side", "name"});
     const auto most = arg_number(record, "maxMm");
-    const auto rect = arg_numbers(record, "rect", 4);
-    if (!most || !rect) {
-      read.problem = "each region is {rect:[x1,y1,x2,y2], maxMm, side?, name?}, in mm";
-      return;
+    if (!most) {
+      read.problem = "each region is {rect:[x1,y1,x2,y2], maxMm, side?, name?}";
+      break;
     }
-    const std::string default_name = "region " + std::to_string(read.regions.size() + 1);
-    read.regions.push_back({text_arg(record, "name", default_name), *silk_box(Json(*rect)), *most,
+    Json rect = Json::array();
+    for (const Json& corner : list_arg(record, "rect"))
+      if (corner.is_number()) rect.push_back(corner);
+    if (rect.size() != 4) {
+      read.problem = "region.rect is [x1, y1, x2, y2] in mm";
+      break;
+    }
+    read.regions.push_back({text_arg(record, "name", "region " + number), *silk_box(rect), *most,
                             word_arg(record, "side", {"top", "bottom"}) == "bottom"});
-  });
+  }
   return read;
 }
 
@@ -129,7 +134,19 @@ struct Meeting {
 
 using Meetings = std::map<std::pair<std::string_view, std::string_view>, Meeting>;
 
-/// The worst meeting of each pair of parts. Sweeps along x, so that far bodies are never compared.
+/// Keeps the worst meeting of each pair of parts.
+void compare(const PartBody& a, const PartBody& b, double least_gap, Meetings& meetings) {
+  if (a.ref == b.ref || a.bottom != b.bottom || !heights_overlap(a, b)) return;
+  const PlanRelation plan = body_plan_relation(a, b);
+  if (!plan.overlap && !(plan.mm < least_gap)) return;
+  const Box between{max_number(a.box.x0, b.box.x0), max_number(a.box.y0, b.box.y0), min_number(a.box.x1, b.box.x1),
+                    min_number(a.box.y1, b.box.y1)};
+  const Meeting meeting{plan, between.center()};
+  const auto [kept, first] = meetings.try_emplace(std::minmax<std::string_view>(a.ref, b.ref), meeting);
+  if (!first && meeting.is_worse_than(kept->second)) kept->second = meeting;
+}
+
+/// Sweeps along x, so that far bodies are never compared.
 Meetings find_meetings(const std::vector<PartBody>& bodies, double least_gap) {
   std::vector<const PartBody*> sorted;
   for (const PartBody& body : bodies) sorted.push_back(&body);
@@ -139,18 +156,17 @@ Meetings find_meetings(const std::vector<PartBody>& bodies, double least_gap) {
   for (std::size_t i = 0; i < sorted.size(); ++i) {
     const PartBody& a = *sorted[i];
     for (std::size_t k = i + 1; k < sorted.size() && !(sorted[k]->box.x0 > a.box.x1 + least_gap); ++k) {
-      const PartBody& b = *sorted[k];
-      if (a.ref == b.ref || a.bottom != b.bottom || !heights_overlap(a, b)) continue;
-      const PlanRelation plan = body_plan_relation(a, b);
-      if (!plan.overlap && !(plan.mm < least_gap)) continue;
-      const Box between{max_number(a.box.x0, b.box.x0), max_number(a.box.y0, b.box.y0), min_number(a.box.x1, b.box.x1),
-                        min_number(a.box.y1, b.box.y1)};
-      const Meeting meeting{plan, between.center()};
-      const auto [kept, first] = meetings.try_emplace(std::minmax<std::string_view>(a.ref, b.ref), meeting);
-      if (!first && meeting.is_worse_than(kept->second)) kept->second = meeting;
+      compare(a, *sorted[k], least_gap, meetings);
     }
   }
   return meetings;
+}
+
+Json meeting_json(const Meetings::value_type& found) {
+  const auto& [refs, meeting] = found;
+  return Json::object({{"parts", Json::array({refs.first, refs.second})},
+                       {meeting.plan.overlap ? "overlapMm" : "gapMm", round_mm(meeting.plan.mm)},
+                       {"at", point_pair(meeting.at)}});
 }
 
 // ---- parts without a body
@@ -188,26 +204,27 @@ Json engine_height_check(const CheckInput& input) {
   const Json& args = input.args();
   const BoardModel* board = engine_board(input);
   const std::vector<PartBody> leads = board ? leads_past_board(*board, *bodies, 0) : std::vector<PartBody>();
-  const Json::Array heights = part_heights(*bodies, leads);
-  std::vector<PartBody> all = *bodies;
-  all.insert(all.end(), leads.begin(), leads.end());
+  const Json::Array heights = part_heights(*bodies), lead_heights = part_heights(leads);
   Json over_limit = Json::array();
-  add_over_limit(heights, false, arg_number(args, "maxTopMm"), over_limit);
-  add_over_limit(heights, true, arg_number(args, "maxBottomMm"), over_limit);
+  for (const auto& [bottom, limit] : {std::pair(false, "maxTopMm"), std::pair(true, "maxBottomMm")})
+    for (const Json::Array* of : {&heights, &lead_heights})
+      add_over_limit(*of, bottom, arg_number(args, limit), over_limit);
 
   const Regions regions = read_regions(args);
   if (regions.problem) return engine_fail("bad_args", regions.problem);
+  std::vector<PartBody> all = *bodies;
+  all.insert(all.end(), leads.begin(), leads.end());
   Json region_hits = Json::array();
   for (const Region& region : regions.regions) add_region_hits(all, region, region_hits);
 
   const double least_gap = number_arg(args, "minGapMm", 0);
-  Json collisions = Json::array(), too_close = Json::array();
-  for (const auto& [refs, meeting] : find_meetings(all, least_gap)) {
-    (meeting.plan.overlap ? collisions : too_close)
-        .push_back(Json::object({{"parts", Json::array({refs.first, refs.second})},
-                                 {meeting.plan.overlap ? "overlapMm" : "gapMm", round_mm(meeting.plan.mm)},
-                                 {"at", point_pair(meeting.at)}}));
-  }
+  Json collisions = Json::array(), too_close = Json::array(), on_leads = Json::array();
+  for (const auto& found : find_meetings(*bodies, least_gap))
+    (found.second.plan.overlap ? collisions : too_close).push_back(meeting_json(found));
+  Meetings with_leads;
+  for (const PartBody& lead : leads)
+    for (const PartBody& body : all) compare(lead, body, 0, with_leads);
+  for (const auto& found : with_leads) on_leads.push_back(meeting_json(found));
 
   const Json no_body = parts_without_body(input, *bodies);
   const std::size_t listed = std::min<std::size_t>(count_arg(args, "limit", 25), heights.size());
@@ -225,6 +242,7 @@ Json engine_height_check(const CheckInput& input) {
                        {"minGapMm", least_gap},
                        {"noBody", no_body},
                        {"heights", Json::Array(heights.begin(), heights.begin() + static_cast<std::ptrdiff_t>(listed))},
+                       {"onLeads", on_leads},
                        {"_hint", kHint}});
 }
 

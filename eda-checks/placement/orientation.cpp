@@ -49,9 +49,8 @@ Json engine_check_orientation(const CheckInput& input) {
   const std::size_t plane_net_pads = std::min<std::size_t>(count_arg(input.args(), "planeNetPads", 12), kMostTreePads);
   std::optional<std::vector<std::string>> filter = arg_texts(input.args(), "parts");
   if (filter && filter->empty()) filter.reset();  // every part is examined
-  if (filter) {
-    if (Json unknown = no_such_parts(*board, *filter); !unknown.is_null()) return unknown;
-  }
+  const std::vector<std::string> missing = missing_parts(*board, filter.value_or(std::vector<std::string>()));
+  if (filter && missing.size() == filter->size()) return no_such_parts(missing);
   const auto by_ref = pads_by_ref(*board), by_net = pads_by_net(*board);
 
   std::size_t checked = 0;
@@ -78,8 +77,11 @@ Json engine_check_orientation(const CheckInput& input) {
   }
   std::stable_sort(suggestions.begin(), suggestions.end(),
                    [](const Json& a, const Json& b) { return a["savesMm"].as_double() > b["savesMm"].as_double(); });
-  return Json::object(
-      {{"success", true}, {"checked", checked}, {"suggestions", std::move(suggestions)}, {"_hint", kHint}});
+  return Json::object({{"success", true},
+                       {"checked", checked},
+                       {"suggestions", std::move(suggestions)},
+                       {"notFound", missing},
+                       {"_hint", kHint}});
 }
 
 }  // namespace eda

@@ -10,6 +10,7 @@
 #include "eda-checks/base/board_area.h"
 #include "eda-checks/base/box_index.h"
 #include "eda-checks/base/designators.h"
+#include "eda-checks/base/given_names.h"
 #include "eda-checks/base/silk_labels.h"
 #include "eda-checks/checks.h"
 
@@ -306,12 +307,13 @@ Json engine_silk_designators(const CheckInput& input) {
 
   const SilkParts silk = read_silk_parts(companion, *board);
   const auto refs = arg_texts(args, "refs");
-  for (const std::string& ref : refs.value_or(std::vector<std::string>())) {
-    const auto is_it = [&](const SilkPart& part) {
+  std::vector<std::string> missing = refs.value_or(std::vector<std::string>());
+  std::erase_if(missing, [&](const std::string& ref) {
+    return std::ranges::any_of(silk.parts, [&](const SilkPart& part) {
       return part.ref >= 0 && ascii_iequals(silk.refs.text(part.ref), ref);
-    };
-    if (std::ranges::none_of(silk.parts, is_it)) return engine_fail("no_such_part", ref + " is not on the board");
-  }
+    });
+  });
+  if (!missing.empty() && missing.size() == refs->size()) return no_such_parts(missing);
   const std::vector<int> selection = select_parts(silk, refs);
   const Json on_pads = designators_on_pads(silk.parts, selection, *board, pad_clearance);
   const Plan plan = DesignatorPlanner(*board, silk, sizes, number_arg(args, "gap", 0.2), pad_clearance).plan(selection);
@@ -321,6 +323,7 @@ Json engine_silk_designators(const CheckInput& input) {
                        {"onPadsBefore", on_pads},
                        {"sizeMm", size},
                        {"applyArgs", apply_args(plan.planned)},
+                       {"notFound", missing},
                        {"_hint", kHint}});
 }
 

@@ -170,9 +170,8 @@ Serpentine serpentine_on(const Track& track, double need, int bumps, double pitc
 
 double pitch_on(const Track& track, const TuneRequest& request) {
   const double width = track.width, clearance = request.track_clearance();
-  const double usual = max_number(4 * width, 2 * width + 4 * clearance);
-  // Closer legs would run into each other.
-  return max_number(request.pitch.value_or(usual), 2 * (width + clearance));
+  const double pitch = request.pitch.value_or(max_number(4 * width, 2 * width + 4 * clearance));
+  return pitch < 2 * width ? 2 * (width + clearance) : pitch;  // closer legs would run into each other
 }
 
 struct BumpCounts {

@@ -79,13 +79,13 @@ Json pair_row(const NetLengths& lengths, const Json& pair) {
 }
 
 Json group_row(const NetLengths& lengths, const Json& group) {
-  check_members(group, {"nets", "toleranceMm"});
+  check_members(group, {"name", "nets", "toleranceMm"});  // callers name them as they name pairs
   const std::vector<std::string> names = texts_arg(group, "nets");
   std::vector<double> mm;
   for (const std::string& name : names) mm.push_back(find_net_length(lengths, name).value_or(0));
   const double shortest = names.empty() ? 0 : *std::min_element(mm.begin(), mm.end());
   const double longest = names.empty() ? 0 : *std::max_element(mm.begin(), mm.end());
-  const double tolerance = exact_number(group, "toleranceMm", kDefaultTolerance);
+  const double tolerance = number_arg(group, "toleranceMm", kDefaultTolerance);
   Json members = Json::array(), longest_net;
   for (std::size_t i = 0; i < names.size(); ++i) {
     members.push_back(Json::object({{"net", names[i]}, {"lengthMm", mm[i]}, {"shortByMm", round_mm(longest - mm[i])}}));
@@ -147,36 +147,35 @@ std::optional<double> find_net_length(const NetLengths& lengths, std::string_vie
   return found->length_mm;
 }
 
-/// A net that the board lacks would be 0 mm long.
-std::vector<std::string> named_nets(const Json& args) {
-  std::vector<std::string> names = texts_arg(args, "nets");
-  for_each_row(args, "pairs", [&](const Json& pair) {
+/// Those that are compared: one that the board lacks would be 0 mm long.
+std::vector<std::string> compared_nets(const Json& args) {
+  std::vector<std::string> names;
+  for (const Json& pair : list_arg(args, "pairs")) {
     check_members(pair, {"name", "pos", "neg"});
     for (const char* side : {"pos", "neg"}) names.push_back(required_text_arg(pair, {side}));
-  });
-  for_each_row(args, "groups", [&](const Json& group) {
+  }
+  for (const Json& group : list_arg(args, "groups"))
     for (std::string& name : texts_arg(group, "nets")) names.push_back(std::move(name));
-  });
   return names;
 }
 
 Json engine_net_lengths(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
-  if (Json unknown = no_such_nets(*board, named_nets(input.args())); !unknown.is_null()) return unknown;
+  if (Json unknown = no_such_nets(*board, compared_nets(input.args())); !unknown.is_null()) return unknown;
   const NetLengths lengths = measure_net_lengths(*board);
   const Json& given_pairs = input.args()["pairs"];
-  const Json pairs = given_pairs.is_null() ? pairs_by_name(lengths) : Json(rows_arg(input.args(), "pairs"));
+  const Json pairs = given_pairs.is_array() ? given_pairs : pairs_by_name(lengths);
   Json pair_rows = Json::array(), group_rows = Json::array();
   for (const Json& pair : pairs.items()) pair_rows.push_back(pair_row(lengths, pair));
-  for_each_row(input.args(), "groups", [&](const Json& group) { group_rows.push_back(group_row(lengths, group)); });
+  for (const Json& group : list_arg(input.args(), "groups")) group_rows.push_back(group_row(lengths, group));
   const auto out_of_tolerance = std::count_if(group_rows.items().begin(), group_rows.items().end(),
                                               [](const Json& group) { return group["withinTolerance"].is_false(); });
   return Json::object({{"success", true},
                        {"units", "mm"},
                        {"nets", net_rows(lengths, texts_arg(input.args(), "nets"))},
                        {"pairs", pair_rows},
-                       {"pairsFrom", !given_pairs.is_null() ? "args" : kPairsFromNames},
+                       {"pairsFrom", given_pairs.is_array() ? "args" : kPairsFromNames},
                        {"groups", group_rows},
                        {"groupsOutOfTolerance", out_of_tolerance},
                        {"_hint", kHint}});

@@ -14,9 +14,8 @@ namespace {
 constexpr std::size_t kDefaultNodes = 50'000, kMostNodes = 500'000;
 
 Json read_net(const Json& args, const BoardModel& board, RouteRequest& request) {
-  for (const std::string_view key : {"from", "to"}) required_text_arg(args, {key});
   request.net = required_text_arg(args, {"net"});
-  return no_such_nets(board, {request.net});
+  return no_such_net(board, request.net);
 }
 
 Json read_end(const Json& args, const BoardModel& board, const char* key, const std::string& net, const Pad*& end) {
@@ -43,24 +42,23 @@ void add_new(const std::string& name, std::vector<std::string>& names) {
 }
 
 Json read_layers(const CheckInput& input, const BoardModel& board, RouteRequest& request) {
-  const std::vector<std::string> outer_layers{"F.Cu", "B.Cu"};
-  for (const std::string& layer : arg_texts(input.args(), "layers").value_or(outer_layers)) {
-    add_new(layer, request.layers);
-  }
+  const std::vector<std::string> given =
+      arg_texts(input.args(), "layers").value_or(std::vector<std::string>{"F.Cu", "B.Cu"});
   const auto is_layer = [](const std::string& name) { return name.ends_with(".Cu") && name != "*.Cu"; };
-  if (request.layers.empty() || !std::all_of(request.layers.begin(), request.layers.end(), is_layer)) {
+  if (given.empty() || !std::all_of(given.begin(), given.end(), is_layer)) {
     return engine_fail("bad_args", R"(layers are copper layers by name: ["F.Cu", "In1.Cu", "B.Cu"])");
   }
   request.all_layers = copper_layer_names(board, engine_stack(input));
   // Without a stack-up only the layers in use are known, and an empty one may exist all the same.
   const bool all_known = engine_stack(input)["copperLayers"].as_int() >= 2;
-  for (const std::string& layer : request.layers) {
-    if (all_known && !is_one_of(layer, request.all_layers)) {
-      return engine_fail("bad_args",
-                         fill("{} is no layer of this board, which has {}", {layer, join(request.all_layers, ", ")}));
-    }
-    add_new(layer, request.all_layers);
-  }
+  const auto is_there = [&](const std::string& name) { return !all_known || is_one_of(name, request.all_layers); };
+  const bool are_named = input.args()["layers"].is_array();
+  for (const std::string& layer : are_named ? known_names(input.args(), "layers", is_there) : given)
+    add_new(layer, request.layers);
+  if (request.layers.empty())
+    return engine_fail("bad_args", fill("{} is no layer of this board, which has {}",
+                                        {join(given, ", "), join(request.all_layers, ", ")}));
+  for (const std::string& layer : request.layers) add_new(layer, request.all_layers);
   return Json();
 }
 

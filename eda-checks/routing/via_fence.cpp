@@ -20,9 +20,10 @@ namespace eda {
 namespace {
 
 constexpr const char* kHint =
-    "A plan only: run place_vias with apply.args, then repour so pours join the vias, then run_drc. openMm is how much "
-    "of the fence lies farther than a pitch from its vias, because other copper, a pad or the edge was too close; "
-    "withoutCopperMm the part of it where the net has no copper on any layer that a via could join.";
+    "A plan only: run place_vias with apply.args, then repour so pours join the vias, then run_drc. candidates - vias "
+    "are the spots where other copper, a pad or the edge was too close. openMm is how much of the fence lies farther "
+    "than a pitch from its vias; withoutCopperMm the part of it where the net has no copper on any layer that a via "
+    "could join.";
 constexpr const char* kNoRoomHint =
     "Lower clearance or size, change offsetMm, or check the nets have tracks. Where withoutCopperMm is above 0, the "
     "net has no copper to join: pour it there first (apply_pours).";
@@ -93,7 +94,7 @@ Fence read_fence(const CheckInput& input, const BoardModel& board) {
   fence.hole_wall = hole_wall(input);
   fence.pitch = fence_pitch(args);
   fence.offset = exact_number(args, "offsetMm", usual_offset(board, fence));
-  fence.rim_to_edge = max_number(kRimToEdge, edge_clearance(input, 0));
+  fence.rim_to_edge = exact_number(args, "edgeClearanceMm", max_number(kRimToEdge, edge_clearance(input, 0)));
   const double usual_rim = max_number(0.5, fence.rim_to_edge + widest_outline_line(board) / 2 + kRoundingMm);
   fence.edge_inset = exact_number(args, "edgeInsetMm", usual_rim + fence.rings.inner * 0.5);
   return fence;
@@ -212,6 +213,7 @@ class FencePlan {
   /// Each via stands as far from the one before as the pitch allows, or nearer where nothing farther has room.
   void add(const Row& row) {
     std::optional<Point> last;
+    int open_in_a_row = 0;
     for (std::size_t next = 0; next < row.size();) {
       while (last && next < row.size() && distance(*last, row[next]) < apart_) ++next;
       std::size_t end = std::min(next + 1, row.size());
@@ -220,9 +222,12 @@ class FencePlan {
       while (chosen > next && !has_via(row[chosen - 1])) --chosen;
       if (chosen > next) {
         last = row[chosen - 1];
+        ++candidates_;
+        open_in_a_row = 0;
       } else if (last) {
         last.reset();
       } else {
+        if (open_in_a_row++ % kPlacesInPitch == 0) ++candidates_;
         ++open_;
       }
       next = chosen > next ? chosen : end;
@@ -230,6 +235,8 @@ class FencePlan {
   }
 
   const std::vector<Point>& vias() const { return vias_; }
+  /// How many vias the fence would have if there was room everywhere.
+  int candidates() const { return candidates_; }
   bool net_is_poured() const { return to_join_.is_poured(); }
   double open_mm() const { return open_ * fence_.pitch / kPlacesInPitch; }
   double without_copper_mm() const { return without_copper_ * fence_.pitch / kPlacesInPitch; }
@@ -259,17 +266,18 @@ class FencePlan {
   HoleIndex holes_;
   NetCopper to_join_;
   double apart_;
-  std::vector<Point> there_, vias_;    // of the fence's net: the board's, and those planned
+  std::vector<Point> there_, vias_;  // of the fence's net: the board's, and those planned
+  int candidates_ = 0;
   int open_ = 0, without_copper_ = 0;  // places
 };
 
 /// Null when the arguments name a fence, else the check's answer.
 Json argument_problem(const Json& args, const BoardModel& board) {
   if (!arg_str(args, "viaNet")) return engine_fail("bad_args", "viaNet is the net the fence ties to, usually GND");
-  std::vector<std::string> nets = texts_arg(args, "nets");
-  nets.push_back(text_arg(args, "viaNet"));
+  const std::vector<std::string> nets = texts_arg(args, "nets");
+  if (Json unknown = no_such_net(board, text_arg(args, "viaNet")); !unknown.is_null()) return unknown;
   if (Json unknown = no_such_nets(board, nets); !unknown.is_null()) return unknown;
-  if (nets.size() > 1 || args["edge"].is_true()) return Json();
+  if (!nets.empty() || args["edge"].is_true()) return Json();
   return engine_fail("bad_args",
                      R"(name nets to fence (e.g. ["ANT_RF"]) and/or edge:true for a fence round the board edge)");
 }
@@ -293,12 +301,13 @@ Json engine_via_fence(const CheckInput& input) {
   Json points = Json::array();
   for (const Point p : vias) points.push_back(point_pair(p));
   const Json planned = Json::object({{"vias", vias.size()},
-                                     {"openMm", round_mm(plan.open_mm())},
-                                     {"withoutCopperMm", round_mm(plan.without_copper_mm())},
+                                     {"candidates", plan.candidates()},
                                      {"via", fence.via.record()},
                                      {"pitchMm", round_mm(fence.pitch)},
                                      {"offsetMm", round_mm(fence.offset)},
-                                     {"points", points}});
+                                     {"points", points},
+                                     {"openMm", round_mm(plan.open_mm())},
+                                     {"withoutCopperMm", round_mm(plan.without_copper_mm())}});
   if (vias.empty()) {
     return Json::object({{"success", false},
                          {"errorCode", "no_room"},

@@ -65,7 +65,7 @@ TEST(current_capacity, RefusesWhatItCannotRate) {
 
   const Json unknown = capacity("{'nets': {'VIN': 3, 'GNDA': 1, 'VI': 1}}");
   EXPECT_EQ(unknown["errorCode"].as_text(), "no_such_net");
-  EXPECT_EQ(unknown["error"].as_text(), "not nets on this board: GNDA, VI");
+  EXPECT_EQ(unknown["error"].as_text(), R"(not nets on this board: ["GNDA", "VI"])");
   EXPECT_EQ(plain(unknown["nets"]), "[VIN,GND,X]");
 }
 

@@ -191,7 +191,7 @@ const FailureCase kFailures[] = {
     {"{'ref': ' X1'}", "no_such_part", "X1 is not a part on this board"},
     {"{'ref': 'U1', 'escapeLayer': 'In5.Cu'}", "no_such_layer", "In5.Cu is not a copper layer of this board"},
     {"{'ref': 'U1', 'viaMm': 0.2}", "bad_args", "viaDrillMm must be smaller than viaMm"},
-    {"{'ref': 'U1', 'style': 'bone'}", "bad_args", "style must be one of auto, dogbone, via-in-pad, not \"bone\""},
+    {"{'ref': 'U1', 'style': 'bone'}", "bad_args", "style is auto, dogbone or via-in-pad, not bone"},
 };
 
 TEST(plan_fanout, SaysWhatIsWrong) {

@@ -79,10 +79,11 @@ TEST(height_check, LeadsReachTheOtherSide) {
                  " [{'ref': 'J1', 'x': 2, 'y': 0.5, 'drill': 1}, {'ref': 'J1', 'x': 5, 'y': 0.5, 'drill': 1}]}"));
   const Json answer = run("height_check", input);
   EXPECT_EQ(answer["parts"], Json(2));
-  EXPECT_EQ(plain(answer["tallest"]["bottom"]), "{ref:J1,side:bottom,heightMm:1.4,rect:[1.5,0.0,5.5,1.0],leads:true}");
+  EXPECT_EQ(answer["tallest"]["bottom"]["ref"], Json("U1")) << "leads are no part";
   EXPECT_EQ(plain(answer["overLimit"]), "[{ref:J1,side:bottom,heightMm:1.4,limitMm:1.2,overByMm:0.2}]");
   EXPECT_EQ(plain(answer["regionHits"]), "[{region:region 1,ref:J1,heightMm:1.4,maxMm:1.3,overByMm:0.1}]");
-  EXPECT_EQ(plain(answer["collisions"]), "[{parts:[J1,U1],overlapMm:1.0,at:[5.0,0.5]}]");
+  EXPECT_EQ(plain(answer["onLeads"]), "[{parts:[J1,U1],overlapMm:1.0,at:[5.0,0.5]}]");
+  EXPECT_EQ(plain(answer["collisions"]), "[]");
 }
 
 TEST(height_check, NamesPartsWithoutABody) {
@@ -98,10 +99,10 @@ TEST(height_check, NamesPartsWithoutABody) {
 TEST(height_check, RefusesWhatItCannotMeasure) {
   EXPECT_EQ(run("height_check", json("{}"))["errorCode"].as_text(), "no_bodies");
   EXPECT_EQ(run("height_check", bodies_input("[]", "{'regions': [{'rect': [1, 2, 3, 4]}]}"))["error"].as_text(),
-            "each region is {rect:[x1,y1,x2,y2], maxMm, side?, name?}, in mm");
+            "each region is {rect:[x1,y1,x2,y2], maxMm, side?, name?}");
   EXPECT_EQ(
       run("height_check", bodies_input("[]", "{'regions': [{'rect': [1, 2, 3], 'maxMm': 1}]}"))["error"].as_text(),
-      "regions[0].rect must be a list of 4 numbers, not [1,2,3]");
+      "region.rect is [x1, y1, x2, y2] in mm");
 }
 
 }  // namespace eda

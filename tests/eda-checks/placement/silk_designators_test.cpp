@@ -119,7 +119,10 @@ TEST(silk_designators, SaysWhatIsMissing) {
   EXPECT_EQ(run("silk_designators", json("{'board': {}, 'silk': {}}"))["errorCode"].as_text(), "no_outline");
   EXPECT_EQ(run("silk_designators", json("{'board': {'outline': [[0, 0]]}}"))["error"].as_text(),
             "pass silk_state as silk: each part's body box and designator");
-  EXPECT_EQ(run("silk_designators", with_r1("{'refs': ['R1', 'R9']}"))["errorCode"].as_text(), "no_such_part");
+  EXPECT_EQ(run("silk_designators", with_r1("{'refs': ['R9']}"))["errorCode"].as_text(), "no_such_part");
+  const Json some = run("silk_designators", with_r1("{'refs': ['R1', 'R9']}"));
+  EXPECT_EQ(some["planned"].size(), 1u) << some;
+  EXPECT_EQ(plain(some["notFound"]), "[R9]");
 }
 
 }  // namespace eda

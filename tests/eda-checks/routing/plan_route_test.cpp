@@ -219,8 +219,8 @@ struct RefusalCase {
 
 const RefusalCase kRefusals[] = {
     {"'net': null", "bad_args", "net is required"},
-    {"'net': 'CLK'", "no_such_net", "not nets on this board: CLK"},
-    {"'to': null", "bad_args", "to is required"},
+    {"'net': 'CLK'", "no_such_net", "CLK is not a net on this board"},
+    {"'to': null", "bad_args", "to is a pad as Ref.Pad (U1.3)"},
     {"'to': 'B.9'", "no_such_pad", "B.9 is not a pad on this board"},
     {"'to': 'a.1'", "bad_args", "from and to are the same pad"},
     {"'from': 'c.1'", "", "c.1 is on GND, not s"},

@@ -19,44 +19,46 @@ struct FenceCase {
   const char* name;
   std::string args, board;
   int vias;  // none: the error code tells why
+  int candidates;
   bool is_whole;
   const char* code;
 };
 
 const FenceCase kFences[] = {
-    {"both sides of a track", ", 'nets': ['rf']", "", 12, true, ""},
+    {"both sides of a track", ", 'nets': ['rf']", "", 12, 12, true, ""},
     {"a track of many pieces", ", 'nets': ['RF']",
      ", 'tracks': [{'net': 'RF', 'layer': 'F.Cu', 'width': 0.4, 'start': {'x': 5, 'y': 5}, 'end': {'x': 8.9, 'y': 5}},"
      "{'net': 'RF', 'layer': 'F.Cu', 'width': 0.4, 'start': {'x': 12, 'y': 5}, 'end': {'x': 8.9, 'y': 5}},"
      "{'net': 'RF', 'layer': 'F.Cu', 'width': 0.4, 'start': {'x': 12, 'y': 5}, 'end': {'x': 15, 'y': 5}}]",
-     12, true, ""},
-    {"a pitch longer than the track", ", 'nets': ['RF'], 'pitchMm': 11", "", 2, true, ""},
-    {"the edge, its spacing carried round the corners", ", 'edge': true", "", 26, true, ""},
-    {"at 10 GHz", ", 'nets': ['RF'], 'freqGHz': 10", "", 26, true, ""},
+     12, 12, true, ""},
+    {"a pitch longer than the track", ", 'nets': ['RF'], 'pitchMm': 11", "", 2, 2, true, ""},
+    {"the edge, its spacing carried round the corners", ", 'edge': true", "", 26, 27, true, ""},
+    {"at 10 GHz", ", 'nets': ['RF'], 'freqGHz': 10", "", 26, 26, true, ""},
     // 0.135 mm between centres: drilled 0.5 mm apart at least
-    {"at 60 GHz the drills stay apart", ", 'nets': ['RF'], 'freqGHz': 60", "", 40, true, ""},
+    {"at 60 GHz the drills stay apart", ", 'nets': ['RF'], 'freqGHz': 60", "", 40, 40, true, ""},
     {"another net in the way", ", 'nets': ['RF']",
-     ", 'pads': [{'net': 'GND', 'x': 9, 'y': 5.8, 'sizeX': 0.3, 'sizeY': 0.3}]", 12, true, ""},
+     ", 'pads': [{'net': 'GND', 'x': 9, 'y': 5.8, 'sizeX': 0.3, 'sizeY': 0.3}]", 12, 12, true, ""},
     {"a via of the fence's net stands there already", ", 'nets': ['RF']",
-     ", 'vias': [{'net': 'GND', 'position': {'x': 9, 'y': 6}, 'size': 0.6}]", 11, true, ""},
-    {"a slot along the track", ", 'nets': ['RF']", ", 'outlineCutouts': [[[4, 6], [16, 6], [16, 7], [4, 7]]]", 6, false,
-     ""},
+     ", 'vias': [{'net': 'GND', 'position': {'x': 9, 'y': 6}, 'size': 0.6}]", 11, 12, true, ""},
+    {"a slot along the track", ", 'nets': ['RF']", ", 'outlineCutouts': [[[4, 6], [16, 6], [16, 7], [4, 7]]]", 6, 12,
+     false, ""},
     {"a slot drawn as one line", ", 'nets': ['RF']",
-     ", 'outlineLines': [{'points': [[4, 7.1], [16, 7.1]], 'width': 1.5}]", 6, false, ""},
+     ", 'outlineLines': [{'points': [[4, 7.1], [16, 7.1]], 'width': 1.5}]", 6, 12, false, ""},
     {"a text in copper", ", 'nets': ['RF']",
-     ", 'copperTexts': [{'layer': 'B.Cu', 'points': [[8, 6], [10, 6], [10, 7], [8, 7]]}]", 11, false, ""},
-    {"no board to stand on", ", 'nets': ['RF']", ", 'outline': []", 0, false, "no_room"},
-    {"no pitch", ", 'edge': true, 'pitchMm': 0", "", 0, false, "bad_args"},
-    {"a pitch that never gets round", ", 'edge': true, 'pitchMm': 1e-9", "", 0, false, "bad_args"},
-    {"nothing to fence", ", 'nets': []", "", 0, false, "bad_args"},
-    {"an unknown net to fence", ", 'nets': ['RFX']", "", 0, false, "no_such_net"},
-    {"an unknown net", ", 'viaNet': 'VSS', 'edge': true", "", 0, false, "no_such_net"},
+     ", 'copperTexts': [{'layer': 'B.Cu', 'points': [[8, 6], [10, 6], [10, 7], [8, 7]]}]", 11, 12, false, ""},
+    {"no board to stand on", ", 'nets': ['RF']", ", 'outline': []", 0, 12, false, "no_room"},
+    {"no pitch", ", 'edge': true, 'pitchMm': 0", "", 0, 0, false, "bad_args"},
+    {"a pitch that never gets round", ", 'edge': true, 'pitchMm': 1e-9", "", 0, 0, false, "bad_args"},
+    {"nothing to fence", ", 'nets': []", "", 0, 0, false, "bad_args"},
+    {"an unknown net to fence", ", 'nets': ['RFX']", "", 0, 0, false, "no_such_net"},
+    {"an unknown net", ", 'viaNet': 'VSS', 'edge': true", "", 0, 0, false, "no_such_net"},
 };
 
 TEST(via_fence, StandsWhereItShortsNothing) {
   for (const FenceCase& c : kFences) {
     const Json answer = fence(c.args, c.board);
     EXPECT_EQ(answer["planned"]["vias"].as_int(), c.vias) << c.name;
+    EXPECT_EQ(answer["planned"]["candidates"].as_int(), c.candidates) << c.name;
     EXPECT_EQ(answer["planned"]["openMm"] == Json(0.0), c.is_whole) << c.name;
     EXPECT_EQ(answer["errorCode"].as_text(), c.code) << c.name;
     EXPECT_EQ(answer["apply"]["args"]["vias"].size(), static_cast<std::size_t>(c.vias)) << c.name;
