@@ -154,7 +154,6 @@ struct Shipment {
   std::optional<double> thickness;
   std::optional<std::int64_t> layers;
   std::optional<std::size_t> lines_without_lcsc;
-  std::vector<std::string> parts_without_lcsc = {};  // where the caller names them
 };
 
 Shipment read_shipment(const CheckInput& input, const Box& board_box) {
@@ -167,8 +166,6 @@ Shipment read_shipment(const CheckInput& input, const Box& board_box) {
   }
   if (const auto um = arg_number_opt(stack, "totalUm")) shipment.thickness = *um / 1000;
   if (stack["copperLayers"].is_integer()) shipment.layers = stack["copperLayers"].as_int();
-  for (const Json& line : missing.items())
-    for (const Json& part : line["designators"].items()) shipment.parts_without_lcsc.push_back(part.as_text());
   if (missing.is_array())
     shipment.lines_without_lcsc = missing.size();
   else if (!missing.is_null())
@@ -181,21 +178,13 @@ Json rule(std::string_view name, const Json& ok, std::string_view detail) {
   return Json::object({{"rule", name}, {"ok", ok}, {"detail", detail}});
 }
 
-/// The whole lists stand beside the rules.
-std::string first_of(std::vector<std::string> refs) {
-  constexpr std::size_t kNamed = 5;
-  const std::size_t more = refs.size() - std::min(refs.size(), kNamed);
-  refs.resize(refs.size() - more);
-  return join(refs, ", ") + (more > 0 ? fill(" and {} more", {std::to_string(more)}) : "");
-}
-
 Json size_rule(const Tier& tier, const Shipment& shipment) {
   const double most_x = shipment.panel ? kMostPanel : tier.most_x, most_y = shipment.panel ? kMostPanel : tier.most_y;
   const auto [shorter, longer] = std::minmax({shipment.width, shipment.height});
   const bool ok =
       tier.least_side <= shorter && shorter <= std::min(most_x, most_y) && longer <= std::max(most_x, most_y);
   std::string detail = fill("{} x {} mm", {mm_text(shipment.width), mm_text(shipment.height)});
-  if (!ok && !tier.economic && !shipment.panel) detail += ": a panel can bring it to 70 x 70";
+  if (!ok && !tier.economic && !shipment.panel) detail += ": a panel (panelize) can bring it to 70 x 70";
   return rule(fill("{} {} x {} to {} x {} mm", {shipment.panel ? "panel" : "board", mm_text(tier.least_side),
                                                 mm_text(tier.least_side), mm_text(most_x), mm_text(most_y)}),
               ok, detail);
@@ -219,19 +208,17 @@ Json layers_rule(const Shipment& shipment) {
 Json one_side_rule(const BoardFacts& facts) {
   constexpr const char* kName = "parts on one side only";
   if (facts.bottom_parts.empty()) return rule(kName, true, "all on top");
-  return rule(kName, false,
-              fill("{} part(s) on the bottom: {}",
-                   {std::to_string(facts.bottom_parts.size()), first_of(*text_list(facts.bottom_parts))}));
+  return rule(
+      kName, false,
+      fill("{} part(s) on the bottom: {}", {std::to_string(facts.bottom_parts.size()), json_text(facts.bottom_parts)}));
 }
 
 Json package_rule(const Tier& tier, const BoardFacts& facts) {
   const FinestPitch& chip = facts.chip;
   const bool no_tiny = facts.tiny_footprints.empty();
-  std::vector<std::string> tiny;
-  for (const Json& part : facts.tiny_footprints.items()) tiny.push_back(part["ref"].as_text());
   std::string detail = fill("smallest two-pad part {} (pad centres {} mm)",
                             {chip.found() ? chip.ref : "-", chip.found() ? mm_text(chip.mm) : "0"});
-  if (!no_tiny) detail += "; footprints named under 0402: " + first_of(tiny);
+  if (!no_tiny) detail += "; footprints named under 0402: " + json_text(facts.tiny_footprints);
   return rule(fill("smallest package {}", {tier.smallest_package}),
               (no_tiny || !tier.economic) && (!chip.found() || round_mm(chip.mm) >= tier.chip_centres), detail);
 }
@@ -246,9 +233,8 @@ Json pitch_rule(const Tier& tier, const BoardFacts& facts) {
 
 Json fiducials_rule(const Shipment& shipment, const BoardFacts& facts) {
   return rule("fiducials and edge rails", shipment.panel || facts.fiducials >= kFiducials,
-              shipment.panel ? "on the panel's rails"
-                             : fill("{} fiducial(s) on the board: add 3, or order a panel with rails, "
-                                    "which carry them",
+              shipment.panel ? "on the panel rails (panelize adds three)"
+                             : fill("{} fiducial(s) on the board: add 3 or ship it in a panel with rails",
                                     {std::to_string(facts.fiducials)}));
 }
 
@@ -256,10 +242,9 @@ Json lcsc_rule(const Shipment& shipment) {
   constexpr const char* kName = "every purchased part has an LCSC number";
   if (!shipment.lines_without_lcsc) return rule(kName, nullptr, "not checked: pass lcscMissing from the bridge's bom");
   if (*shipment.lines_without_lcsc == 0) return rule(kName, true, "all lines");
-  const std::string lines = std::to_string(*shipment.lines_without_lcsc),
-                    parts = shipment.parts_without_lcsc.empty() ? "" : ", " + first_of(shipment.parts_without_lcsc);
   return rule(kName, false,
-              fill("{} line(s) without one{}: add the numbers, or send JLCPCB the parts", {lines, parts}));
+              fill("{} line(s) without one: find them (zurn-parts-search, zurn-jlcpcb) or consign them",
+                   {std::to_string(*shipment.lines_without_lcsc)}));
 }
 
 Json check_tier(const Tier& tier, const Shipment& shipment, const BoardFacts& facts) {

@@ -16,13 +16,12 @@ namespace eda {
 namespace {
 
 constexpr const char* kHint =
-    "One line for each kind of part: value, footprint and order numbers are the same. Write files[] (bom.csv, "
-    "bom-jlcpcb.csv + cpl-jlcpcb.csv for JLCPCB assembly, bom-mouser.csv and bom-digikey.csv for those sites' BOM "
-    "tools). checks: parts with no MPN or distributor number (find them with zurn-parts-search and write them back "
-    "with sheet_params), parts of one part number that differ otherwise (checks.inconsistent), parts with another "
-    "number on the board than in the schematic (checks.numbersDiffer), parts to buy whose footprint has no paste on "
-    "any pad (checks.withoutPaste), JLCPCB lines with no LCSC number, and parts on the sheets but not the board or the "
-    "other way round.";
+    "One line per manufacturer part number. Write files[] (bom.csv, bom-jlcpcb.csv + cpl-jlcpcb.csv for JLCPCB "
+    "assembly, bom-mouser.csv and bom-digikey.csv for those sites' BOM tools). checks: parts with no MPN or "
+    "distributor number (find them with zurn-parts-search and write them back with sheet_params), lines that mix "
+    "values for one part number (checks.inconsistent), JLCPCB lines with no LCSC number, and parts on the sheets but "
+    "not the board or the other way round. checks.numbersDiffer has parts with another number on the board than in the "
+    "schematic, checks.withoutPaste parts to buy whose footprint has no paste on any pad.";
 
 /// The numbers that a part is ordered by, under their names in a line.
 struct OrderNumber {
@@ -71,26 +70,22 @@ constexpr std::array<AttributeNames, 3> kShopNumbers{kLcscNames, kMouserNames, k
 /// Records that are ordered as one.
 struct Line {
   Group records;
-  std::string footprint;
   std::array<std::string, kShopNumbers.size()> numbers;
 
-  /// Two "10uF" of one size may be for 6 V and for 50 V: only with the same part number may one of them go without the
-  /// shop's number that the other has.
+  /// Not another shop's number, nor a part that can't be the same whatever its number says.
   bool takes(const BomRecord& record) const {
-    const bool has_part_number = !record.param(kMpnNames).empty();
-    const auto agree = [](const std::string& a, const std::string& b, bool one_may_lack) {
-      return ascii_iequals(a, b) || (one_may_lack && (a.empty() || b.empty()));
-    };
-    for (std::size_t i = 0; i < numbers.size(); ++i)
-      if (!agree(numbers[i], record.param(kShopNumbers[i]), has_part_number)) return false;
-    return agree(footprint, record.footprint, true);
+    for (std::size_t i = 0; i < numbers.size(); ++i) {
+      const std::string number = record.param(kShopNumbers[i]);
+      if (!numbers[i].empty() && !number.empty() && !ascii_iequals(numbers[i], number)) return false;
+    }
+    const BomRecord& first = *records.front();
+    return !amounts_differ({first.value(), record.value()}) && first.shares_land_with(record);
   }
 
   void add(const BomRecord& record) {
     records.push_back(&record);
     for (std::size_t i = 0; i < numbers.size(); ++i)
       if (numbers[i].empty()) numbers[i] = record.param(kShopNumbers[i]);
-    if (footprint.empty()) footprint = record.footprint;
   }
 };
 
@@ -108,12 +103,14 @@ std::vector<const BomRecord*> fitted_records(const std::vector<BomRecord>& recor
   return fitted;
 }
 
-/// In the order of their first designators.
+/// By part number and maker, else by value and footprint; in the order of their first designators.
 std::vector<Line> lines_of(const Group& records) {
   std::vector<Line> lines;
   std::map<std::string, std::vector<std::size_t>> kinds;
   for (const BomRecord* record : records) {
-    std::vector<std::size_t>& kind = kinds[part_kind(record->designator, record->value(), "") + part_number(*record)];
+    std::vector<std::size_t>& kind =
+        kinds[record->param(kMpnNames).empty() ? part_kind(record->designator, record->value(), record->footprint)
+                                               : part_number(*record)];
     const auto line = std::ranges::find_if(kind, [&](std::size_t i) { return lines[i].takes(*record); });
     if (line == kind.end()) {
       kind.push_back(lines.size());

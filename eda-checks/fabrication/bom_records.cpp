@@ -24,9 +24,11 @@ bool is_link(std::string_view text) {
   return start.starts_with("http://") || start.starts_with("https://") || start.starts_with("www.");
 }
 
-/// The shop's number in a text; "" without one, as in "TBD". People keep a link to the shop's page in its place, with
-/// the number at the link's end.
+/// The shop's number in a text; "" without one, as in "TBD". People leave its C out, or keep a link to the shop's page,
+/// which ends with the number.
 std::string lcsc_number(const std::string& text) {
+  static const RE2 digits(R"(\d{4,})");
+  if (RE2::FullMatch(trim(text), digits)) return "C" + std::string(trim(text));
   static const RE2 page(R"((?i)^\S*(?:lcsc|jlcpcb)\.com/\S*[=/_-](C\d+)(?:\.html?)?/?(?:[?#&]\S*)?$)");
   static const RE2 plain(R"((?i)(?:^|[^A-Z0-9])(C\d+)(?:$|[^A-Z0-9]))");
   std::string number;
@@ -173,9 +175,14 @@ bool is_yes(const std::string& text) { return is_one_of(ascii_lower(text), {"1",
 /// for both.
 bool says_dnp(const BomRecord& record) {
   static const RE2 unfitted(
-      R"((?i)(?:^|[\s(,;/_-])(?:DN[PFIMS]|N\.C\.?|NO ?POP|NOT (?:FITTED|POPULATED|PLACED|MOUNTED)))"
-      R"((?:$|[\s),;/_-])|^N/?C$|\(NC\))");
-  if (RE2::PartialMatch(trim(record.value()), unfitted)) return true;
+      R"((?i)(?:^|[\s(,;/_-])(?:DN[PFIMS]|NO ?POP|NOT (?:FITTED|POPULATED|PLACED|MOUNTED))(?:$|[\s),;/_-]))");
+  // Of a switch, N.C. says that it is normally closed.
+  static const RE2 amount(
+      R"((?i)^\d[\d.,]*\s?(?:[pnuµmkgr]\d*(?:[fhΩ]|ohms?)?|[fhΩ]|ohms?)(?:[\s(,;/_-]|[\s(,;/_-].*[\s(,;/_-])N\.?C\.?\)?$)");
+  static const RE2 whole(R"((?i)N\.?C\.?|N/C)");
+  const std::string value(trim(record.value()));
+  if (RE2::PartialMatch(value, unfitted) || RE2::PartialMatch(value, amount)) return true;
+  if (RE2::FullMatch(value, whole) && is_one_of(designator_prefix(record.designator), {"C", "L", "R"})) return true;
   return is_yes(record.param(kDnpNames)) || ascii_iequals(record.param(kFittedNames), "false");
 }
 

@@ -230,14 +230,16 @@ Json price_entry(std::int64_t quantity, const BoardPrice& board, const std::opti
 constexpr double kMostOrdered = 1e9;
 
 std::vector<std::int64_t> read_quantities(const Json& args) {
-  if (args["quantities"].is_null()) return {5, 10, 30, 100};
   const Json::Array& given = list_arg(args, "quantities");
+  if (!args["quantities"].is_array()) return {5, 10, 30, 100};
   std::vector<std::int64_t> quantities;
-  const std::vector<double> numbers = *arg_numbers(args, "quantities", given.size());
-  for (const double quantity : numbers) {
-    if (quantity < 1 || quantity != std::trunc(quantity) || quantity > kMostOrdered)
-      throw BadArgument("quantities", args["quantities"], "whole numbers of boards");
-    quantities.push_back(static_cast<std::int64_t>(quantity));
+  for (std::size_t i = 0; i < given.size(); ++i) {
+    const std::string name = fill("quantities[{}]", {std::to_string(i)});
+    const double quantity = number_arg(Json::object({{name, given[i]}}), name);
+    if (quantity >= 1 && quantity == std::trunc(quantity) && quantity <= kMostOrdered)
+      quantities.push_back(static_cast<std::int64_t>(quantity));
+    else
+      ignore_argument(name, given[i]);
   }
   return quantities;
 }

@@ -5,6 +5,7 @@
 #include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
+#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/fabrication/board_features.h"
 #include "eda-checks/fabrication/fab_record.h"
@@ -170,21 +171,23 @@ void check_board_size(const Json& limits, const Json& measured, Json& outside) {
         [&](double most_short, double most_long) { return short_side > most_short || long_side > most_long; });
 }
 
-/// The caller's own limits, in mm. One that isn't known would pass for checked.
+bool is_compared(std::string_view name) {
+  const auto is_it = [&](const LeastLimit& row) { return name == row.limit; };
+  return is_one_of(name, {"minBoardMm", "maxBoardMm", "maxDrill"}) || std::ranges::any_of(kLeastLimits, is_it) ||
+         std::ranges::any_of(kCompanionLimits, is_it);
+}
+
+/// The caller's own limits, in mm.
 Json given_limits(const Json& args) {
   const Json& given = object_arg(args, "limits");
   Json limits = Json::object();
   for (const auto& [name, value] : given.members()) {
-    const auto is_it = [&name = name](const LeastLimit& row) { return name == row.limit; };
     if (name == "minBoardMm" || name == "maxBoardMm") {
       for (const Json& side : list_arg(given, name))  // null: that side is free
         if (!side.is_null() && !side.is_number()) throw BadArgument(name, value, "[width, height] in mm");
       limits.set(name, value);
-    } else if (name == "maxDrill" || std::ranges::any_of(kLeastLimits, is_it) ||
-               std::ranges::any_of(kCompanionLimits, is_it)) {
-      if (const auto limit = arg_number(given, name)) limits.set(name, value.is_number() ? value : Json(*limit));
-    } else {
-      throw BadArgument("limits." + name, "isn't known here");
+    } else if (const auto limit = arg_number(given, name)) {
+      limits.set(name, value.is_number() ? value : Json(*limit));
     }
   }
   return limits;
@@ -224,6 +227,8 @@ Json engine_fab_check(const CheckInput& input) {
   for (const LeastLimit& row : kCompanionLimits) {
     if (limits.contains(row.limit) && !measured.contains(row.measured)) not_checked.push_back(row.limit);
   }
+  for (const auto& [name, value] : given.members())
+    if (!is_compared(name)) not_checked.push_back(name);
 
   const Json summary = record.is_null() ? Json() : fab_summary(record, input.args(), stack);
   if (!summary.is_null()) {

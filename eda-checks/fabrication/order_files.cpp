@@ -17,9 +17,7 @@ std::string csv_text(const std::vector<Row>& rows) {
     for (std::size_t i = 0; i < row.size(); ++i) text += (i > 0 ? "," : "") + csv_cell(row[i]);
     text += "\r\n";
   }
-  // Without the mark, Excel shows "Âµ" for "µ".
-  const bool is_ascii = std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
-  return is_ascii ? text : "\uFEFF" + text;
+  return text;
 }
 
 std::string designators_text(const Json& line) {

@@ -129,10 +129,7 @@ Json vscore_rules(const PanelGrid& grid, const PanelPlan& plan, std::optional<do
            fill("closest pair {} mm apart", {mm_text(closest_cuts)}));
   add_rails(grid.rail, thickness, rules);
   add_rule(rules, "straight board edges on the cuts (no arcs)", unfit_edges.empty(),
-           unfit_edges.empty() ? "rectangular"
-                               : fill("the outline has {}: a V-cut runs straight across the whole panel, so these come "
-                                      "out square or need milling. Square them, or use tabs",
-                                      {unfit_edges}));
+           unfit_edges.empty() ? "rectangular" : unfit_edges);
   if (shorter_side < kSmallPiece) {
     add_rule(rules, "pieces under 15 mm on a side cost extra", nullptr,
              fill("{} x {} mm boards", {mm_text(grid.board_width), mm_text(grid.board_height)}));

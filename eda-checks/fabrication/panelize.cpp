@@ -156,17 +156,21 @@ struct Cuts {
   Json rules = nullptr;
 };
 
-/// Of the board's edges, those along which no straight V-cut can run; empty when there is none.
+/// What the outline has along which no straight V-cut can run; empty for a rectangle.
 std::string_view unfit_edges(const BoardModel& board) {
   const Json::Array& edges = (*board.json)["outlineEdges"].items();
   if (std::ranges::any_of(edges, [](const Json& edge) { return edge["kind"].as_text() == "arc"; }))
-    return "arcs (rounded corners)";
+    return "the outline has arcs (rounded corners): a V-cut is straight, so the corners come out square or need "
+           "milling. "
+           "Square the corners, or use tabs";
   const auto is_slanted = [&](std::size_t i) {
     const Point a = board.outline[i], b = board.outline[(i + 1) % board.outline.size()];
     return std::abs(a.x - b.x) > kStraight && std::abs(a.y - b.y) > kStraight;
   };
   for (std::size_t i = 0; i < board.outline.size(); ++i)
-    if (is_slanted(i)) return "slanted edges";
+    if (is_slanted(i))
+      return "the outline has slanted edges: a V-cut runs straight across the whole panel, so these come out square or "
+             "need milling. Square them, or use tabs";
   return {};
 }
 
@@ -214,12 +218,16 @@ Json rail_features(const std::vector<Point>& points, const Json& drill, bool wan
   return features;
 }
 
-Json copper_warnings(const EdgeCopper& copper) {
-  if (copper.outside.empty()) return Json::array();
-  return Json::array({Json::object(
-      {{"copperOutsideOutline", copper.outside},
-       {"why",
-        "every copy repeats it into the rails and the neighbouring boards: move it onto the board or delete it"}})});
+Json panel_warnings(const BoardModel& board, const EdgeCopper& copper) {
+  Json warnings = Json::array();
+  if ((*board.json)["outlineClosed"].is_false())
+    warnings.push_back("the board's edge is open: " + board.text("outlineProblem"));
+  if (!copper.outside.empty())
+    warnings.push_back(Json::object(
+        {{"copperOutsideOutline", copper.outside},
+         {"why",
+          "every copy repeats it into the rails and the neighbouring boards: move it onto the board or delete it"}}));
+  return warnings;
 }
 
 Json outline_on_mechanical_layer() {
@@ -239,8 +247,6 @@ Json engine_panelize(const CheckInput& input) {
   Request request = read_request(input.args());
   if (request.problem) return engine_fail("bad_args", request.problem);
   if (!board->outline_box) return engine_fail("no_outline", "the board has no outline to step and repeat");
-  if ((*board->json)["outlineClosed"].is_false())
-    return engine_fail("no_outline", "the board's edge is open: " + board->text("outlineProblem"));
   const Box& outline = *board->outline_box;
   const bool tabs = request.separation == "tabs";
   if (tabs && draws_outline_on_mechanical_layer(*board)) return outline_on_mechanical_layer();
@@ -268,7 +274,7 @@ Json engine_panelize(const CheckInput& input) {
                        {"separation", cuts.separation},
                        {"jlcpcb", cuts.rules},
                        {"nearestCopperToEdge", copper.nearest},
-                       {"warnings", copper_warnings(copper)},
+                       {"warnings", panel_warnings(*board, copper)},
                        {"_hint", kHint}});
 }
 

@@ -11,8 +11,8 @@
 namespace eda {
 namespace {
 
-/// Test points, solder jumpers, fiducials, holes, logos and supply symbols: nobody orders them.
-constexpr std::string_view kNotOrdered[] = {"TP", "SJ", "FID", "MH", "H", "LOGO", "NET", "PWR", "GND"};
+/// Test points, fiducials, holes, logos and supply symbols: nobody orders them.
+constexpr std::string_view kNotOrdered[] = {"TP", "FID", "MH", "H", "LOGO", "NET", "PWR", "GND"};
 
 struct Distributor {
   std::string_view name;

@@ -10,6 +10,7 @@
 #include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/writers/svg_shapes.h"
 
@@ -156,8 +157,7 @@ Artwork place_artwork(const Json& args, const SvgReading& measured, std::string_
   artwork.mm = width > 0 ? width / std::max(artwork.box.width(), 1e-9)
                          : number_arg(args, "scale", 1) * measured.mm_per_unit.value_or(kUnstatedMmPerUnit);
   artwork.mirror = flag_arg(args, "mirror", layer.starts_with("B."));
-  const auto at = arg_numbers(args, "at", 2).value_or(std::vector<double>(2));
-  artwork.top_left = {at[0], at[1]};
+  artwork.top_left = json_xy(args["at"]);
   if (text_arg(args, "anchor") == "center") {
     artwork.top_left.x -= artwork.width() / 2;
     artwork.top_left.y += artwork.height() / 2;
@@ -189,7 +189,9 @@ Json engine_import_svg(const CheckInput& input) {
   const Json& args = input.args();
   const Json& svg = input["svg"].is_text() ? input["svg"] : args["svg"];
   if (!svg.is_text()) return engine_fail("bad_args", "svg (the SVG text) is required");
-  if (!arg_numbers(args, "at", 2)) return engine_fail("bad_args", "args.at [x, y] in mm is required");
+  const Json& at = args["at"];
+  if (!at.is_array() || at.size() != 2 || !at[0].is_number() || !at[1].is_number())
+    return engine_fail("bad_args", "args.at [x, y] in mm is required");
   const std::string layer = text_arg(args, "layer", "F.SilkS");
 
   const SvgReading measured = svg_collect_shapes(svg.as_text(), kMeasuringTolerance);

@@ -825,7 +825,7 @@ class Sources(CommandsTest):
     def test_which_parts_are_fitted(self):
         for case in json.loads((Path(__file__).parents[1] / "support/fitted_parts.json").read_text()):
             with self.subTest(**case):
-                element = Element("element", value=case.get("value", ""))
+                element = Element("element", name=case.get("name", "R1"), value=case.get("value", ""))
                 for name, value in case["attributes"].items():
                     SubElement(element, "attribute", name=name, value=value)
                 self.assertEqual(is_fitted(element, "EXCLUDE_FROM_POS"), case["fitted"])

@@ -268,7 +268,7 @@ const Fault kFaults[] = {
      "pin pitch",
      {{R"(x="-2" y="-1" dx="1" dy="0.6")", R"(x="-2" y="0.75" dx="1" dy="0.02")"}}},
     {"no order number",
-     "1 line(s) without one, K2: add the numbers",
+     "1 line(s) without one: find them",
      {{R"(value="C14")", R"(value="")"}},
      {{R"(value="C14")", R"(value="")"}}},
     {"an order number to come",
@@ -377,8 +377,8 @@ TEST_F(OrderFaults, WhatIsRightIsNone) {
        {{R"(value="C11"/>)", R"(value="C11"/><attribute name="EXCLUDE_FROM_POS" value="yes"/>)"}}},
       {"a part that isn't fitted, by its value",
        "Not fitted: K2",
-       {{R"(value="1u")", R"(value="N.C.")"}, {R"(value="C14")", R"(value="")"}},
-       {{R"(value="1u")", R"(value="N.C.")"}, {R"(value="C14")", R"(value="")"}}},
+       {{R"(value="1u")", R"(value="1u N.C.")"}, {R"(value="C14")", R"(value="")"}},
+       {{R"(value="1u")", R"(value="1u N.C.")"}, {R"(value="C14")", R"(value="")"}}},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.name);

@@ -56,11 +56,15 @@ const LineCase kLines[] = {
     {"two shop numbers are two parts",
      "{'designator': 'C1', 'value': '10uF', 'params': {'LCSC': 'C1'}}, {'designator': 'C2', 'value': '10uF', 'params': "
      "{'LCSC': 'C2'}}, {'designator': 'C3', 'value': '10uF'}",
-     "[C1][C2][C3]"},
+     "[C1,C3][C2]"},
     {"with one part number, a shop number may be missing",
      "{'designator': 'C1', 'params': {'MPN': 'A'}}, {'designator': 'C2', 'params': {'MPN': 'A', 'LCSC': 'C2'}}, "
      "{'designator': 'C3', 'params': {'MPN': 'A', 'LCSC': 'C3'}}",
      "[C1,C2][C3]"},
+    {"one amount, written in three ways",
+     "{'designator': 'C1', 'value': '100nF', 'params': {'MPN': 'A'}}, {'designator': 'C2', 'value': '0.1uF', 'params': "
+     "{'MPN': 'A'}}, {'designator': 'C3', 'value': '100n', 'params': {'MPN': 'A'}}",
+     "[C1,C2,C3]"},
     {"one number for two values is a mistake, not one part",
      "{'designator': 'L1', 'value': '10uH', 'params': {'MPN': 'A'}}, {'designator': 'L2', 'value': '15nH', 'params': "
      "{'MPN': 'A'}}",
@@ -88,7 +92,8 @@ TEST(bom, KnowsWhichPartsAreFitted) {
   std::stringstream cases;
   cases << std::ifstream(SOURCE_FOLDER "/tests/support/fitted_parts.json").rdbuf();
   for (const Json& c : json(cases.str()).items()) {
-    const Json part = Json::object({{"designator", "R1"}, {"value", c["value"]}, {"params", c["attributes"]}});
+    const Json name = c.contains("name") ? c["name"] : Json("R1");
+    const Json part = Json::object({{"designator", name}, {"value", c["value"]}, {"params", c["attributes"]}});
     const Json answer = run("bom", Json::object({{"sheetParts", Json::array({part})}}));
     EXPECT_EQ(answer["fittedParts"], Json(c["fitted"].is_true() ? 1 : 0)) << c;
   }
@@ -105,6 +110,8 @@ TEST(bom, FindsTheNumberAtTheEndOfALinkToTheShop) {
       {"www.mouser.com/c/C78", ""},
       {"TBD", ""},
       {"C80 (basic)", "C80"},
+      {"25804", "C25804"},
+      {"12", ""},
   };
   for (const auto& [text, number] : cases) {
     const Json line = bom(fill("{'designator': 'L1', 'params': {'JLCPCB': '{}'}}", {text}))["lines"][0];

@@ -31,7 +31,8 @@ TEST(estimate_cost, CountsWhatAQuoteNeeds) {
             "uniqueParts:2,assemblySides:[bottom,top]}");
   EXPECT_EQ(plain(answer["quantities"]), "[5,10]");
   EXPECT_EQ(answer["notes"].size(), 2u);
-  EXPECT_EQ(estimate("{'quantities': [5, 0]}")["errorCode"].as_text(), "bad_args");
+  EXPECT_EQ(plain(estimate("{'quantities': [5, 0, 'x', 10]}")["quantities"]), "[5,10]");
+  EXPECT_EQ(estimate("{'quantities': [0, 2.5]}")["errorCode"].as_text(), "bad_args");
 }
 
 TEST(estimate_cost, TakesEachValueForAPartOfItsOwn) {

@@ -161,8 +161,8 @@ TEST(fab_check, HoldsTheBoardAgainstLimits) {
     EXPECT_EQ(fits(answer), std::string_view(c.outside).empty() ? "true" : "false");
   }
   EXPECT_EQ(fits(check(board)), "null");
-  EXPECT_EQ(check(board, ", 'args': {'limits': {'maxRabbits': 1}}")["error"].as_text(),
-            "limits.maxRabbits isn't known here");
+  const Json unknown = check(board, ", 'args': {'limits': {'maxRabbits': 1}}");
+  EXPECT_EQ(plain(unknown["limitsChecked"]) + plain(unknown["notChecked"]), "[maxRabbits][maxRabbits]");
 }
 
 TEST(fab_check, ReadsCompanions) {

@@ -171,7 +171,7 @@ const RefusedCase kRefused[] = {
 TEST(panelize, RefusesWhatCannotBeMade) {
   for (const RefusedCase& c : kRefused) EXPECT_EQ(panelize(c.args)["error"].as_text(), c.error);
   EXPECT_EQ(run("panelize", json("{'board': {}}"))["errorCode"].as_text(), "no_outline");
-  EXPECT_EQ(panelize("{}", "'outlineClosed': false, 'outlineProblem': 'it ends at (0, 1)'")["error"].as_text(),
+  EXPECT_EQ(panelize("{}", "'outlineClosed': false, 'outlineProblem': 'it ends at (0, 1)'")["warnings"][0].as_text(),
             "the board's edge is open: it ends at (0, 1)");
   const char* const drawn = "'tracks': [{'layer': 'L57', 'start': {'x': 1, 'y': 2}, 'end': {'x': 41, 'y': 2}}]";
   EXPECT_EQ(panelize("{'separation': 'tabs'}", drawn)["errorCode"].as_text(), "outline_on_mechanical_layer");

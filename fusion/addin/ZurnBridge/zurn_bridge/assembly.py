@@ -7,11 +7,14 @@ import re
 
 _UNFITTED = ("DNP", "DO NOT POPULATE", "DNF", "DO NOT FIT")
 _YES = ("1", "true", "yes", "y", "dnp", "x")
-# Many say it in the value: "N.C.", "820pF(N.C.)", "10k DNP".
+# Many say it in the value: "10k DNP", "820pF(N.C.)".
 _UNFITTED_VALUE = re.compile(
-    r"(?i)(?:^|[\s(,;/_-])(?:DN[PFIMS]|N\.C\.?|NO ?POP|NOT (?:FITTED|POPULATED|PLACED|MOUNTED))(?:$|[\s),;/_-])"
-    r"|^N/?C$|\(NC\)"
+    r"(?i)(?:^|[\s(,;/_-])(?:DN[PFIMS]|NO ?POP|NOT (?:FITTED|POPULATED|PLACED|MOUNTED))(?:$|[\s),;/_-])"
+    r"|^\d[\d.,]*\s?(?:[pnuµmkgr]\d*(?:[fhΩ]|ohms?)?|[fhΩ]|ohms?)"
+    r"(?:[\s(,;/_-]|[\s(,;/_-].*[\s(,;/_-])N\.?C\.?\)?$"
 )
+# Of a switch, N.C. says that it is normally closed.
+_UNFITTED_CHIP = re.compile(r"(?i)[CLR]\d.*=(?:N\.?C\.?|N/C)")
 _PASTE_LAYERS = ("31", "32")
 _SCREW_MM = 2
 
@@ -40,7 +43,8 @@ def is_fitted(element, mark):
     unfitted = next((usable[name] for name in _UNFITTED if name in usable), "")
     if element.get("populate") == "no" or usable.get("FITTED") == "false":
         return False
-    if _UNFITTED_VALUE.search(element.get("value", "").strip()):
+    value = element.get("value", "").strip()
+    if _UNFITTED_VALUE.search(value) or _UNFITTED_CHIP.fullmatch(f"{element.get('name')}={value}"):
         return False
     return unfitted not in _YES and usable.get(mark) not in _YES
 
