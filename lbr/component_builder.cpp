@@ -35,14 +35,10 @@ LbrElement& child_elem(LbrElement& parent, std::string_view tag) {
   return child ? *child : parent.children.emplace_back(lbr_element_new(tag));
 }
 
-/// What a caller means who names none.
-LbrElement& only_component(LbrElement& library) {
-  const auto components = lbr_children(lbr_container_elem(library, "devicesets"), "deviceset");
-  if (components.empty()) throw LbrError::refused("the library has no symbols");
-  if (components.size() > 1)
-    throw LbrError::refused(
-        fill("symbolName is required: the library has {} components", {std::to_string(components.size())}));
-  return components.front();
+LbrElement& first_component(LbrElement& library) {
+  if (LbrElement* first = lbr_find_child(lbr_container_elem(library, "devicesets").children, "deviceset"))
+    return *first;
+  throw LbrError::refused("the library has no symbols");
 }
 
 /// Each device is a product of its own, with other ratings and order numbers.
@@ -60,43 +56,66 @@ LbrElement** the_device(const LbrElement& component, std::string_view asked, std
       "names.");
 }
 
-/// An order number buys one product: on all footprints of a component it would buy the wrong part for the others.
-void refuse_number_for_several(LbrElement& component, const LbrParameters& params) {
-  const auto number = std::ranges::find_if(params, [](const auto& each) { return lbr_is_order_number(each.first); });
-  if (number == params.end()) return;
-  std::vector<LbrElement*> devices;
-  for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device"))
-    if (!lbr_attr_text(device.attributes, "package").empty()) devices.push_back(&device);
-  the_device(component, fill("{} of {}", {number->first, lbr_name(component)}), devices);
+bool has_order_number(const LbrParameters& params) {
+  return std::ranges::any_of(params, [](const auto& each) { return lbr_is_order_number(each.first); });
 }
 
-/// Gives them to the device. Numbers that still buy the old product are emptied, and go to `dropped`.
-void give_params(LbrElement& library, const LbrElement& component, LbrElement& device, LbrParameters params,
-                 Json& dropped) {
-  Json has = Json::array();
-  lbr_collect_params(lbr_technologies(component, device), has);
-  const std::string called = fill("{} {}", {lbr_name(component), lbr_name(device)});
-  for (const auto& [name, number] : lbr_numbers_lost(has, params, called).members()) {
-    dropped.set(name, number);
-    params.emplace_back(name, "");
+/// The devices that order numbers are for when the caller names no footprint: a number buys one product, and those on
+/// other footprints would be wrong.
+std::vector<LbrElement*> all_devices(LbrElement& component, const LbrParameters& params) {
+  std::vector<LbrElement*> all, products;
+  LbrElements& devices = child_elem(component, "devices").children;
+  if (devices.empty()) devices.push_back(lbr_element_with_attrs("device", {{"name", ""}}));
+  for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device")) {
+    all.push_back(&device);
+    if (!lbr_attr_text(device.attributes, "package").empty()) products.push_back(&device);
   }
-  lbr_set_parameters(library, device, params);
+  const auto number = std::ranges::find_if(params, [](const auto& each) { return lbr_is_order_number(each.first); });
+  if (number != params.end()) the_device(component, fill("{} of {}", {number->first, lbr_name(component)}), products);
+  return all;
 }
 
-/// Answers how many were set: none on a component without `devices`.
-std::size_t set_params(LbrElement& library, LbrElement& component, const LbrParameters& params, Json& dropped) {
-  LbrElement* devices = lbr_find_child(component.children, "devices");
-  if (!devices) return 0;
-  if (devices->children.empty()) devices->children.push_back(lbr_element_with_attrs("device", {{"name", ""}}));
-  for (LbrElement& device : lbr_children(*devices, "device")) give_params(library, component, device, params, dropped);
-  lbr_replace_inherited(component, params);
-  return params.size();
+/// Gives the component's devices the parameters, order numbers only to those that they are for. Answers what was
+/// emptied since it would still buy another product.
+Json give_params(LbrElement& library, LbrElement& component, const LbrParameters& params,
+                 const std::vector<LbrElement*>& ordered) {
+  LbrParameters common = params;
+  std::erase_if(common, [](const auto& each) { return lbr_is_order_number(each.first); });
+  Json dropped = Json::object({});
+  for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device")) {
+    LbrParameters given = std::ranges::find(ordered, &device) != ordered.end() ? params : common;
+    Json has = Json::array();
+    lbr_collect_params(lbr_technologies(component, device), has);
+    const std::string called = fill("{} {}", {lbr_name(component), lbr_name(device)});
+    for (const auto& [name, number] : lbr_numbers_lost(has, given, called).members()) {
+      dropped.set(name, number);
+      given.emplace_back(name, "");
+    }
+    lbr_set_parameters(library, device, given);
+  }
+  lbr_replace_inherited(component, common);
+  return dropped;
 }
 
 /// A component may well have variants that are meant to have no footprint.
 bool waits_for_footprint(const LbrElement& device) {
   return std::ranges::any_of(lbr_find_all_deep(device, "attribute"),
                              [](const LbrElement* attribute) { return lbr_name(*attribute) == kPinmapAttribute; });
+}
+
+/// The component's device on the footprint, which is made when there is none, joined anew where the caller has a
+/// pinmap.
+LbrElement& device_to_change(const LbrElement& library, LbrElement& component, const LbrElement& package,
+                             const LbrComponentRequest& request, Json& made) {
+  LbrElement* device = lbr_device_on(component, lbr_name(package), request.device);
+  if (device && !request.pinmap) return *device;
+  if (lbr_pad_names(package).empty())
+    throw LbrError::refused(
+        fill("footprint {} has no pads to join {}'s pins to", {lbr_name(package), lbr_name(component)}));
+  LbrJoining joining = lbr_join_footprint(library, component, package, request.pinmap, device);
+  if (!device) device = &lbr_device_for_package(child_elem(component, "devices"), lbr_name(package));
+  made.set("joined", lbr_put_on_footprint(*device, package, std::move(joining)));
+  return *device;
 }
 
 }  // namespace
@@ -142,12 +161,15 @@ LbrElement* lbr_device_on(LbrElement& component, std::string_view footprint, con
 Json lbr_set_footprint_params(LbrElement& library, LbrElement& component, const LbrComponentRequest& request,
                               const std::vector<std::string>& footprints) {
   const LbrParameters params = read_params(request);
-  Json set = Json::object({{"params", params.size()}}), dropped = Json::object({});
+  Json set = Json::object({{"params", params.size()}});
   if (params.empty()) return set;
-  for (const std::string& footprint : footprints)
-    if (LbrElement* device = lbr_device_on(component, footprint))
-      give_params(library, component, *device, params, dropped);
-  if (!dropped.members().empty()) set.set("numbersDropped", dropped);
+  std::vector<LbrElement*> ordered;
+  if (footprints.empty()) ordered = all_devices(component, params);
+  if (has_order_number(params))
+    for (const std::string& footprint : footprints)
+      if (LbrElement* device = lbr_device_on(component, footprint)) ordered.push_back(device);
+  const Json dropped = give_params(library, component, params, ordered);
+  if (!dropped.empty()) set.set("numbersDropped", dropped);
   return set;
 }
 
@@ -160,29 +182,24 @@ Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request) 
   if (!package && (request.pinmap || request.device))
     throw LbrError::refused(fill("{} needs the footprint that it is for", {request.pinmap ? "pinmap" : "device"}));
 
-  LbrElement& component = request.symbol ? lbr_find_component(root, *request.symbol) : only_component(library);
+  LbrElement& component = request.symbol ? lbr_find_component(root, *request.symbol) : first_component(library);
   const LbrParameters params = read_params(request);
   Json made = Json::object({{"component", lbr_name(component)}, {"paramsSet", params.size()}, {"footprint", nullptr}});
-  Json dropped = Json::object({});
-  if (!package) {
-    refuse_number_for_several(component, params);
-    made.set("paramsSet", set_params(library, component, params, dropped));
-    if (!dropped.members().empty()) made.set("numbersDropped", dropped);
+  std::vector<LbrElement*> ordered;
+  if (package) {
+    made.set("footprint", lbr_name(*package));
+    const std::vector<std::string> known = lbr_footprints_of(component);
+    const bool is_attached = std::ranges::find(known, lbr_name(*package)) != known.end();
+    if (!is_attached || request.pinmap || request.device || has_order_number(params))
+      ordered = {&device_to_change(library, component, *package, request, made)};
+  } else if (!lbr_find_child(component.children, "devices")) {
+    made.set("paramsSet", 0);
     return made;
+  } else {
+    ordered = all_devices(component, params);
   }
-  made.set("footprint", lbr_name(*package));
-  LbrElement* device = lbr_device_on(component, lbr_name(*package), request.device);
-  if (!device || request.pinmap) {
-    if (lbr_pad_names(*package).empty())
-      throw LbrError::refused(
-          fill("footprint {} has no pads to join {}'s pins to", {lbr_name(*package), lbr_name(component)}));
-    LbrJoining joining = lbr_join_footprint(library, component, *package, request.pinmap, device);
-    if (!device) device = &lbr_device_for_package(child_elem(component, "devices"), lbr_name(*package));
-    made.set("joined", lbr_put_on_footprint(*device, *package, std::move(joining)));
-  }
-  // Another footprint has another part number.
-  give_params(library, component, *device, params, dropped);
-  if (!dropped.members().empty()) made.set("numbersDropped", dropped);
+  const Json dropped = give_params(library, component, params, ordered);
+  if (!dropped.empty()) made.set("numbersDropped", dropped);
   return made;
 }
 

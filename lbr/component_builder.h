@@ -21,15 +21,15 @@ struct LbrComponentRequest {
   std::optional<std::string> device = {};  // one of the component's, where it has several on the footprint
 };
 
-/// Gives the attributes to the component's device on the footprint, which is made when there is none. Without a
-/// footprint, every device gets them; an order number is refused where there are several. Answers {component,
-/// paramsSet, footprint, numbersDropped?}, and `joined` as `lbr_put_on_footprint` tells it when pins were joined. The
-/// numbers dropped are shops' for a product whose maker's number has been replaced. Throws LbrError and Ambiguous; the
-/// tree may then be half changed.
+/// Puts the component on the footprint, if one is named and it isn't there yet, and gives its devices the attributes.
+/// Order numbers are for the footprint alone; without one they are refused where the component has several. Answers
+/// {component, paramsSet, footprint, numbersDropped?}, and `joined` as `lbr_put_on_footprint` tells it when pins were
+/// joined. The numbers dropped would still buy another product. Throws LbrError and Ambiguous; the tree may then be
+/// half changed.
 Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request);
 
-/// Sets params and comment of the request on the component's devices on these footprints, in any letter case. Answers
-/// {params: how many there are, numbersDropped?}. Throws Ambiguous when one of them holds several products.
+/// The same for params and comment of the request alone, with order numbers for these footprints, in any letter case.
+/// Answers {params: how many there are, numbersDropped?}.
 Json lbr_set_footprint_params(LbrElement& library, LbrElement& component, const LbrComponentRequest& request,
                               const std::vector<std::string>& footprints);
 

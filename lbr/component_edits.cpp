@@ -67,10 +67,10 @@ class SymbolCopies {
   std::map<std::string, std::string> new_names_;
 };
 
-/// As 10KOHM and 0.1UF are, whose parts have the values 10k and 0.1uF.
-bool named_by_value(const std::string& component) {
-  static const re2::RE2 kQuantity(R"((?i)[\d.]+(?:[PNUMKG]|MILLI)?(?:OHMS?|F|H)(?:[^A-Z].*)?)");
-  return re2::RE2::FullMatch(component, kQuantity);
+/// As in LM358_ALT, which is an LM358.
+bool holds_as_word(std::string_view name, std::string_view word) {
+  return re2::RE2::PartialMatch(re2::StringPiece(name.data(), name.size()),
+                                R"((?i)(?:^|[^A-Z0-9]))" + re2::RE2::QuoteMeta(word) + "(?:$|[^A-Z0-9])");
 }
 
 }  // namespace
@@ -89,14 +89,23 @@ Json lbr_clone_component(LbrElement& root, std::string_view from, std::string_vi
     for (LbrElement& gate : lbr_children(*gates, "gate")) primitives += symbols.redirect(gate, source);
   Json made =
       Json::object({{"from", lbr_name(source)}, {"to", to}, {"primitives", primitives}, {"displayModeCount", 1}});
-  // Parts of the copy would be called and ordered as the other product.
-  const bool is_named_by_value = named_by_value(lbr_name(source));
-  lbr_remove_attributes(copy, [&](const LbrElement& attribute) {
-    return lbr_name(attribute) == "VALUE" &&
-           (is_named_by_value || ascii_iequals(lbr_attr_text(attribute.attributes, "value"), lbr_name(source)));
-  });
-  const Json dropped = lbr_drop_order_numbers(copy);
-  if (!dropped.members().empty()) made.set("numbersDropped", dropped);
+  if (holds_as_word(to, lbr_name(source))) {
+    LbrElement bought = copy;
+    std::vector<std::string> numbers;
+    for (const auto& [name, number] : lbr_drop_order_numbers(bought).members())
+      numbers.push_back(fill("{} {}", {name, number.as_text()}));
+    if (!numbers.empty())
+      made.set("warnings",
+               Json::array({fill("{} has the order numbers of {}: {}", {to, lbr_name(source), join(numbers, ", ")})}));
+  } else {
+    // Parts of the copy would be called and ordered as the other product.
+    lbr_remove_attributes(copy, [&](const LbrElement& attribute) {
+      return lbr_name(attribute) == "VALUE" &&
+             lbr_means_the_same(lbr_attr_text(attribute.attributes, "value"), lbr_name(source));
+    });
+    const Json dropped = lbr_drop_order_numbers(copy);
+    if (!dropped.members().empty()) made.set("numbersDropped", dropped);
+  }
   components.push_back(std::move(copy));
   return made;
 }

@@ -12,7 +12,8 @@ namespace lbr {
 // such component, when another one has the new name, and for an empty new name; the
 // tree may then be half changed.
 
-/// Copies a component with the symbols that its gates draw.
+/// Copies a component with the symbols that its gates draw. Order numbers go, unless the new name holds the old one as
+/// a word. Answers {from, to, primitives, displayModeCount, numbersDropped? or warnings?}.
 Json lbr_clone_component(LbrElement& root, std::string_view from, std::string_view to);
 /// Symbols and footprints keep their names.
 Json lbr_rename_component(LbrElement& root, std::string_view from, std::string_view to);

@@ -10,6 +10,7 @@
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
 #include "lbr/order_numbers.h"
+#include "lbr/pad_outlines.h"
 #include "lbr/xml.h"
 
 namespace lbr {
@@ -27,64 +28,53 @@ std::ptrdiff_t count_models(const LbrElement& component) {
                                [](const LbrElement& device) { return !package_of(device).empty(); });
 }
 
-/// Takes out the attributes below `element` that `other` doesn't have alike.
-void keep_common_attributes(LbrElement& element, const std::vector<const LbrElement*>& other) {
-  lbr_remove_attributes(element, [&](const LbrElement& attribute) {
-    return std::ranges::none_of(other, [&](const LbrElement* own) {
-      return lbr_name(*own) == lbr_name(attribute) &&
-             lbr_attr_text(own->attributes, "value") == lbr_attr_text(attribute.attributes, "value");
-    });
-  });
-}
-
-/// A device with the attributes that all these have: the part number of one would be wrong for another.
-LbrElement device_in_common(const LbrElement& component, const std::vector<const LbrElement*>& devices) {
-  LbrElement common = lbr_element_new("device");
-  if (devices.empty()) return common;
-  std::ranges::copy_if(devices.front()->children, std::back_inserter(common.children),
-                       [](const LbrElement& child) { return lbr_holds_attributes(child.tag); });
-  for (const LbrElement* device : devices) {
-    const LbrElement technologies = lbr_technologies(component, *device);
-    keep_common_attributes(common, lbr_find_all_deep(technologies, "attribute"));
-  }
-  return common;
-}
-
-/// A device for a further footprint: like those on copies of it, else like all, but for the order numbers, which buy
-/// parts for another footprint. Those go to `dropped`.
+/// With the attributes of the one on a copy of the footprint, else of the first, but for its order numbers: those buy
+/// parts for another footprint, and go to `dropped`.
 LbrElement new_device(const LbrElement& library, const LbrElement& component, const LbrElement& package,
                       Json& dropped) {
-  std::vector<const LbrElement*> like = lbr_devices_on_copies(library, component, package);
-  const bool is_copy = !like.empty();
-  if (!is_copy)
-    for (const LbrElement& device : lbr_contents(component, "devices"))
-      if (device.tag == "device" && !package_of(device).empty()) like.push_back(&device);
-  const bool has_footprint = !like.empty();
-  if (!has_footprint)
-    if (const LbrElement* first = lbr_find_child(lbr_contents(component, "devices"), "device")) like.push_back(first);
-  LbrElement device = device_in_common(component, like);
-  if (has_footprint && !is_copy) dropped = lbr_drop_order_numbers(device);
-  lbr_element_set(device, "name", "");
+  LbrElement device = lbr_element_with_attrs("device", {{"name", ""}});
+  const std::vector<const LbrElement*> copies = lbr_devices_on_copies(library, component, package);
+  const LbrElement* like =
+      copies.empty() ? lbr_find_child(lbr_contents(component, "devices"), "device") : copies.front();
+  if (!like) return device;
+  std::ranges::copy_if(like->children, std::back_inserter(device.children),
+                       [](const LbrElement& child) { return lbr_holds_attributes(child.tag); });
+  if (copies.empty() && !package_of(*like).empty()) dropped = lbr_drop_order_numbers(device);
   return device;
 }
 
+/// The library's own footprint stands for the model's. Throws LbrError when that has other pads; what may be another,
+/// goes to `warnings`.
+void compare_with_own(const LbrElement& root, const LbrElement& own, const LbrModel& model, Json& warnings) {
+  std::string doubt = model.library_problem.empty() ? "" : "cannot read " + model.library_problem;
+  if (model.library_text) {
+    LbrElement other_root;
+    const LbrElement* other = nullptr;
+    try {
+      other_root = lbr_parse(*model.library_text);
+      other = &lbr_find_footprint(other_root, model.name);
+    } catch (const LbrError& error) {
+      doubt = error.what();
+    }
+    if (other && !lbr_has_same_copper(root, own, other_root, *other)) {
+      if (!lbr_is_same_pattern(own, lbr_package_for(root, *other, other_root)))
+        throw LbrError::refused(
+            fill("footprint {} of this library has other copper than the one in pcblib: copy that under another name "
+                 "(xcopy_footprint), and add it by that",
+                 {lbr_name(own)}));
+      doubt = "the one in pcblib has other copper, with its pads at the same places";
+    }
+  }
+  if (!doubt.empty()) warnings.push_back(fill("footprint {} is this library's own: {}", {lbr_name(own), doubt}));
+}
+
 /// The footprint that the model means is in the library then.
-void bring_package(LbrElement& root, const LbrModel& model) {
-  const LbrElement* own = find_package(root, model.name);
+void bring_package(LbrElement& root, const LbrModel& model, Json& warnings) {
+  if (const LbrElement* own = find_package(root, model.name)) return compare_with_own(root, *own, model, warnings);
   if (!model.library_problem.empty()) throw LbrError::refused("cannot read " + model.library_problem);
-  if (!model.library_text) {
-    if (own) return;
+  if (!model.library_text)
     throw LbrError::refused(fill("no footprint {} in this library (give the model's library)", {model.name}));
-  }
-  const LbrElement other = lbr_parse(*model.library_text);
-  if (!own) {
-    lbr_copy_footprint(root, other, model.name, model.name);
-  } else if (!lbr_has_same_copper(root, *own, other, lbr_find_footprint(other, model.name))) {
-    throw LbrError::refused(
-        fill("footprint {} of this library has other copper than the one in pcblib: copy that under another name "
-             "(xcopy_footprint), and add it by that",
-             {lbr_name(*own)}));
-  }
+  lbr_copy_footprint(root, lbr_parse(*model.library_text), model.name, model.name);
 }
 
 }  // namespace
@@ -95,7 +85,8 @@ Json lbr_set_model(LbrElement& root, std::string_view component_name, std::strin
   if (!package) throw LbrError::refused(fill("no footprint {} in this library", {footprint}));
   LbrElement& component = lbr_find_component(root, component_name);
   LbrElement& library = lbr_library_elem(root);
-  Json set = Json::object({{"component", lbr_name(component)}, {"footprint", lbr_name(*package)}, {"removed", 0}});
+  Json set = Json::object(
+      {{"component", lbr_name(component)}, {"footprint", lbr_name(*package)}, {"removed", count_models(component)}});
 
   const auto is_on_it = [&](const LbrElement& device) { return package_of(device) == lbr_name(*package); };
   const bool is_attached = std::ranges::any_of(lbr_contents(component, "devices"), is_on_it);
@@ -111,18 +102,17 @@ Json lbr_set_model(LbrElement& root, std::string_view component_name, std::strin
     set.set("joined", lbr_put_on_footprint(*device, *package, std::move(joining)));
     lbr_set_parameters(library, *device, {});
   }
-  const std::ptrdiff_t models = count_models(component);
   lbr_find_child(component.children, "devices")->children.remove_if([&](const LbrElement& device) {
     return device.tag == "device" && !is_on_it(device);
   });
-  set.set("removed", models - count_models(component));
   return set;
 }
 
 Json lbr_add_models(LbrElement& root, std::string_view component_name, const std::vector<LbrModel>& models,
                     const LbrModelExtras& extras) {
   if (models.empty()) throw LbrError::refused("models [{name, pcblib?}] is required");
-  for (const LbrModel& model : models) bring_package(root, model);
+  Json warnings = Json::array();
+  for (const LbrModel& model : models) bring_package(root, model, warnings);
   LbrElement& component = lbr_find_component(root, component_name);
   const std::string stored_name = lbr_name(component);
   std::vector<std::string> added, already_attached, footprints;
@@ -146,6 +136,7 @@ Json lbr_add_models(LbrElement& root, std::string_view component_name, const std
                               {"params", set["params"]},
                               {"joined", joined}});
   if (set.contains("numbersDropped")) answer.set("numbersDropped", set["numbersDropped"]);
+  if (!warnings.empty()) answer.set("warnings", warnings);
   return answer;
 }
 

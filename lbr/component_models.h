@@ -15,8 +15,8 @@ namespace lbr {
 // then be half changed.
 
 /// Leaves the component that footprint alone. All products on it stay; without one there is a new device, with the
-/// attributes that the old ones had in common, but for order numbers: those were for another footprint. Answers
-/// {component, footprint, removed, numbersDropped?, joined?}.
+/// attributes of the first old one, but for its order numbers: those were for another footprint. Answers {component,
+/// footprint, removed, numbersDropped?, joined?}; `removed` counts the old devices that had a footprint.
 Json lbr_set_model(LbrElement& root, std::string_view component, std::string_view footprint,
                    const std::optional<std::string>& pinmap = {});  // as `lbr_join_footprint` takes it
 
@@ -28,14 +28,14 @@ struct LbrModel {
 };
 
 struct LbrModelExtras {
-  Json params;  // as in LbrComponentRequest; for the devices on the models, as the comment
+  Json params;  // as in LbrComponentRequest; order numbers are for the models alone
   std::optional<std::string> comment;
   std::string description;  // the component's; an empty one leaves the old
 };
 
 /// Adds a device for each footprint that the component doesn't have yet. One that comes from another library is copied,
-/// and refused when this library has another copper under its name. Answers {libref, models, added, alreadyAttached,
-/// params, joined}.
+/// unless this library has one of that name, with its pads at the same places. Answers {libref, models, added,
+/// alreadyAttached, params, joined, numbersDropped?, warnings?}.
 Json lbr_add_models(LbrElement& root, std::string_view component, const std::vector<LbrModel>& models,
                     const LbrModelExtras& extras);
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <ranges>
 #include <set>
 #include <tuple>
 
-#include "core/base/choice.h"
 #include "core/base/text.h"
 #include "lbr/component.h"
 #include "lbr/error.h"
@@ -30,16 +30,6 @@ std::set<std::string> pad_set(const LbrElement& package) {
   return {names.begin(), names.end()};
 }
 
-/// Those with pads of the same names, wherever they lie.
-std::vector<const LbrElement*> devices_with_the_same_pads(const LbrElement& library, const LbrElement& component,
-                                                          const LbrElement& package) {
-  std::vector<const LbrElement*> devices;
-  const std::set<std::string> pads = pad_set(package);
-  for (const LbrElement& device : lbr_contents(component, "devices"))
-    if (const LbrElement* own = footprint_of(library, device); own && pad_set(*own) == pads) devices.push_back(&device);
-  return devices;
-}
-
 bool is_copy(const LbrElement& one, const LbrElement& other) {
   const auto places = [](const LbrElement& package) {
     std::map<std::string, std::pair<double, double>> found;
@@ -54,26 +44,15 @@ bool is_copy(const LbrElement& one, const LbrElement& other) {
   });
 }
 
-std::vector<LbrPinmapEntry> sorted(std::vector<LbrPinmapEntry> pinmap) {
+/// Ordered by pads, so that equal maps give equal texts.
+std::string map_text(const LbrElement& connects) {
+  std::vector<LbrPinmapEntry> pinmap = lbr_connects_pinmap(connects);
   std::ranges::sort(pinmap, {}, [](const LbrPinmapEntry& each) { return std::tie(each.pad, each.gate, each.pin); });
-  return pinmap;
+  return lbr_pinmap_text(pinmap);
 }
-
-/// A device that tells which pins the pads belong to.
-struct Witness {
-  std::string name;     // "BSS138-SOT on SOT23"
-  LbrElement connects;  // with the gates and pins of the component that asks
-
-  std::vector<LbrPinmapEntry> pinmap() const { return sorted(lbr_connects_pinmap(connects)); }
-};
 
 std::string device_text(const LbrElement& component, const LbrElement& device) {
   return fill("{}{} on {}", {lbr_name(component), lbr_name(device), package_of(device)});
-}
-
-Witness own_witness(const LbrElement& component, const LbrElement& device) {
-  const LbrElement* connects = lbr_find_child(device.children, "connects");
-  return {device_text(component, device), connects ? *connects : lbr_element_new("connects")};
 }
 
 using Pin = std::pair<std::string, std::string>;  // gate and name
@@ -89,83 +68,75 @@ std::map<std::string, Pin> pins_by_name(const LbrElement& library, const LbrElem
   return named;
 }
 
-/// How other components with the same pins use the footprint.
-std::vector<Witness> other_users(const LbrElement& library, const LbrElement& component, const LbrElement& package) {
-  std::vector<Witness> witnesses;
-  const std::map<std::string, Pin> own = pins_by_name(library, component);
-  for (const LbrElement& other : lbr_contents(library, "devicesets"))
-    for (const LbrElement& device : lbr_contents(other, "devices")) {
-      if (&other == &component || package_of(device) != lbr_name(package)) continue;
-      const std::map<std::string, Pin> theirs = pins_by_name(library, other);
-      if (!std::ranges::equal(own, theirs, {}, &std::pair<const std::string, Pin>::first,
-                              &std::pair<const std::string, Pin>::first))
-        break;
-      std::map<Pin, Pin> translated;
-      for (const auto& [name, pin] : theirs) translated[pin] = own.at(name);
-      Witness witness = own_witness(other, device);
-      for (LbrElement& connect : witness.connects.children) {
-        const auto& [gate, pin] =
-            translated[{lbr_attr_text(connect.attributes, "gate"), lbr_attr_text(connect.attributes, "pin")}];
-        lbr_element_set(connect, "gate", gate);
-        lbr_element_set(connect, "pin", pin);
-      }
-      witnesses.push_back(std::move(witness));
-    }
-  return witnesses;
-}
-
-/// One that leaves a pin without a pad is no example to follow.
-bool joins_all_pins(const LbrElement& library, const LbrElement& component, const Witness& witness) {
-  std::set<Pin> joined;
-  for (const LbrPinmapEntry& entry : witness.pinmap()) joined.emplace(entry.gate, entry.pin);
-  const std::vector<Pin> pins = lbr_component_pins(library, component);
-  return pins.empty() ? !joined.empty() : joined == std::set<Pin>(pins.begin(), pins.end());
-}
-
-/// The one answer that all give. Throws Ambiguous when they differ.
-const Witness& agreed(const LbrElement& component, const LbrElement& package, const std::vector<Witness>& witnesses) {
-  std::vector<const Witness*> different;
-  for (const Witness& witness : witnesses)
-    if (std::ranges::none_of(different, [&](const Witness* other) { return other->pinmap() == witness.pinmap(); }))
-      different.push_back(&witness);
-  return **the_one(
-      "pinmap", fill("{} on {}", {lbr_name(component), lbr_name(package)}), different,
-      [](const Witness* each) {
-        return Json::object({{"pinmap", lbr_pinmap_text(each->pinmap())}, {"as", each->name}});
-      },
-      "Pass pinmap, the right one of these or another, from the datasheet.");
-}
-
-/// With the maps that equal numbers would give: the caller, who has the datasheet, may find one right.
-LbrError unknown_joining(const LbrElement& component, const LbrElement& package) {
-  const std::set<std::string> pads = pad_set(package);
-  std::map<std::string, std::string> maps;  // and whose they are
-  for (const LbrElement& device : lbr_contents(component, "devices")) {
-    const std::vector<LbrPinmapEntry> pinmap = sorted(lbr_device_pinmap(device));
-    if (!pinmap.empty() && std::ranges::all_of(pinmap, [&](const auto& entry) { return pads.contains(entry.pad); }))
-      maps.emplace(lbr_pinmap_text(pinmap), device_text(component, device));
-  }
-  std::vector<std::string> proposals;
-  for (const auto& [map, name] : maps) proposals.push_back(fill("{} (as {})", {map, name}));
-  return LbrError::refused(
-      fill("which pins {}'s pads belong to isn't known: they don't lie like those of {}'s other footprints, so equal "
-           "numbers prove nothing. Pass pinmap, the right pad:gate.pin of each pin{}",
-           {lbr_name(package), lbr_name(component),
-            proposals.empty() ? "" : "; with the same numbers it would be " + join(proposals, " or ")}));
-}
-
-LbrElement join_by_number(const LbrElement& component, const LbrElement& package,
-                          const std::vector<LbrPinmapEntry>& pinmap) {
+LbrElement join_by_number(const LbrElement& package, const std::vector<LbrPinmapEntry>& pinmap) {
   std::vector<LbrPinPads> pins = lbr_join_pads(pinmap, package);
   std::ranges::sort(pins, {}, [](const LbrPinPads& each) { return std::tie(each.gate, each.pin); });
 
   std::vector<std::string> missing;
   for (const LbrPinPads& each : pins)
     if (each.pads.empty()) missing.insert(missing.end(), each.numbers.begin(), each.numbers.end());
-  if (!missing.empty())
-    throw LbrError::refused(
-        fill("{} has no pad {} for {}", {lbr_name(package), join(missing, ", "), lbr_name(component)}));
+  if (!missing.empty()) throw LbrError::refused(fill("{} has no pad {}", {lbr_name(package), join(missing, ", ")}));
   return lbr_connects(pins);
+}
+
+/// Adds how these numbers would join the footprint, if it has such pads.
+void add_by_number(const LbrElement& package, const std::vector<LbrPinmapEntry>& pinmap, const std::string& as,
+                   std::vector<LbrJoining>& joinings) {
+  if (pinmap.empty()) return;
+  try {
+    joinings.push_back({join_by_number(package, pinmap), as});
+  } catch (const LbrError&) {
+  }
+}
+
+/// Adds how other components with the same pins are joined to it.
+void add_others(const LbrElement& library, const LbrElement& component, const LbrElement& package,
+                std::vector<LbrJoining>& joinings) {
+  const std::map<std::string, Pin> own = pins_by_name(library, component);
+  for (const LbrElement& other : lbr_contents(library, "devicesets")) {
+    const std::map<std::string, Pin> theirs = pins_by_name(library, other);
+    if (&other == &component || !std::ranges::equal(std::views::keys(own), std::views::keys(theirs))) continue;
+    std::map<Pin, Pin> translated;
+    for (const auto& [name, pin] : theirs) translated[pin] = own.at(name);
+    for (const LbrElement& device : lbr_contents(other, "devices")) {
+      if (package_of(device) != lbr_name(package)) continue;
+      std::vector<LbrPinmapEntry> pinmap = lbr_device_pinmap(device);
+      for (LbrPinmapEntry& entry : pinmap) std::tie(entry.gate, entry.pin) = translated[{entry.gate, entry.pin}];
+      add_by_number(package, pinmap, device_text(other, device), joinings);
+    }
+  }
+}
+
+std::size_t count_open_pads(const LbrElement& package, const std::vector<LbrPinmapEntry>& pinmap) {
+  return lbr_pad_names(package).size() - std::min(lbr_pad_names(package).size(), pinmap.size());
+}
+
+/// Whether equal numbers often mean other pins on another footprint: those of transistors and regulators, and of chips
+/// that have further pads there.
+bool is_often_renumbered(const LbrElement& library, const LbrElement& component, const LbrElement& package,
+                         const LbrElement& connects) {
+  std::size_t most_open = 0;
+  for (const LbrElement& device : lbr_contents(component, "devices"))
+    if (const LbrElement* own = footprint_of(library, device))
+      most_open = std::max(most_open, count_open_pads(*own, lbr_device_pinmap(device)));
+  return lbr_component_pins(library, component).size() == 3 ||
+         count_open_pads(package, lbr_connects_pinmap(connects)) >= most_open + 2;
+}
+
+bool has_named_pins(const LbrElement& library, const LbrElement& component) {
+  return std::ranges::any_of(lbr_component_pins(library, component), [](const Pin& pin) {
+    return lbr_pad_base(pin.second).find_first_not_of("0123456789") != std::string::npos;
+  });
+}
+
+LbrError unknown_joining(const LbrElement& component, const LbrElement& package,
+                         const std::map<std::string, std::string>& maps) {
+  std::vector<std::string> likely;
+  for (const auto& [map, device] : maps) likely.push_back(fill("{} (as {})", {map, device}));
+  return LbrError::refused(fill(
+      "{} may number the pins otherwise than {}'s other footprints. Pass pinmap, the pad:gate.pin of each pin from "
+      "the datasheet: {}, or another",
+      {lbr_name(package), lbr_name(component), join(likely, ", ")}));
 }
 
 /// The caller's map, which has to name every pin of the component and pads that there are.
@@ -213,29 +184,34 @@ LbrJoining lbr_join_footprint(const LbrElement& library, const LbrElement& compo
                               const std::optional<std::string>& pinmap, const LbrElement* device) {
   if (pinmap) {
     const std::vector<LbrPinmapEntry> given = read_given(library, component, package, *pinmap);
-    return {join_by_number(component, without_free_pads(package, device, given), given), "pinmap"};
+    return {join_by_number(without_free_pads(package, device, given), given), "pinmap"};
   }
-  const bool has_joined_device = lbr_find_deep(component, "connect") != nullptr;
-  if (const std::vector<LbrPinmapEntry> numbers = lbr_existing_pinmap(component);
-      !has_joined_device && !numbers.empty())
-    return {join_by_number(component, package, numbers), "the pin numbers"};
-
-  std::vector<Witness> witnesses = other_users(library, component, package);
-  const bool is_used_alike = !witnesses.empty();
-  for (const LbrElement* copy : lbr_devices_on_copies(library, component, package))
-    witnesses.push_back(own_witness(component, *copy));
-  std::erase_if(witnesses, [&](const Witness& witness) { return !joins_all_pins(library, component, witness); });
-  if (witnesses.empty()) {
-    if (has_joined_device) throw unknown_joining(component, package);
+  const std::vector<LbrPinmapEntry> numbers = lbr_existing_pinmap(component);
+  if (numbers.empty())
     throw LbrError::refused(
         fill("{} has no pin numbers to join to {}'s pads", {lbr_name(component), lbr_name(package)}));
-  }
-  // A component whose footprints number their pins differently may do so on a copy, too.
-  if (!is_used_alike)
-    for (const LbrElement* alike : devices_with_the_same_pads(library, component, package))
-      if (lbr_find_deep(*alike, "connect")) witnesses.push_back(own_witness(component, *alike));
-  const Witness& witness = agreed(component, package, witnesses);
-  return {witness.connects, witness.name};
+
+  const LbrElements& devices = lbr_contents(component, "devices");
+  const auto first = std::ranges::find_if(devices, [](const auto& each) { return !lbr_device_pinmap(each).empty(); });
+  if (first == devices.end()) return {join_by_number(package, numbers), "the pin numbers"};
+
+  std::vector<LbrJoining> joinings;
+  for (const LbrElement* copy : lbr_devices_on_copies(library, component, package))
+    if (!lbr_device_pinmap(*copy).empty())
+      joinings.push_back({*lbr_find_child(copy->children, "connects"), device_text(component, *copy)});
+  const bool may_differ = joinings.empty() && has_named_pins(library, component);
+  if (joinings.empty()) joinings.push_back({join_by_number(package, numbers), device_text(component, *first)});
+  const LbrJoining joining = joinings.front();
+  if (may_differ)
+    for (const LbrElement& each : devices)
+      add_by_number(package, lbr_device_pinmap(each), device_text(component, each), joinings);
+  add_others(library, component, package, joinings);
+
+  std::map<std::string, std::string> maps;  // and whose they are
+  for (const LbrJoining& each : joinings) maps.emplace(map_text(each.connects), each.as);
+  if (maps.size() > 1 || (may_differ && is_often_renumbered(library, component, package, joining.connects)))
+    throw unknown_joining(component, package, maps);
+  return joining;
 }
 
 Json lbr_put_on_footprint(LbrElement& device, const LbrElement& package, LbrJoining joining) {

@@ -1,10 +1,7 @@
-// Joins the pins of a component to the pads of a further footprint.
+// Joins the pins of a component to the pads of a further footprint, by the component's own numbers.
 //
-// Footprints of one component often number their pins differently: a transistor's
-// drain is pad 3 on a SOT-23 and pad 2 on a TO-220, and a 7805 has its input where
-// its neighbour has ground. So equal numbers prove nothing once the pads lie
-// elsewhere. What proves it is a footprint of the component with the same pads at the
-// same places, or another component with the same pins on this very footprint.
+// Some parts number their pins otherwise on another footprint: a transistor's drain is pad 3 on a SOT-23 and pad 2 on a
+// TO-220. So the caller is asked where that is likely, or where the library itself shows another way.
 #pragma once
 
 #include <optional>
@@ -22,12 +19,13 @@ std::vector<const LbrElement*> lbr_devices_on_copies(const LbrElement& library, 
 
 struct LbrJoining {
   LbrElement connects;  // of a device that puts the component on the footprint
-  std::string as;       // how that is known: "pinmap", "the pin numbers", or a device, such as "BSS138-SOT on SOT23"
+  std::string as;       // how that is known: "pinmap", "the pin numbers", or by a device, "BSS138-SOT on SOT23"
 };
 
 /// `pinmap` is the caller's own map, as `lbr_pinmap_text` writes them. A pad 3@2 that it doesn't name goes with 3,
-/// unless `device`, which is on the footprint already, leaves it free. Throws LbrError when a pin finds no pad and when
-/// the joining can't be known, and Ambiguous when what is known contradicts itself.
+/// unless `device`, which is on the footprint already, leaves it free. Without a map, the pins are joined as on a copy
+/// of the footprint that the component has, else by the numbers of its first device. Throws LbrError when a pin finds
+/// no pad, and when other pins may have those numbers there.
 LbrJoining lbr_join_footprint(const LbrElement& library, const LbrElement& component, const LbrElement& package,
                               const std::optional<std::string>& pinmap = {}, const LbrElement* device = nullptr);
 

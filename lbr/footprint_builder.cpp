@@ -72,9 +72,10 @@ LbrElement make_package(std::string_view name, const Json& description) {
   return package;
 }
 
-/// Throws LbrError when the library has a footprint of that name in any ASCII case, and when its pads touch each other.
-void add_package(LbrElement& root, LbrElement package) {
-  lbr_refuse_touching_pads(package);
+/// Throws LbrError when the library has a footprint of that name in any ASCII case. `made` tells of pads that touch.
+void add_package(LbrElement& root, LbrElement package, Json& made) {
+  if (const std::vector<std::string> warnings = lbr_touching_warnings(package); !warnings.empty())
+    made.set("warnings", warnings);
   LbrElements& packages = lbr_container_elem(lbr_library_elem(root), "packages").children;
   const std::string& name = lbr_name(package);
   if (lbr_find_named_ci(packages, "package", name))
@@ -196,7 +197,7 @@ std::vector<Pad> read_pad_text(const std::string& list) {
       throw LbrError::refused(fill("pad {}: \"{}\" is no number in mil", {fields[0], fields[field]}));
     };
     const bool round = ascii_iequals(fields[5], "round");
-    if (!round && !ascii_iequals(fields[5], "rect"))
+    if (ascii_iequals(fields[5], "oval") || ascii_iequals(fields[5], "roundrect"))  // any other word is a rectangle
       throw LbrError::refused(fill("pad {}: the shape is rect or round, not \"{}\"", {fields[0], fields[5]}));
     pads.push_back({fields[0], {mm(1), mm(2)}, mm(3), mm(4), mm(6), round, round ? 100.0 : 0.0});
   }
@@ -255,20 +256,25 @@ Json create_listed_footprint(LbrElement& root, const Json& request) {
   ListedPads pads = read_pad_list(request, root);
 
   LbrElement package = make_package(name, request["description"]);
-  LbrBox box;
+  LbrBox box, holes;
   for (const LbrElement& pad : pads.elements) {
-    if (!lbr_is_pad_tag(pad.tag)) continue;
+    if (!lbr_is_pad_tag(pad.tag)) {
+      const double radius = lbr_attr_f64(pad.attributes, "drill") / 2;
+      holes.add_around({lbr_attr_f64(pad.attributes, "x"), lbr_attr_f64(pad.attributes, "y")}, radius, radius);
+      continue;
+    }
     const LbrPadOutline outline(pad);
     box.add(outline.box.low());
     box.add(outline.box.high());
   }
+  if (box.empty()) box = holes;  // a mounting hole alone
   Json made = Json::object({{"footprint", name}, {"pads", pads.elements.size()}});
   if (!pads.resized.empty()) made.set("resized", pads.resized);
   package.children.splice(package.children.end(), pads.elements);
   box.widen(0.25);
   lbr_draw_outline(package.children, box.low(), box.high(), {0.1, kFabLayer});
   lbr_draw_name_texts(package.children, box, kNameTexts);
-  add_package(root, std::move(package));
+  add_package(root, std::move(package), made);
   return made;
 }
 
@@ -288,9 +294,7 @@ std::string_view layout_layer_number(std::string_view layer) {
   };
   for (const auto& [name, number] : kLayers)
     if (name == layer) return number;
-  std::string known;
-  for (const auto& [name, number] : kLayers) known += (known.empty() ? "" : ", ") + std::string(name);
-  throw LbrError::refused(fill("unknown layer {}: it is one of {}", {layer, known}));
+  throw LbrError::refused(fill("unknown layer {}", {layer}));
 }
 
 Json lbr_create_footprint(LbrElement& root, std::string_view name, std::string_view description, const Json& layout) {
@@ -304,7 +308,6 @@ Json lbr_create_footprint(LbrElement& root, std::string_view name, std::string_v
     note_size(package.children.emplace_back(lbr_pad_xml(pad, bottom)), pad.width, pad.height, resized);
   LineCounts lines = draw(layout, package);
   lbr_draw_name_texts(package.children, layout_box(pads, layout), kNameTexts);
-  add_package(root, std::move(package));
   Json made = Json::object({{"footprint", name},
                             {"pads", pads.size()},
                             {"silkLines", lines[kSilkLayer]},
@@ -312,6 +315,7 @@ Json lbr_create_footprint(LbrElement& root, std::string_view name, std::string_v
                             {"courtyardLines", lines[kCourtyardLayer]},
                             {"padAliases", names.aliases()}});
   if (!resized.empty()) made.set("resized", resized);
+  add_package(root, std::move(package), made);
   return made;
 }
 

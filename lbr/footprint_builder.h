@@ -10,8 +10,8 @@ namespace lbr {
 
 /// Adds a footprint to the library; an existing one is never replaced. `layout`
 /// holds `pads`, `lines`, `arcs` and `discs` in millimetres. Answers {footprint,
-/// pads, silkLines, fabLines, courtyardLines, padAliases, resized?}, the last for pads that EAGLE can't draw in the
-/// size that was asked for. Throws LbrError, also when pads touch each other; the tree may then be half changed.
+/// pads, silkLines, fabLines, courtyardLines, padAliases, resized?, warnings?}: pads that EAGLE can't draw in the size
+/// that was asked for, and pads that touch each other. Throws LbrError; the tree may then be half changed.
 Json lbr_create_footprint(LbrElement& root, std::string_view name, std::string_view description, const Json& layout);
 
 /// The EAGLE layer for a layer of a layout: "21" for "silk". Throws LbrError for an unknown one.

@@ -148,7 +148,7 @@ class PadEdit {
 
   /// `shape` is the new one; empty when it stays.
   LbrThroughLand set_land(const Json& set, const std::vector<double>& size, const std::string& shape) {
-    const LbrThroughLand now = lbr_read_through_land(pad_);
+    const LbrThroughLand now = lbr_told_through_land(pad_);
     const std::string wanted = shape.empty() ? now.shape : shape;
     LbrThroughLand land{size[0], wanted};
     if (size.size() == 2) land = lbr_through_land(size[0], size[1], wanted);
@@ -271,7 +271,7 @@ class PadEditor {
       deleted_.splice(deleted_.end(), package_.children, place);
       return;
     }
-    const Json& set = exact_object(edit, "set");
+    const Json& set = object_arg(edit, "set");
     if (lbr_pad_number(set["number"]).value_or(*number) != *number)
       throw LbrError::refused(fill("pad {}: newNumber gives it another number", {*number}));
     Json described = set;
@@ -382,7 +382,7 @@ Json lbr_edit_footprint(LbrElement& root, std::string_view name, const Json& req
   pads.edit(request);
   pads.add(request);
   pads.renumber(exact_object(request, "renumber"));
-  lbr_refuse_touching_pads(package, touching);
+  const std::vector<std::string> warnings = lbr_touching_warnings(package, touching);
   lbr_edit_graphics(package, request, root, changes);
   lbr_edit_description(package, exact_object(request, "metadata"), changes);
   lbr_element_set(package, "locally_modified", "yes");
@@ -390,7 +390,9 @@ Json lbr_edit_footprint(LbrElement& root, std::string_view name, const Json& req
   Json dropped = Json::array();
   lbr_follow_pad_renames(root, name, pads.trail().renames(), pads.trail().deleted(), dropped);
   for (const std::string& pad : pads.added_names()) join_to_its_number(root, name, pad);
-  return Json::object({{"changed", changes}, {"connectsDropped", dropped}, {"renamed", pads.renamed()}});
+  Json edited = Json::object({{"changed", changes}, {"connectsDropped", dropped}, {"renamed", pads.renamed()}});
+  if (!warnings.empty()) edited.set("warnings", warnings);
+  return edited;
 }
 
 }  // namespace lbr

@@ -13,9 +13,9 @@ namespace lbr {
 
 /// Changes, deletes, adds and renumbers the pads of the footprint `name`, draws on its
 /// layers and sets its description, as `request` says ("pads", "addPads", "renumber",
-/// "graphics", "metadata"). Answers {"changed", "connectsDropped", "renamed"}. Throws
-/// LbrError when a part of the request can't be done; `root` is then half edited and no
-/// longer of use.
+/// "graphics", "metadata"). Answers {"changed", "connectsDropped", "renamed"}, and "warnings"
+/// when pads touch each other that didn't before. Throws LbrError when a part of the request
+/// can't be done; `root` is then half edited and no longer of use.
 Json lbr_edit_footprint(LbrElement& root, std::string_view name, const Json& request);
 
 using LbrRenames = std::vector<std::pair<std::string, std::string>>;

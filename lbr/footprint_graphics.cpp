@@ -24,7 +24,7 @@ std::vector<double> point_of(const Json& shape, std::string_view key) {
 }
 
 LbrElement new_shape(const Json& shape, const std::string& width, const std::string& layer) {
-  const std::string type = exact_word(shape, "type", {"line", "arc", "rect", "circle", "poly"});
+  const std::string& type = shape["type"].as_text();
   LbrElement element;
   const auto add = [&](const char* key, const std::string& value) { element.attributes.emplace_back(key, value); };
   if (type == "line" || type == "arc") {
@@ -44,7 +44,7 @@ LbrElement new_shape(const Json& shape, const std::string& width, const std::str
   } else if (type == "circle") {
     check_members(shape, {"type", "center", "radius"});
     element.tag = "circle";
-    add_point(element, "x", "y", point_of(shape, "center"));
+    add_point(element, "x", "y", arg_numbers(shape, "center", 2).value_or(std::vector<double>{0, 0}));
     add("radius", lbr_edit_fmt_num(exact_number(shape, "radius", 0.5)));
     add("width", width);
     add("layer", layer);
@@ -57,7 +57,7 @@ LbrElement new_shape(const Json& shape, const std::string& width, const std::str
       add_point(element.children.emplace_back(lbr_element_new("vertex")), "x", "y", point);
     if (element.children.size() < 3) throw LbrError::refused("a poly needs three points");
   } else {
-    throw LbrError::refused("a shape needs a type: line, arc, rect, circle or poly");
+    throw LbrError::refused("unknown shape type " + type);
   }
   return element;
 }
@@ -68,7 +68,7 @@ void record(Json& changes, const std::string& layer, const std::string& what) {
 
 void edit_layer(LbrElement& package, const Json& entry, const std::string& layer, Json& changes) {
   check_members(entry, {"layer", "mode", "widthMm", "shapes"});
-  const std::string mode = exact_word(entry, "mode", {"append", "replace", "delete"});
+  const std::string mode = word_arg(entry, "mode", {"append", "replace", "delete"});
   if (mode == "replace" || mode == "delete") {
     const std::size_t removed =
         package.children.remove_if([&](const LbrElement& child) { return !lbr_keep_for_layer(child, layer); });

@@ -93,12 +93,13 @@ class PackageReader {
 
   void read_through_pad(const LbrElement& pad) {
     const double drill = lbr_attr_f64(pad.attributes, "drill");
-    const LbrThroughLand land = lbr_read_through_land(pad);
+    const LbrThroughLand land = lbr_told_through_land(pad), drawn = lbr_read_through_land(pad);
     const bool has_mask = lbr_attr_text(pad.attributes, "stop") != "no";
     std::vector<std::string> layers = {"1", "16", "17"};
     if (has_mask) layers.insert(layers.end(), {"29", "30"});
     Json& entry = add_pad(pad, {"thru", land.shape, land.width(), land.height(), drill, layers});
     entry.set("plated", true);
+    if (drawn.diameter != land.diameter) entry.set("drawnMm", Json::array({drawn.width(), drawn.height()}));
     if (!has_mask) entry.set("mask", false);
     ++through_pads_;
   }

@@ -81,7 +81,7 @@ void check_pads(const LbrElement& package, std::vector<LbrFinding>& findings) {
         ++joins[net_of(*a->pad)];
       } else if (!lbr_share_a_side(*a->pad, *b->pad)) {
         continue;
-      } else if (gap <= 0) {
+      } else if (gap < 0) {
         findings.push_back(finding("pad_overlap", "package", package_name,
                                    fill("pads {} and {} overlap (copper intersects): a short on the board",
                                         {py_str_literal(name), py_str_literal(other_name)})));

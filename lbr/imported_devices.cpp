@@ -37,19 +37,6 @@ bool has_same_pins(const Pinmap& one, const Pinmap& other) {
   return pins(one) == pins(other);
 }
 
-void join_pins(LbrElement& device, const Pinmap& pinmap, const LbrElement& package) {
-  const std::vector<LbrPinPads> pins = lbr_join_pads(pinmap, package);
-  std::vector<std::string> missing;
-  for (const LbrPinPads& each : pins)
-    if (each.pads.empty()) missing.push_back(fill("{} ({})", {each.numbers.front(), each.pin}));
-  if (!missing.empty())
-    throw LbrError::refused(
-        fill("pins with no pad of that number on {}: {}", {lbr_name(package), join(missing, ", ")}));
-  lbr_element_set(device, "package", lbr_name(package));
-  device.children.remove_if([](const LbrElement& child) { return child.tag == "connects"; });
-  device.children.push_front(lbr_connects(pins));
-}
-
 /// The numbers that the import corrects: those of the footprint that it is for. Nothing when the component doesn't
 /// have that yet.
 std::optional<Pinmap> corrected_numbers(const LbrElement& devices, const LbrImportedPins& imported) {
@@ -74,10 +61,11 @@ void update_device(const LbrElement& library, LbrElement& device, const LbrImpor
   const bool is_meant = package && package == imported.package;
   const bool is_redrawn = is_meant && !imported.old_pads.empty();
   const Pinmap pinmap = lbr_device_pinmap(device);
-  if (is_meant && pinmap.empty()) return join_pins(device, imported.pinmap, *package);
+  if (is_meant && pinmap.empty()) return lbr_join_pins(device, imported.pinmap, *package);
   const bool has_pins = has_same_pins(pinmap, imported.pinmap);
   if (!is_redrawn && (pinmap.empty() || (has_pins && is_numbered_like(pinmap, imported.pinmap)))) return;
-  if (package && corrected && is_numbered_like(pinmap, *corrected)) return join_pins(device, imported.pinmap, *package);
+  if (package && corrected && is_numbered_like(pinmap, *corrected))
+    return lbr_join_pins(device, imported.pinmap, *package);
   if (!has_pins)
     throw LbrError::refused(
         fill("footprint {} of the component has other pins than the new symbol: import under "
@@ -86,6 +74,19 @@ void update_device(const LbrElement& library, LbrElement& device, const LbrImpor
 }
 
 }  // namespace
+
+void lbr_join_pins(LbrElement& device, const std::vector<LbrPinmapEntry>& pinmap, const LbrElement& package) {
+  const std::vector<LbrPinPads> pins = lbr_join_pads(pinmap, package);
+  std::vector<std::string> missing;
+  for (const LbrPinPads& each : pins)
+    if (each.pads.empty()) missing.push_back(fill("{} ({})", {each.numbers.front(), each.pin}));
+  if (!missing.empty())
+    throw LbrError::refused(
+        fill("pins with no pad of that number on {}: {}", {lbr_name(package), join(missing, ", ")}));
+  lbr_element_set(device, "package", lbr_name(package));
+  device.children.remove_if([](const LbrElement& child) { return child.tag == "connects"; });
+  device.children.push_front(lbr_connects(pins));
+}
 
 LbrElement lbr_imported_devices(LbrElement& library, const LbrElement* old, const LbrImportedPins& imported) {
   LbrElement devices = lbr_element_new("devices");
@@ -97,7 +98,7 @@ LbrElement lbr_imported_devices(LbrElement& library, const LbrElement* old, cons
   const LbrElement* package = imported.package;
   const auto is_on_it = [&](const LbrElement& device) { return package && package_of(device) == lbr_name(*package); };
   if (package && std::ranges::none_of(devices.children, is_on_it))
-    join_pins(lbr_device_for_package(devices, lbr_name(*package)), imported.pinmap, *package);
+    lbr_join_pins(lbr_device_for_package(devices, lbr_name(*package)), imported.pinmap, *package);
   if (devices.children.empty()) devices.children.push_back(lbr_element_with_attrs("device", {{"name", ""}}));
 
   const std::vector<std::string> pads = package ? lbr_pad_names(*package) : std::vector<std::string>();

@@ -10,6 +10,9 @@
 
 namespace lbr {
 
+/// Puts the device on the footprint, its pins on the pads with their numbers. Throws LbrError when one finds none.
+void lbr_join_pins(LbrElement& device, const std::vector<LbrPinmapEntry>& pinmap, const LbrElement& package);
+
 struct LbrImportedPins {
   std::vector<LbrPinmapEntry> pinmap;   // the numbers that the import gives the pins
   const LbrElement* package = nullptr;  // the footprint that they are for, when it is known

@@ -17,9 +17,10 @@ namespace {
 constexpr double kSameSize = 0.0005;  // mm
 
 double required_drill(const Json& pad, std::string_view what) {
-  const double drill = exact_number(pad, "drillMm", 0);
-  if (!(drill > 0)) throw LbrError::refused(fill("{} needs drillMm, above 0", {what}));
-  return drill;
+  const std::optional<double> drill = exact_number(pad, "drillMm");
+  if (!drill) throw LbrError::refused(fill("{} needs drillMm", {what}));
+  if (!(*drill > 0)) throw LbrError::refused(fill("{} needs drillMm, above 0", {what}));
+  return *drill;
 }
 
 /// Answers whether the copper stands upright.
@@ -35,7 +36,7 @@ bool add_through_attributes(const Json& pad, LbrAttributes& attributes) {
 }
 
 void add_smd_attributes(const Json& pad, const LbrElement& root, LbrAttributes& attributes) {
-  const std::vector<double> size = lbr_pad_size(pad);
+  const std::vector<double> size = pad["sizeMm"].is_array() ? lbr_pad_size(pad) : std::vector<double>();
   if (size.size() < 2) throw LbrError::refused("an SMD pad needs sizeMm [w, h]");
   // A drill would be left out, and the pad have no hole.
   if (exact_number(pad, "drillMm", 0) != 0) throw LbrError::refused("a pad with drillMm needs type thru");
@@ -64,7 +65,7 @@ std::optional<std::string> lbr_pad_number(const Json& value) {
 
 void lbr_check_pad_members(const Json& pad) {
   check_members(pad, {"number", "type", "at", "sizeMm", "drillMm", "shape", "layers", "rotation", "roundness", "plated",
-                      "mask", "paste"});
+                      "mask", "paste", "drawnMm"});
 }
 
 std::string_view lbr_pad_tag(const Json& pad) {
@@ -136,7 +137,8 @@ LbrThroughLand lbr_through_land(double width, double height, std::string_view sh
   const auto [shorter, longer] = std::minmax(width, height);
   // A pad that is barely longer than wide would reach the next one as a long pad.
   const bool is_long = longer > 1.5 * shorter;
-  LbrThroughLand land{shorter, std::string(shape), height > width && is_long};
+  LbrThroughLand land{width, std::string(shape), height > width && is_long};
+  if (is_long || land.is_long()) land.diameter = shorter;
   if (is_long != land.is_long()) land.shape = is_long ? "long" : "round";
   return land;
 }
@@ -149,8 +151,14 @@ LbrThroughLand lbr_read_through_land(const LbrElement& pad) {
   return {diameter > 0 ? diameter : ruled, shape ? *shape : "round"};
 }
 
+LbrThroughLand lbr_told_through_land(const LbrElement& pad) {
+  LbrThroughLand land = lbr_read_through_land(pad);
+  if (!(lbr_attr_f64(pad.attributes, "diameter") > 0)) land.diameter = 1.6 * lbr_attr_f64(pad.attributes, "drill");
+  return land;
+}
+
 LbrElement new_pad(const Json& pad, std::string_view number, const LbrElement& root) {
-  const auto at = arg_numbers(pad, "at", 2);
+  const auto at = pad["at"].is_array() ? arg_numbers(pad, "at", 2) : std::nullopt;
   if (!at) throw LbrError::refused("a new pad needs at [x, y]");
   const std::string_view tag = lbr_pad_tag(pad);
   if (tag == "hole") return new_hole(pad, *at);

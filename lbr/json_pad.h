@@ -1,5 +1,5 @@
 // Pads as callers describe them and as `lbr_read_footprint` tells them: {"number", "type", "at", "sizeMm", "drillMm",
-// "shape", "layers", "rotation", "roundness", "plated", "mask", "paste"}. What was told can be posted back.
+// "shape", "layers", "rotation", "roundness", "plated", "mask", "paste", "drawnMm"}. What was told can be posted back.
 #pragma once
 
 #include <optional>
@@ -48,6 +48,8 @@ LbrThroughLand lbr_through_land(double width, double height, std::string_view sh
 /// That of a `pad`, unturned. Without a diameter the design rules decide: the usual ones make the ring a quarter of the
 /// drill, but 0.254 mm at least and 0.508 mm at most.
 LbrThroughLand lbr_read_through_land(const LbrElement& pad);
+/// As `sizeMm` tells it: 1.6 times the drill where the design rules decide.
+LbrThroughLand lbr_told_through_land(const LbrElement& pad);
 
 /// An `smd`, a `pad` or a `hole` for the document `root`, with that number. Throws LbrError when the position, or the
 /// size or drill that its kind needs, is missing.

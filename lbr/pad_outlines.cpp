@@ -5,7 +5,6 @@
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
-#include "lbr/error.h"
 #include "lbr/json_pad.h"
 #include "lbr/pin_pads.h"
 
@@ -106,10 +105,15 @@ bool lbr_share_a_side(const LbrElement& a, const LbrElement& b) {
          lbr_attr_text(a.attributes, "layer") == lbr_attr_text(b.attributes, "layer");
 }
 
-std::vector<LbrPadPair> lbr_touching_pads(const LbrElement& package) {
+std::vector<LbrPadOutline> lbr_pad_outlines(const LbrElement& package) {
   std::vector<LbrPadOutline> outlines;
   for (const LbrElement& child : package.children)
     if (lbr_is_pad_tag(child.tag)) outlines.emplace_back(child);
+  return outlines;
+}
+
+std::vector<LbrPadPair> lbr_touching_pads(const LbrElement& package) {
+  const std::vector<LbrPadOutline> outlines = lbr_pad_outlines(package);
   std::vector<LbrPadPair> touching;
   for (auto a = outlines.begin(); a != outlines.end(); ++a)
     for (auto b = a + 1; b != outlines.end(); ++b)
@@ -121,13 +125,24 @@ bool lbr_have_one_number(const LbrPadPair& pads) {
   return lbr_pad_base(lbr_name(*pads.first)) == lbr_pad_base(lbr_name(*pads.second));
 }
 
-void lbr_refuse_touching_pads(const LbrElement& package, const std::vector<LbrPadPair>& known) {
+std::vector<std::string> lbr_touching_warnings(const LbrElement& package, const std::vector<LbrPadPair>& known) {
+  std::vector<std::string> warnings;
   for (const LbrPadPair& pair : lbr_touching_pads(package))
     if (!lbr_have_one_number(pair) && std::ranges::find(known, pair) == known.end())
-      throw LbrError::refused(fill(
-          "pads {} and {} of {} touch each other, which shorts them. Pads of one pin have one number, such as 9 and "
-          "9@2",
+      warnings.push_back(fill(
+          "pads {} and {} of {} touch each other, which joins their nets. Pads of one pin have one number, such as "
+          "9 and 9@2",
           {lbr_name(*pair.first), lbr_name(*pair.second), lbr_name(package)}));
+  return warnings;
+}
+
+bool lbr_is_same_pattern(const LbrElement& package, const LbrElement& old) {
+  const std::vector<LbrPadOutline> pads = lbr_pad_outlines(package);
+  return std::ranges::all_of(lbr_pad_outlines(old), [&](const LbrPadOutline& was) {
+    return std::ranges::any_of(pads, [&](const LbrPadOutline& is) {
+      return lbr_have_one_number({is.pad, was.pad}) && lbr_share_a_side(*is.pad, *was.pad) && lbr_gap(is, was) < 0;
+    });
+  });
 }
 
 }  // namespace lbr

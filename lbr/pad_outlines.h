@@ -1,6 +1,7 @@
 // The copper of pads as outlines, and how far apart they lie.
 #pragma once
 
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -22,6 +23,9 @@ struct LbrPadOutline {
   LbrBox box;
 };
 
+/// Those of all pads of a package.
+std::vector<LbrPadOutline> lbr_pad_outlines(const LbrElement& package);
+
 /// In millimetres, to the nanometre; 0 or less when they touch. Far apart, it is the distance of their boxes.
 double lbr_gap(const LbrPadOutline& a, const LbrPadOutline& b);
 
@@ -33,7 +37,12 @@ using LbrPadPair = std::pair<const LbrElement*, const LbrElement*>;
 std::vector<LbrPadPair> lbr_touching_pads(const LbrElement& package);
 /// Whether both are for one pin by their names, as 9 and 9@2 are.
 bool lbr_have_one_number(const LbrPadPair& pads);
-/// Throws LbrError when pads of different numbers touch each other and aren't among `known`.
-void lbr_refuse_touching_pads(const LbrElement& package, const std::vector<LbrPadPair>& known = {});
+/// A sentence about each two pads of different numbers that touch each other and aren't among `known`: a short, or
+/// meant so, as in solder jumpers and net ties.
+std::vector<std::string> lbr_touching_warnings(const LbrElement& package, const std::vector<LbrPadPair>& known = {});
+
+/// Whether each pad of `old` is in the package as well, under its number and over its old place: it is the same land
+/// pattern, if in other sizes.
+bool lbr_is_same_pattern(const LbrElement& package, const LbrElement& old);
 
 }  // namespace lbr

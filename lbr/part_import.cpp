@@ -16,6 +16,7 @@
 #include "lbr/fusion_form.h"
 #include "lbr/imported_devices.h"
 #include "lbr/package_refs.h"
+#include "lbr/pad_outlines.h"
 #include "lbr/part_specs.h"
 #include "lbr/pin_pads.h"
 #include "lbr/rename_footprint.h"
@@ -42,40 +43,59 @@ std::string first_names(std::vector<std::string> names) {
   return join(names, ", ") + (more > 0 ? fill(" and {} more", {std::to_string(more)}) : "");
 }
 
-/// The footprint that other components use stays as it is, and serves the imported one when its copper is the same.
-/// Answers the pad names of the one that was replaced, if there was one.
+/// Whether the new footprint may take the old one's place for all that use it. `own` is the component that is imported
+/// with it; without one, the only user is that.
+bool is_correction(const LbrElement& made, const LbrElement& old, const std::vector<std::string>& users,
+                   std::string_view own) {
+  return users.size() <= (own.empty() ? 1u : 0u) || lbr_is_same_pattern(made, old);
+}
+
+/// Where a pad went that the other components' pins are on, another of its number takes them.
+void follow_pads(LbrElement& library, const LbrElement& package, std::string_view own) {
+  const std::vector<std::string> pads = lbr_pad_names(package);
+  const auto is_gone = [&](const LbrPinmapEntry& entry) { return std::ranges::find(pads, entry.pad) == pads.end(); };
+  for (LbrElement& component : lbr_container_elem(library, "devicesets").children)
+    if (LbrElement* devices = lbr_find_child(component.children, "devices");
+        devices && !ascii_iequals(lbr_name(component), own))
+      for (LbrElement& device : lbr_children(*devices, "device"))
+        if (const std::vector<LbrPinmapEntry> pinmap = lbr_device_pinmap(device);
+            lbr_attr_text(device.attributes, "package") == lbr_name(package) && std::ranges::any_of(pinmap, is_gone))
+          lbr_join_pins(device, pinmap, package);
+}
+
+/// Answers the pad names of the footprint that was replaced, if there was one.
 std::set<std::string> import_footprint(LbrElement& root, const LbrFootprintSpec& spec, std::string_view component,
                                        Json& report) {
   LbrElement& library = lbr_library_elem(root);
   LbrElements& packages = lbr_container_elem(library, "packages").children;
   LbrElement* old = lbr_find_named_ci(packages, "package", spec.name);
   const std::string old_name = old ? lbr_name(*old) : "";
-  const std::vector<std::string> users = old ? other_users(library, old_name, component) : std::vector<std::string>();
   if (old) lbr_element_set(*old, "name", "");  // for as long as both are there
   const Json made = lbr_create_footprint(root, spec.name, spec.description, spec.layout);
+  report.set("footprint", spec.name);
+  Json step = Json::object({{"build_footprint", spec.name},
+                            {"pads", made["pads"]},
+                            {"padAliases", made["padAliases"]},
+                            {"replaced", old != nullptr}});
 
   std::set<std::string> old_pads;
-  const bool is_replaced = old && users.empty();
-  if (is_replaced) {
-    for (const std::string& pad : lbr_pad_names(*old)) old_pads.insert(pad);
-    packages.remove_if([old](const LbrElement& each) { return &each == old; });
-    // Devices keep their footprint, whose name may now be spelled in another letter case.
-    lbr_rename_package_refs(library, old_name, spec.name);
-  } else if (old) {
-    if (!lbr_has_same_copper(root, *old, root, packages.back()))
+  if (old) {
+    const std::vector<std::string> users = other_users(library, old_name, component);
+    if (!is_correction(packages.back(), *old, users, component))
       throw LbrError::refused(
           fill("footprint {} is there with other copper, used by {}: import under another name, pass footprint to "
                "join the one that is there, or change it for all with edit_footprint",
                {old_name, first_names(users)}));
-    packages.pop_back();
-    lbr_element_set(*old, "name", old_name);
+    for (const std::string& pad : lbr_pad_names(*old)) old_pads.insert(pad);
+    packages.remove_if([old](const LbrElement& each) { return &each == old; });
+    // Devices keep their footprint, whose name may now be spelled in another letter case.
+    lbr_rename_package_refs(library, old_name, spec.name);
+    follow_pads(library, packages.back(), component);
+    if (!users.empty()) step.set("usedBy", users);
   }
-  report.set("footprint", users.empty() ? spec.name : old_name);
-  Json step = Json::object({{"build_footprint", report["footprint"]},
-                            {"pads", made["pads"]},
-                            {"padAliases", made["padAliases"]},
-                            {"replaced", is_replaced}});
-  if (!users.empty()) step.set("keptFor", users);
+  Json warnings = spec.warnings;
+  for (const Json& warning : made["warnings"].items()) warnings.push_back(warning);
+  if (!warnings.empty()) step.set("warnings", warnings);
   if (!made["resized"].is_null()) step.set("resized", made["resized"]);
   report.member("steps").push_back(std::move(step));
   return old_pads;
@@ -181,21 +201,15 @@ std::vector<std::string> also_changed(const LbrElement* old, const LbrElement& c
   return footprints;
 }
 
-/// Parameters and comment, when there are any: those of a part with one footprint aren't those of another.
+/// Parameters and comment, when there are any. Order numbers are for the imported footprint.
 void set_params(LbrElement& root, const std::string& component, const Json& args, Json& report) {
   LbrComponentRequest request{component, args["params"], {}, {}};
   if (!text_arg(args, "comment").empty()) request.comment = text_arg(args, "comment");
   if (!request.params.is_object() && !request.comment) return;
-  LbrElement& element = lbr_find_component(root, component);
-  std::vector<std::string> footprints = {report["footprint"].as_text()};
-  if (report["footprint"].is_null()) {
-    footprints = lbr_footprints_of(element);
-    if (footprints.size() > 1)
-      throw LbrError::refused(fill("{} has the footprints {}: name the footprint that params and comment are for",
-                                   {component, join(footprints, ", ")}));
-    footprints.emplace_back();  // a device that still waits for its footprint
-  }
-  report.member("steps").push_back(lbr_set_footprint_params(lbr_library_elem(root), element, request, footprints));
+  std::vector<std::string> footprints;
+  if (!report["footprint"].is_null()) footprints.push_back(report["footprint"].as_text());
+  report.member("steps").push_back(
+      lbr_set_footprint_params(lbr_library_elem(root), lbr_find_component(root, component), request, footprints));
 }
 
 void import_symbol(LbrElement& root, LbrSymbolSpec spec, const std::set<std::string>& old_pads, const Json& args,
@@ -217,7 +231,6 @@ void import_symbol(LbrElement& root, LbrSymbolSpec spec, const std::set<std::str
   lbr_container_elem(library, "symbols").children.push_back(make_symbol(spec, pins.pinmap));
   lbr_container_elem(library, "devicesets").children.push_back(std::move(component));
 
-  if (package) report.set("footprint", lbr_name(*package));
   report.set("symbol", spec.name);
   report.member("steps").push_back(Json::object({{"build_symbol", spec.name},
                                                  {"pins", spec.pins.size()},
@@ -235,11 +248,12 @@ Json lbr_import_part(LbrElement& root, const LbrPartSource& source, const Json& 
   if (!source.footprint_spec && !source.symbol_spec && !args["params"].is_object())
     throw LbrError::refused("nothing to import: footprintSpec and/or symbolSpec (optionally params)");
   Json report = Json::object({{"footprint", source.footprint}, {"symbol", nullptr}, {"steps", Json::array()}});
+  std::optional<LbrFootprintSpec> footprint;
   std::optional<LbrSymbolSpec> symbol;
+  if (source.footprint_spec) footprint = parse_footprint_spec(*source.footprint_spec);
   if (source.symbol_spec) symbol = parse_symbol_spec(*source.symbol_spec, read_mode(args["mode"]));
   std::set<std::string> old_pads;
-  if (source.footprint_spec)
-    old_pads = import_footprint(root, parse_footprint_spec(*source.footprint_spec), symbol ? symbol->name : "", report);
+  if (footprint) old_pads = import_footprint(root, *footprint, symbol ? symbol->name : "", report);
   if (symbol) import_symbol(root, std::move(*symbol), old_pads, args, report);
   return report;
 }

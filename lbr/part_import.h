@@ -17,7 +17,8 @@ struct LbrPartSource {
   std::optional<std::string> footprint;  // an existing one for the symbol, without a footprint spec
 };
 
-/// Adds the part to the library, and replaces what has its names, but no footprint that other components use. `args`
+/// Adds the part to the library, and replaces what has its names. A footprint that other components use is replaced by
+/// one with its pads at the same places alone. `args`
 /// may hold `params`, `comment`, `description` and the `mode` of the symbol spec to draw. Answers {footprint, symbol,
 /// steps}. Throws LbrError; the tree may then be half changed.
 Json lbr_import_part(LbrElement& root, const LbrPartSource& source, const Json& args);

@@ -31,6 +31,8 @@ class Record {
     if (const auto number = parse_number(given, true)) return *number;
     throw fault(fill("\"{}\" is no number", {given}));
   }
+  /// 0 for what can't be read, too: for what places and sizes no copper.
+  double number_or_0(std::size_t field) const { return parse_number(text(field), true).value_or(0); }
   LbrPoint point(std::size_t field) const { return {number(field), number(field + 1)}; }
 
   LbrError fault(std::string_view problem) const {
@@ -70,22 +72,26 @@ Json drawn_item(const Record& record, std::initializer_list<std::string_view> ke
 /// "bottom", as the specs have it, "B.Cu" and their like. No name of the top begins so.
 bool is_bottom(const std::string& layer) { return lower(layer).starts_with('b'); }
 
-Json pad_item(const Record& record) {
+/// Tells of shapes that are drawn as a rectangle in `warnings`.
+Json pad_item(const Record& record, std::vector<std::string>& warnings) {
   record.require(9, "PAD|des|x|y|w|h|shape|hole|layer|crpct");
+  constexpr std::string_view kShapes[] = {"", "rect", "roundrect", "round", "oval"};
+  std::string shape = lower(record.text(6));
+  if (std::ranges::find(kShapes, shape) == std::end(kShapes)) {
+    warnings.push_back(fill("pad {} is a rectangle: {} is no shape that footprints know", {record.text(1), shape}));
+    shape = "rect";
+  }
   Json pad = Json::object({{"name", record.text(1)},
                            {"x", record.number(2)},
                            {"y", record.number(3)},
                            {"w", record.number(4)},
                            {"h", record.number(5)},
-                           {"shape", record.text(6)},
+                           {"shape", shape},
                            {"hole", record.number(7)},
-                           {"cornerRatio", record.number(9) / 100}});
+                           {"cornerRatio", record.number_or_0(9) / 100}});
   if (is_bottom(record.text(8))) pad.set("bottom", true);
   if (!(record.number(4) > 0 && record.number(5) > 0 && record.number(7) >= 0))
     throw record.fault("a pad's width and height must be above 0, its hole 0 or more");
-  constexpr std::string_view kShapes[] = {"", "rect", "roundrect", "round", "oval"};
-  if (std::ranges::find(kShapes, record.text(6)) == std::end(kShapes))
-    throw record.fault(fill("the shape is rect, roundrect, round or oval, not \"{}\"", {record.text(6)}));
   return pad;
 }
 
@@ -137,7 +143,7 @@ std::string_view find_direction(const std::string& electrical_type) {
 LbrSpecPin read_pin(const Record& record) {
   record.require(8, "PIN|mode|number|name|x|y|orient|len");
   const Orientation& orientation = find_orientation(record);
-  const PinLength length = find_length(record.number(7));
+  const PinLength length = find_length(record.number_or_0(7));
   // The spec says where the pin meets the body; nets connect at its other end.
   const LbrPoint body_end = record.point(4);
   const LbrPoint at = {(body_end.x + length.mil * orientation.outward.x) * kMmPerMil,
@@ -180,7 +186,7 @@ LbrFootprintSpec parse_footprint_spec(std::string_view text) {
       spec.name = record.text(1);
       spec.description = record.text(2);
     } else if (kind == "PAD") {
-      pads.push_back(pad_item(record));
+      pads.push_back(pad_item(record, spec.warnings));
     } else if (kind == "LINE") {
       lines.push_back(drawn_item(record, {"x1", "y1", "x2", "y2", "width"}));
     } else if (kind == "ARC") {

@@ -32,6 +32,7 @@ struct LbrFootprintSpec {
   std::string name;
   std::string description;
   Json layout;  // as lbr_create_footprint takes it
+  std::vector<std::string> warnings = {};
 };
 
 /// Throws LbrError that names the line at fault.

@@ -17,17 +17,23 @@ std::string stored_name(const LbrElement& packages, std::string_view name) {
   return lbr_name(*package);
 }
 
-/// The next footprint of that name is another one, for which its body wasn't made.
-void remove_bodies(LbrElement& library, const std::string& footprint) {
+/// The next footprint of that name is another one, for which its body wasn't made. Answers the 3D packages that were
+/// linked to it.
+Json remove_bodies(LbrElement& library, const std::string& footprint) {
+  Json unlinked = Json::array();
   LbrElement* packages3d = lbr_find_child(library.children, "packages3d");
-  if (!packages3d) return;
+  if (!packages3d) return unlinked;
   packages3d->children.remove_if([&](LbrElement& package3d) {
     LbrElement* instances = lbr_find_child(package3d.children, "packageinstances");
     if (!instances) return false;
     const std::size_t before = instances->children.size();
     instances->children.remove_if([&](const LbrElement& instance) { return lbr_name(instance) == footprint; });
-    return instances->children.empty() && before > 0;
+    if (instances->children.size() == before) return false;
+    unlinked.push_back(
+        Json::object({{"name", lbr_name(package3d)}, {"urn", lbr_attr_json(package3d.attributes, "urn")}}));
+    return instances->children.empty();
   });
+  return unlinked;
 }
 
 }  // namespace
@@ -70,8 +76,9 @@ Json lbr_remove_footprint(LbrElement& root, std::string_view name) {
         fill("footprint {} is used by {}: remove or relink those first", {stored, join(users, ", ")}));
   packages.children.remove_if(
       [&](const LbrElement& package) { return package.tag == "package" && lbr_name(package) == stored; });
-  remove_bodies(library, stored);
-  return Json::object({{"removed", stored}});
+  Json done = Json::object({{"removed", stored}});
+  if (const Json unlinked = remove_bodies(library, stored); !unlinked.empty()) done.set("unlinked3dPackages", unlinked);
+  return done;
 }
 
 }  // namespace lbr

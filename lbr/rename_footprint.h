@@ -16,7 +16,8 @@ std::vector<std::string> lbr_deviceset_using_package(const LbrElements& devicese
 /// Devices and 3D packages follow the new name. Throws LbrError when there is no such
 /// footprint, when another one has the new name in any letter case, and for an empty name.
 Json lbr_rename_footprint(LbrElement& root, std::string_view from, std::string_view to);
-/// Throws LbrError when there is no such footprint or a component uses it.
+/// Answers {removed, unlinked3dPackages? [{name, urn}]}. Throws LbrError when there is no such footprint or a component
+/// uses it.
 Json lbr_remove_footprint(LbrElement& root, std::string_view name);
 
 }  // namespace lbr

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <set>
 
 #include "core/base/text.h"
@@ -41,11 +42,25 @@ const LbrElement* land_around(const std::vector<LbrPadOutline>& lands, LbrPoint 
   return found;
 }
 
+/// Throws LbrError when a pad that took the place of a hole would join two pins. A ring that reaches one pad shorts
+/// nothing, and how wide it gets is for the design rules.
+void refuse_bridges(const LbrElement& package, const std::set<const LbrElement*>& plated) {
+  std::map<const LbrElement*, const LbrElement*> neighbours;  // of a pad, the first that belongs to a pin
+  for (const LbrPadPair& pair : lbr_touching_pads(package))
+    for (const auto& [pad, other] : {pair, LbrPadPair(pair.second, pair.first)}) {
+      if (!plated.contains(pad) || plated.contains(other)) continue;
+      const LbrElement* first = neighbours.emplace(pad, other).first->second;
+      if (!lbr_have_one_number({first, other}))
+        throw LbrError::refused(fill("{}: plated, the hole {} would join the pads {} and {}",
+                                     {lbr_name(package), lbr_name(*pad), lbr_name(*first), lbr_name(*other)}));
+    }
+}
+
 void plate_holes(LbrElement& package, std::vector<std::string>& fixed, std::vector<JoinedPad>& joined) {
   std::set<std::string> taken;
   for (const LbrElement& child : package.children)
     if (child.tag == "pad" || child.tag == "smd") taken.insert(lbr_name(child));
-  const std::vector<LbrPadPair> touching = lbr_touching_pads(package);
+  std::set<const LbrElement*> plated;
   std::vector<LbrPadOutline> lands;
   for (const LbrElement& smd : lbr_children(package, "smd")) lands.emplace_back(smd);
 
@@ -61,10 +76,11 @@ void plate_holes(LbrElement& package, std::vector<std::string>& fixed, std::vect
     hole.attributes = std::move(attributes);
     hole.text.clear();
     hole.children.clear();
+    plated.insert(&hole);
     fixed.push_back(lbr_name(package) + ":" + name);
     if (land) joined.push_back({lbr_name(package), lbr_name(*land), name});
   }
-  lbr_refuse_touching_pads(package, touching);
+  refuse_bridges(package, plated);
 }
 
 /// Puts the new pads on the nets of their lands: pad="EP" becomes pad="EP EP@2".
@@ -105,6 +121,7 @@ Json lbr_plate_vias(LbrElement& root, const std::optional<std::string>& footprin
   if (footprint && !only) throw LbrError::refused("no footprint " + *footprint);
 
   std::vector<std::string> fixed, not_plated;
+  std::size_t left = 0;  // holes
   std::vector<JoinedPad> joined;
   for (LbrElement& package : lbr_children(packages, "package")) {
     if (only && &package != only) continue;
@@ -116,6 +133,7 @@ Json lbr_plate_vias(LbrElement& root, const std::optional<std::string>& footprin
     } catch (const LbrError& error) {  // its copper would reach other pads
       if (only) throw;
       package = before;
+      left += lbr_children(package, "hole").size();
       not_plated.emplace_back(error.what());
       continue;
     }
@@ -127,12 +145,12 @@ Json lbr_plate_vias(LbrElement& root, const std::optional<std::string>& footprin
       for (LbrElement& device : devices->children) join_connects(device, joined);
 
   return Json::object({
-      {"holes", fixed.size()},
+      {"holes", fixed.size() + left},
       {"plated", fixed.size()},
       {"fixed", join(fixed, ";")},
       {"joinedToLands", joined.size()},
       {"notPlated", not_plated},
-      {"note", !not_plated.empty() ? "the holes of the footprints in notPlated stay: plated, they would touch a pad"
+      {"note", !not_plated.empty() ? "the holes of the footprints in notPlated stay: plated, they would join two pins"
                : fixed.empty()     ? "no unplated holes: every drilled pad in an EAGLE footprint is already plated"
                                    : "each hole is now a plated pad; one inside an SMD land is on that land's net"},
   });

@@ -65,6 +65,16 @@ TEST(lbr_clone_component, IsNotBoughtAsTheOriginal) {
   }
 }
 
+TEST(lbr_clone_component, IsBoughtAsTheOriginalWhoseNameItHolds) {
+  LbrElement root = lbr_parse(
+      "<library><symbols/><devicesets><deviceset name='LM358'><devices><device name=''><technologies><technology "
+      "name=''><attribute name='VALUE' value='LM358'/><attribute name='MPN' value='LM358DR'/></technology>"
+      "</technologies></device></devices></deviceset></devicesets></library>");
+  const Json made = lbr_clone_component(root, "LM358", "lm358_ALT");
+  EXPECT_EQ(json_text(made["warnings"]), R"(["lm358_ALT has the order numbers of LM358: MPN LM358DR"])");
+  EXPECT_TRUE(contains(lbr_to_xml(lbr_contents(root, "devicesets").back()), "LM358DR"));
+}
+
 TEST(lbr_clone_component, ReusesASymbolOnlyWhenItHasThePins) {
   for (const auto& [pin, drawn] : {std::pair("IN", "TL072_A"), std::pair("OUT", "TL072_A_2")}) {
     LbrElement root = lbr_parse(kLibrary);

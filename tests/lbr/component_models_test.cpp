@@ -52,7 +52,7 @@ TEST(lbr_set_model, KeepsAllProductsOnTheFootprintAsTheyAre) {
       "<library><packages><package name='SOT23'><smd name='1'/><smd name='2'/></package></packages><devicesets>"
       "<deviceset name='Q'><devices><device name='' package='TO92'/>{}</devices></deviceset></devicesets></library>",
       {kept}));
-  EXPECT_EQ(json_text(lbr_set_model(root, "Q", "SOT23")), R"({"component":"Q","footprint":"SOT23","removed":1})");
+  EXPECT_EQ(json_text(lbr_set_model(root, "Q", "SOT23")), R"({"component":"Q","footprint":"SOT23","removed":3})");
   EXPECT_EQ(component_text(root), fill(R"(<deviceset name="Q"><devices>{}</devices></deviceset>)", {kept}));
 }
 
@@ -127,10 +127,10 @@ TEST(lbr_add_models, TakesNoNamesakeForTheFootprintOfAnotherLibrary) {
   const std::string pad = "<smd name='1' x='1.0' y='0' dx='1' dy='2' layer='1'/>";
   const std::pair<std::string, bool> cases[] = {
       {"<smd name='1' x='1' y='0' dx='1' dy='2' layer='1' roundness='0' cream='no'/><wire layer='21'/>", true},
-      {replace_all(pad, "dx='1'", "dx='1.1'"), false},
+      {replace_all(pad, "dx='1'", "dx='1.1'"), true},  // a corrected land pattern
+      {pad + "<hole x='3' y='0' drill='1'/>", true},
       {replace_all(pad, "name='1'", "name='2'"), false},
-      {pad + "<hole x='3' y='0' drill='1'/>", false},
-      {pad + "<rectangle x1='0' y1='0' x2='1' y2='1' layer='1'/>", false},
+      {replace_all(pad, "x='1.0'", "x='2.5'"), false},
   };
   for (const auto& [other, is_same] : cases) {
     const std::string refused = refusal(fill(own, {pad}), [&](LbrElement& root) {

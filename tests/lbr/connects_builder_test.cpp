@@ -83,9 +83,11 @@ const JoinCase kJoins[] = {
     {"the same places with other names", kSot, "", "RENUMBERED", ""},
     {"one more pad", kSot, "", "COPY_WITH_MORE", ""},
     {"two variants on the copied footprint", kSot + device("-R", "SOT23", "2", "3", "1"), "", "COPY", ""},
-    {"a copy, when equal pads elsewhere are other pins", kSot + device("-T", "TO220", "1", "2", "3"), "", "COPY", ""},
-    {"a component with the same pins on that footprint", kSot, other("IRF540", "Q", "1", "2", "3"), "TO220",
-     "1G 2D 3S"},
+    {"a copy, when equal pads elsewhere are other pins", kSot + device("-T", "TO220", "1", "2", "3"), "", "COPY",
+     "1G 2S 3D"},
+    {"a copy on which another component has other pins", kSot,
+     replace_all(other("IRF540", "Q", "1", "2", "3"), "TO220", "COPY"), "COPY", ""},
+    {"a component with the same pins on that footprint", kSot, other("IRF540", "Q", "1", "2", "3"), "TO220", ""},
     {"one that leaves a pin without a pad", kSot,
      replace_all(other("IRF540", "Q", "1", "2", "3"), "<connect gate='B' pin='D' pad='2'/>", ""), "TO220", ""},
     {"one with other pins there", kSot, other("IGBT", "T", "1", "2", "3"), "TO220", ""},
@@ -124,13 +126,50 @@ TEST(lbr_join_footprint, ProposesMapsAndTakesTheRightOne) {
     const std::string refused = refusal([&] { lbr_add_models(copy, "FET", {{"TO220", {}, std::string(pinmap)}}, {}); });
     return refused.empty() ? pins(copy, "TO220") : refused;
   };
-  const std::string unknown = refusal(lbr_to_xml(root), [](LbrElement& each) { lbr_set_model(each, "FET", "TO220"); });
-  EXPECT_TRUE(unknown.ends_with("with the same numbers it would be 1:A.G;2:A.S;3:A.D (as FET-SOT on SOT23)"))
-      << unknown;
+  const std::string unknown =
+      refusal(lbr_to_xml(mosfet(kSot)), [](LbrElement& each) { lbr_set_model(each, "FET", "TO220"); });
+  EXPECT_TRUE(unknown.ends_with("from the datasheet: 1:A.G;2:A.S;3:A.D (as FET-SOT on SOT23), or another")) << unknown;
+  EXPECT_EQ(refusal(lbr_to_xml(root), [](LbrElement& each) { lbr_set_model(each, "FET", "TO220"); }),
+            "TO220 has no pad 4");
   EXPECT_EQ(join("2:A.D;1:A.G;3:A.S"), "1G 2D 3S");
   EXPECT_EQ(join("2:A.D;1:A.G"), "pinmap: no pad for A.S (pad:gate.pin;...)");
   EXPECT_EQ(join("2:A.D;1:A.G;7:A.S"), "pinmap: TO220 has no pad 7");
   EXPECT_EQ(join("2:A.D;1:A.G;3:A.X"), "pinmap: FET has no pin A.X");
+}
+
+/// A component with these pins on pads 1, 2 ... of a footprint, and another footprint with so many pads.
+std::string joined_by_number(const std::vector<std::string>& names, int pads, const std::string& more = "") {
+  std::string drawn, connects, old_pads, new_pads;
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    const std::string number = std::to_string(i + 1);
+    drawn += fill("<pin name='{}'/>", {names[i]});
+    connects += fill("<connect gate='G' pin='{}' pad='{}'/>", {names[i], number});
+    old_pads += smd(number, number, "0");
+  }
+  for (int i = 1; i <= pads; ++i) new_pads += smd(std::to_string(i), std::to_string(2 * i), "5");
+  LbrElement root = lbr_parse(
+      fill("<library><packages><package name='OLD'>{}</package><package name='NEW'>{}</package></packages><symbols>"
+           "<symbol name='S'>{}</symbol></symbols><devicesets><deviceset name='C'><gates><gate name='G' symbol='S'/>"
+           "</gates><devices><device name='' package='OLD'><connects>{}</connects></device>{}</devices></deviceset>"
+           "</devicesets></library>",
+           {old_pads, new_pads, drawn, connects, more}));
+  const std::string refused = refusal([&] { lbr_add_models(root, "C", {{"NEW", {}}}, {}); });
+  return refused.empty() ? pins(root, "NEW") : contains(refused, "pinmap") ? "asked" : refused;
+}
+
+TEST(lbr_join_footprint, GoesByTheComponentsOwnNumbers) {
+  const std::string other_way =
+      "<device name='B' package='OTHER'><connects><connect gate='G' pin='A' pad='2'/><connect gate='G' pin='K' "
+      "pad='1'/>"
+      "</connects></device>";
+  EXPECT_EQ(joined_by_number({"1", "2"}, 2), "11 22");  // R0603 and R0805
+  EXPECT_EQ(joined_by_number({"A", "K"}, 2), "1A 2K");  // an LED
+  EXPECT_EQ(joined_by_number({"A", "K"}, 2, other_way), "asked");
+  EXPECT_EQ(joined_by_number({"1", "2", "3"}, 3), "11 22 33");          // a plug
+  EXPECT_EQ(joined_by_number({"IN", "GND", "OUT"}, 3), "asked");        // a regulator
+  EXPECT_EQ(joined_by_number({"A", "B", "C", "D"}, 5), "1A 2B 3C 4D");  // with a heat-sink
+  EXPECT_EQ(joined_by_number({"A", "B", "C", "D"}, 6), "asked");
+  EXPECT_EQ(joined_by_number({"A", "B"}, 1), "NEW has no pad 2");
 }
 
 TEST(lbr_join_footprint, LeavesFreePadsFreeWhenAMapIsPostedBack) {

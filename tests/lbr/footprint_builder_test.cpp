@@ -103,20 +103,32 @@ TEST(lbr_create_footprint, Refuses) {
   const std::pair<const char*, const char*> cases[] = {
       {"{}", "the layout has no pads"},
       {R"({"pads": [{"name": "1", "w": 1}]})", "pad 1: its width and height must be above 0, its hole 0 or more"},
-      {R"({"pads": [{"name": "1", "w": 1, "h": 1}, {"name": "2", "x": 1, "w": 1, "h": 1}]})",
-       "pads 1 and 2 of NEW touch each other, which shorts them. Pads of one pin have one number, such as 9 and 9@2"},
       {R"({"pads": [{"name": -1}]})", "a pad has no name"},
       {R"({"pads": [{"name": 1.5}]})", "a pad has no name"},
       {R"({"pads": [{"name": "1"}, {"name": 1}]})", "two pads are numbered 1"},
       {R"({"pads": [{"name": "1@2"}, {"name": 1}, {"name": 1}], "repeatedPads": true})", "two pads are numbered 1@2"},
-      {R"({"pads": [{"name": "1", "w": 1, "h": 1}], "discs": [{"layer": "Silk"}]})",
-       "unknown layer Silk: it is one of overlay, silk, fab, balls, courtyard, comment, document, copper, top"},
-      {R"({"pads": [{"name": "1", "w": 1, "h": 1}], "lines": [{}]})",
-       "unknown layer : it is one of overlay, silk, fab, balls, courtyard, comment, document, copper, top"},
+      {R"({"pads": [{"name": "1", "w": 1, "h": 1}], "discs": [{"layer": "Silk"}]})", "unknown layer Silk"},
+      {R"({"pads": [{"name": "1", "w": 1, "h": 1}], "lines": [{}]})", "unknown layer "},
   };
   for (const auto& [layout, error] : cases) EXPECT_EQ(from_layout(layout).error, error);
   EXPECT_EQ(from_layout(R"({"pads": [{"name": "1", "w": 1, "h": 1}]})", "sot23").error,
             "footprint sot23 already exists (rename_footprint, remove_footprint, or another name)");
+}
+
+TEST(lbr_create_footprint, TellsOfPadsThatTouch) {
+  const Built built =
+      from_layout(R"({"pads": [{"name": "1", "w": 1, "h": 1}, {"name": "2", "x": 1, "w": 1, "h": 1}]})");
+  EXPECT_EQ(
+      json_text(built.summary["warnings"]),
+      R"(["pads 1 and 2 of NEW touch each other, which joins their nets. Pads of one pin have one number, such as )"
+      R"(9 and 9@2"])");
+}
+
+TEST(lbr_create_footprints, DrawsAnOutlineAroundAMountingHole) {
+  const Built built = from_pads(R"({"name": "M3", "pads": [{"type": "npth", "at": [1, 0], "drillMm": 3.2}]})");
+  EXPECT_EQ(built.error, "");
+  EXPECT_TRUE(built.elements("wire").starts_with(R"(<wire x1="-0.85" y1="-1.85" x2="2.85" y2="-1.85")"))
+      << built.elements("wire");
 }
 
 TEST(lbr_create_footprints, DrawsAnOutlineAroundThePads) {

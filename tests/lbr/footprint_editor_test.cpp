@@ -112,8 +112,9 @@ const std::pair<const char*, const char*> kSizes[] = {
     {R"({"sizeMm":[1,2]})", R"(drill="0.5" diameter="1" rot="R90" shape="long")"},
     {R"({"sizeMm":[1,2],"rotation":45})", R"(drill="0.5" diameter="1" rot="R135" shape="long")"},
     {R"({"sizeMm":[1.2,1.2],"shape":"oval"})", R"(drill="0.5" diameter="1.2" shape="round")"},
-    {R"({"sizeMm":[1.008,1.008]})", R"(drill="0.5")"},  // as it was read: the design rules still decide
-    {R"({"sizeMm":[1.008,1.008],"drillMm":0.4})", R"(drill="0.4" diameter="1.008")"},
+    {R"({"sizeMm":[1.2,1]})", R"(drill="0.5" diameter="1.2")"},
+    {R"({"sizeMm":[0.8,0.8]})", R"(drill="0.5")"},  // as it was read: the design rules still decide
+    {R"({"sizeMm":[0.8,0.8],"drillMm":0.4})", R"(drill="0.4" diameter="0.8")"},
 };
 
 TEST(lbr_edit_footprint, GivesPadsWithAHoleTheSizeThatIsAskedFor) {
@@ -201,7 +202,7 @@ const RefusalCase kRefusalCases[] = {
     {R"({"pads":[{"number":-3}]})", "each pad edit needs number"},
     {R"({"pads":[{"number":9}]})", "no pad 9 in P"},
     {R"({"pads":[{"number":1,"set":{"drillMm":1}}]})", "pad 1 is SMD: drillMm needs type thru"},
-    {R"({"pads":[{"number":1,"set":{"type":"thru"}}]})", "a through pad needs drillMm, above 0"},
+    {R"({"pads":[{"number":1,"set":{"type":"thru"}}]})", "a through pad needs drillMm"},
     {R"({"pads":[{"number":1,"set":{"at":[1]}}]})", "pads[0].at must be a list of 2 numbers, not [1]"},
     {R"({"pads":[{"number":1,"set":{"sizeMm":[1]}}]})", "pad 1: sizeMm needs two numbers"},
     {R"({"pads":[{"number":3,"set":{"sizeMm":[]}}]})", "pads[0].sizeMm must be a list of 2 numbers, not []"},
@@ -209,8 +210,6 @@ const RefusalCase kRefusalCases[] = {
     {R"({"pads":[{"number":1,"set":{"number":2}}]})", "pad 1: newNumber gives it another number"},
     {R"({"pads":[{"number":1,"set":{"type":"npth","drillMm":1}}]})",
      "pad 1: a hole has no number: delete the pad, and add one of type npth"},
-    {R"({"pads":[{"number":1,"set":{"sizeMm":[2,1]}}]})",
-     "pads 1 and 2 of P touch each other, which shorts them. Pads of one pin have one number, such as 9 and 9@2"},
     {R"({"addPads":[{"at":[0,0]}]})", "a new pad needs number"},
     {R"({"addPads":[{"number":"3","at":[0,0]}]})", "pad 3 already exists in P"},
     {R"({"renumber":{"map":{"9":"1"}}})", "renumber: no pad 9"},

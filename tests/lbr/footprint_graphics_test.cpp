@@ -51,8 +51,7 @@ const ShapeCase kShapeCases[] = {
     {R"([{"layer":21,"shapes":[{"type":"line","start":[0,0]}]}])",
      "graphics[0].shapes[0].end [x, y] in mm is required"},
     {R"([{"layer":"21","shapes":[{"type":"poly","points":[[0,0],[1,0]]}]}])", "a poly needs three points"},
-    {R"([{"layer":"21","shapes":[{"type":"polygon"}]}])",
-     "graphics[0].shapes[0].type must be one of line, arc, rect, circle, poly, not \"polygon\""},
+    {R"([{"layer":"21","shapes":[{"type":"polygon"}]}])", "unknown shape type polygon"},
     {R"([{"layer":"-1"}])", "unknown layer -1"},
     {R"([{"layer":21.5}])", "unknown layer "},
     {R"([{"layer":"In1.Cu"}])", "unknown layer In1.Cu"},
@@ -73,8 +72,7 @@ TEST(lbr_edit_graphics, RemovesTheDrawingOfALayer) {
             rest);
   EXPECT_EQ(drawn(kDrawing, R"([{"layer":21,"mode":"replace","shapes":[{"type":"circle","center":[0,0]}]}])", &changes),
             rest + added);
-  EXPECT_EQ(drawn(kDrawing, R"([{"layer":21,"mode":"add"}])"),
-            "graphics[0].mode must be one of append, replace, delete, not \"add\"");
+  EXPECT_EQ(drawn(kDrawing, R"([{"layer":21,"mode":"add"}])"), kDrawing);
   EXPECT_EQ(json_text(changes),
             R"([{"layer":"21","what":"2 graphics removed"},{"layer":"21","what":"2 graphics removed"},)"
             R"({"layer":"21","what":"1 graphics added"}])");

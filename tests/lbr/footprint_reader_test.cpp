@@ -45,8 +45,8 @@ const PadCase kPadCases[] = {
      R"({"number":"","type":"smd","shape":"round","at":[0.0,0.0],"sizeMm":[0.0,0.0],"drillMm":null,)"
      R"("layers":["Top"],"rotation":0.0,"roundness":100.0,"mask":false,"paste":false})"},
     {"through pad without a diameter", "<pad name='A' x='0' y='0' drill='1'/>",
-     R"({"number":"A","type":"thru","shape":"round","at":[0.0,0.0],"sizeMm":[1.508,1.508],"drillMm":1.0,)"
-     R"("layers":["Top","Bottom","Pads","tStop","bStop"],"rotation":0.0,"plated":true})"},
+     R"({"number":"A","type":"thru","shape":"round","at":[0.0,0.0],"sizeMm":[1.6,1.6],"drillMm":1.0,)"
+     R"("layers":["Top","Bottom","Pads","tStop","bStop"],"rotation":0.0,"plated":true,"drawnMm":[1.508,1.508]})"},
     {"long through pad", "<pad name='B' x='0' y='0' drill='1' diameter='1.5' shape='long' stop='no' rot='R45'/>",
      R"({"number":"B","type":"thru","shape":"long","at":[0.0,0.0],"sizeMm":[3.0,1.5],"drillMm":1.0,)"
      R"("layers":["Top","Bottom","Pads"],"rotation":45.0,"plated":true,"mask":false})"},

@@ -43,7 +43,7 @@ Imported import(const LbrPartSource& source, std::string_view args = "{}", LbrEl
   try {
     Json report = lbr_import_part(root, source, *parse_json(args));
     return {"", std::move(report), std::move(root)};
-  } catch (const LbrError& error) {
+  } catch (const std::runtime_error& error) {
     return {error.what(), {}, {}};
   }
 }
@@ -84,12 +84,13 @@ TEST(lbr_import_part, JoinsSymbolAndFootprintInANewLibrary) {
                     R"(<pin name="2" x="10.16" y="-2.54" length="short" direction="out" rot="R180" /></symbol>)");
 }
 
-TEST(lbr_import_part, LeavesTheFootprintsOfOthersAlone) {
+TEST(lbr_import_part, ReplacesAFootprintByACorrectedOne) {
   const std::string drawn = "<package name='soic8'><wire layer='21'/>{}</package>";
   const std::string pads =
       "<smd name='1' x='-1' y='0' dx='{}' dy='1' layer='1'/><smd name='2' x='1' y='0' dx='1' dy='1' "
       "layer='1'/><smd name='1@2' x='0' y='2' dx='1' dy='1' layer='1'/>";
-  const std::string same = fill(drawn, {fill(pads, {"1"})}), other = fill(drawn, {fill(pads, {"1.5"})});
+  const std::string same = fill(drawn, {fill(pads, {"1.5"})});
+  const std::string other = replace_all(same, "name='1' x='-1'", "name='1' x='-3'");
   const std::string refused =
       "footprint soic8 is there with other copper, used by OLD: import under another name, pass footprint to join the "
       "one that is there, or change it for all with edit_footprint";
@@ -99,12 +100,11 @@ TEST(lbr_import_part, LeavesTheFootprintsOfOthersAlone) {
     const char* user;  // the component on it
     LbrPartSource source;
     const std::string& error;
-    bool is_replaced;
   } cases[] = {
-      {"the same copper serves both", same, "OLD", {kFootprintSpec, kSymbolSpec, {}}, "", false},
-      {"other copper", other, "OLD", {kFootprintSpec, kSymbolSpec, {}}, refused, false},
-      {"other copper, the footprint alone", other, "OLD", {kFootprintSpec, {}, {}}, refused, false},
-      {"the component's own, corrected", other, "LM358", {kFootprintSpec, kSymbolSpec, {}}, "", true},
+      {"the pads at the same places", same, "OLD", {kFootprintSpec, kSymbolSpec, {}}, ""},
+      {"a pad elsewhere", other, "OLD", {kFootprintSpec, kSymbolSpec, {}}, refused},
+      {"the footprint of one component alone", other, "OLD", {kFootprintSpec, {}, {}}, ""},
+      {"the component's own", other, "LM358", {kFootprintSpec, kSymbolSpec, {}}, ""},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -115,17 +115,37 @@ TEST(lbr_import_part, LeavesTheFootprintsOfOthersAlone) {
                        {c.there, c.user})));
     EXPECT_EQ(part.error, c.error);
     if (!part.error.empty()) continue;
-    EXPECT_EQ(part.report["steps"][0]["replaced"], Json(c.is_replaced));
+    EXPECT_EQ(part.report["steps"][0]["replaced"], Json(true));
     const LbrElements& packages = lbr_contents(part.root, "packages");
     EXPECT_EQ(packages.size(), 1u);
-    EXPECT_EQ(lbr_name(packages.front()), c.is_replaced ? "SOIC8" : "soic8");
+    EXPECT_EQ(lbr_name(packages.front()), "SOIC8");
     EXPECT_EQ(lbr_attr_text(lbr_find_deep(part.root, "device")->attributes, "package"), lbr_name(packages.front()));
   }
 }
 
+TEST(lbr_import_part, LetsTheFootprintsUsersFollowItsPads) {
+  const auto device = [](const char* component, const char* pad) {
+    return fill(
+        "<deviceset name='{}'><devices><device name='' package='SOIC8'><connects><connect gate='G' pin='A' "
+        "pad='{}'/></connects></device></devices></deviceset>",
+        {component, pad});
+  };
+  const auto corrected = [&](const std::string& devicesets) {
+    return import({"META|SOIC8\nPAD|1|0|0|2|2|rect|0|top\n", {}, {}}, "{}",
+                  lbr_parse(fill("<library><packages><package name='SOIC8'><smd name='1@2' x='0' y='0' dx='1' dy='1' "
+                                 "layer='1'/></package></packages><devicesets>{}</devicesets></library>",
+                                 {devicesets})));
+  };
+  const Imported part = corrected(device("Q1", "1@2") + device("Q2", "1@2"));
+  EXPECT_EQ(json_text(part.report["steps"][0]["usedBy"]), R"(["Q1","Q2"])");
+  for (const LbrElement* connect : lbr_find_all_deep(part.root, "connect"))
+    EXPECT_EQ(lbr_attr_text(connect->attributes, "pad"), "1");
+  EXPECT_EQ(corrected(device("Q1", "7")).error, "pins with no pad of that number on SOIC8: 7 (A)");
+}
+
 TEST(lbr_import_part, StoresAFootprintAsTheLibrarySpellsIt) {
   const Imported part = import({{}, kSymbolSpec, "SOIC8"});
-  EXPECT_EQ(part.report["footprint"], "soic8");
+  EXPECT_EQ(part.report["footprint"], "SOIC8");
   EXPECT_TRUE(contains(part.last_component(), R"(package="soic8")"));
 }
 
@@ -239,7 +259,7 @@ TEST(lbr_import_part, KeepsTheOtherFootprintsWithTheirPartNumbers) {
       {"part numbers without a footprint",
        {{}, kSymbolSpec, {}},
        R"({"params": {"MPN": "NEW"}})",
-       "LM358 has the footprints SOIC8, DIP8, TO99: name the footprint that params and comment are for"},
+       "'MPN of LM358' fits 3 devices."},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

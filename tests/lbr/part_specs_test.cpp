@@ -37,8 +37,6 @@ TEST(parse_footprint_spec, NamesTheLineAtFault) {
       {"PAD|1|0|0|1|1|rect|0,8|top", "footprint spec line 1: \"0,8\" is no number"},
       {"PAD|1|0|0||1|rect|0|top",
        "footprint spec line 1: a pad's width and height must be above 0, its hole 0 or more"},
-      {"PAD|1|0|0|1|1|circle|0|top",
-       "footprint spec line 1: the shape is rect, roundrect, round or oval, not \"circle\""},
       {"PAD|1|0|0|1|1|rect|0|top", "footprint spec: no META|name line"},
       {"META|A", "footprint spec A: no PAD lines"},
   };

@@ -57,14 +57,17 @@ TEST(lbr_plate_vias, NamesNewPads) {
   }
 }
 
-TEST(lbr_plate_vias, LeavesHolesWhosePlatingWouldTouchAPad) {
+TEST(lbr_plate_vias, LeavesHolesWhosePlatingWouldJoinTwoPins) {
   const std::string library =
-      "<library><packages><package name='LED'><smd name='A' dx='1' dy='1'/><hole x='1.5' y='0' drill='1.6'/></package>"
+      "<library><packages><package name='LED'><smd name='A' dx='1' dy='1'/><smd name='K' x='3' dx='1' dy='1'/>"
+      "<hole x='1.5' y='0' drill='1.6'/></package><package name='ONE'><smd name='A' dx='1' dy='1'/><hole x='1.5' "
+      "drill='1.6'/></package>"
       "<package name='M3'><hole x='0' y='0' drill='3.2'/></package></packages></library>";
   LbrElement root = lbr_parse(library);
   const Json data = lbr_plate_vias(root, std::nullopt);
-  EXPECT_EQ(data["fixed"].as_text(), "M3:H1");
-  EXPECT_TRUE(data["notPlated"][0].as_text().starts_with("pads A and H1 of LED touch each other"));
+  EXPECT_EQ(data["fixed"].as_text(), "ONE:H1;M3:H1");
+  EXPECT_EQ(data["holes"], Json(3));
+  EXPECT_EQ(data["notPlated"][0], Json("LED: plated, the hole H1 would join the pads A and K"));
   EXPECT_TRUE(contains(lbr_to_xml(root), R"(<hole x="1.5")"));
   EXPECT_THROW(lbr_plate_vias(root, "LED"), LbrError);
 }
