@@ -277,7 +277,12 @@ class PadEditor {
     Json described = set;
     described.erase("newNumber");
     lbr_check_pad_members(described);
-    pad_edit.apply(set);
+    for (const char* word : {"type", "shape"})
+      if (!set[word].is_null() && !set[word].is_text()) {
+        ignore_argument(word, set[word]);
+        described.erase(word);
+      }
+    pad_edit.apply(described);
     if (const auto new_number = arg_str(set, "newNumber")) {
       rename(*pad, *new_number);
       pad_edit.record("renumbered " + *new_number);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <optional>
 #include <set>
 
@@ -168,14 +169,18 @@ Json lbr_add_symbol_art(LbrElement& root, std::string_view component, std::strin
   LbrElement& symbols = lbr_container_elem(lbr_library_elem(root), "symbols");
   std::size_t lines = 0, removed = 0, points = 0;
   Json body_mil;
-  for (const std::string& name : std::set(gates.symbols.begin(), gates.symbols.end())) {
-    if (!lbr_find_named(symbols.children, "symbol", name)) continue;
-    LbrElement* symbol = &lbr_own_symbol(root, gates.component, name);
-    const LbrBox body = measure_body(*symbol);
+  std::map<std::string, LbrElement*> drawn;  // by the names that the gates had
+  for (const std::string& name : gates.symbols) {
+    const bool is_first = !drawn.contains(name);
+    if (is_first && !lbr_find_named(symbols.children, "symbol", name)) continue;
+    if (is_first) drawn[name] = &lbr_own_symbol(root, gates.component, name);
+    LbrElement again = *drawn[name];  // another gate's pass counts, and leaves the art as it is
+    LbrElement& symbol = is_first ? *drawn[name] : again;
+    const LbrBox body = measure_body(symbol);
     if (body.empty())
       throw LbrError::refused(fill("symbol {} has no body (no lines on the symbol layer) to fit the art to", {name}));
-    if (clear) removed += remove_art(*symbol, body);
-    lines += draw_art(*symbol, art, Mapping(art.body, body));
+    if (clear) removed += remove_art(symbol, body);
+    if (clear || is_first) lines += draw_art(symbol, art, Mapping(art.body, body));
     body_mil = lbr_box_in_mil(body);
   }
   for (const std::vector<LbrPoint>& polyline : art.polylines) points += polyline.size();
@@ -195,7 +200,9 @@ Json lbr_set_visibility(LbrElement& root, std::string_view component, std::strin
   };
   LbrElement& symbols = lbr_container_elem(lbr_library_elem(root), "symbols");
   Json changed = Json::array();
-  for (const std::string& symbol_name : std::set(gates.symbols.begin(), gates.symbols.end())) {
+  std::set<std::string> seen;
+  for (const std::string& symbol_name : gates.symbols) {
+    if (!seen.insert(symbol_name).second) continue;
     LbrElement* symbol = lbr_find_named(symbols.children, "symbol", symbol_name);
     if (!symbol || std::ranges::any_of(symbol->children, shows_it) == visible) continue;
     symbol = &lbr_own_symbol(root, gates.component, symbol_name);

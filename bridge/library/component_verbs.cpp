@@ -18,12 +18,13 @@ namespace {
 /// Answers what `describe` says about the component.
 Json read_component(const LibraryText& library, const Json& args,
                     Json (*describe)(const lbr::LbrElement&, std::string_view)) {
+  const std::string name = text_arg(args, "symbolName");
   try {
-    Json answer = describe(lbr::lbr_parse_to_read(library.text), component_arg(args));
+    Json answer = describe(lbr::lbr_parse_to_read(library.text), name);
     answer.set("success", true);
     return answer;
   } catch (const lbr::LbrError& error) {
-    return failure("symbol_not_found", error.what());
+    return failure("symbol_not_found", error.what(), name.empty() ? "Pass symbolName, the component to read." : "");
   }
 }
 
@@ -74,18 +75,26 @@ lbr::LbrModel read_model(const std::string& name, const Json& model, const std::
 Json add_models(LibraryDraft& library, const Json& args) {
   const std::string component = required_text_arg(args, {"symbolName"});
   std::vector<lbr::LbrModel> models;
-  for_each_row(args, "models", [&](const Json& model) {
+  std::size_t number = 0;
+  for (const Json& model : list_arg(args, "models")) {
+    const std::string place = fill("models[{}]", {std::to_string(number++)});
+    if (!model["name"].is_text()) {
+      ignore_argument(place, model);
+      continue;
+    }
+    const ArgumentPlace in_list(place);
     check_members(model, {"name", "pcblib", "libraryPath", "pinmap"});
-    models.push_back(read_model(required_text_arg(model, {"name"}), model, library.path));
-  });
+    models.push_back(read_model(model["name"].as_text(), model, library.path));
+  }
   return lbr::lbr_add_models(library.root, component, models,
                              {args["params"], arg_str(args, "comment"), text_arg(args, "description")});
 }
 
 Json set_params(LibraryDraft& library, const Json& args) {
-  return lbr::lbr_create_component(library.root,
-                                   {arg_str(args, {"symbolName", "name"}), args["params"], arg_str(args, "comment"),
-                                    arg_str(args, "footprint"), arg_str(args, "pinmap"), arg_str(args, "device")});
+  if (!arg_str(args, "symbolName")) check_default_target("symbolName");
+  return lbr::lbr_create_component(
+      library.root, {arg_str(args, "symbolName"), args["params"], arg_str(args, "comment"), arg_str(args, "footprint"),
+                     arg_str(args, "pinmap"), arg_str(args, "device")});
 }
 
 }  // namespace

@@ -73,7 +73,8 @@ Json find_symbol(const Json& args, HandlerContext&) {
         "libraries [paths] or folder is required (Fusion keeps no installed-library list a script can read)");
 
   const std::string wanted = lower(query);
-  const bool footprints = word_arg(args, "kind", {"component", "symbol", "footprint"}) == "footprint";
+  const std::string kind = lower(text_arg(args, "kind"));
+  const bool footprints = kind == "footprint" || kind == "package";
   Json matches = Json::array();
   int searched = 0;
   for (const std::string& path : libraries) {

@@ -74,10 +74,10 @@ void add_body(const Json& bound, Json& steps, Json& reply) {
 }
 
 constexpr const char* kImportedHint =
-    "Written and preflighted. Importing again replaces the symbol of this name, and the footprint while no other "
-    "component uses it; a corrected pin is also corrected on the component's other footprints that are numbered alike. "
-    "Place it with fusion_sch_place_part from a design holding the library, or see it with fusion_show_symbol / "
-    "fusion_show_footprint.";
+    "Written and preflighted. Importing again replaces the footprint and the component of these names. Place it with "
+    "fusion_sch_place_part from a design holding the library, or see it with fusion_show_symbol / "
+    "fusion_show_footprint. What stays: the component's other footprints with their order numbers; a corrected pin is "
+    "corrected on those that are numbered alike.";
 
 Json handle_import_part(const Json& args, HandlerContext& context) {
   const std::string path = target_library(args);

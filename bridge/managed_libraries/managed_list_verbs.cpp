@@ -198,8 +198,14 @@ Json first_names(std::vector<std::string> names) {
 }
 
 Json handle_library_manager(const Json& args, HandlerContext& context) {
+  const std::string_view label = tab_label(word_arg(args, "tab", {"private", "hub", "public"}, "private"));
   const FrontDocument front = front_document(context);
-  if (!front.is_in_library_editor()) return not_a_library_reply(front);
+  if (!front.is_known) return front.refusal;
+  if (!front.is_in_library_editor())
+    return failure("not_a_library",
+                   fill("A library must be in front; the front document is {} ({}).",
+                        {py_str_literal(front.name), front.workspace}),
+                   "fusion_open_lbr {lbrPath} first.");
   const std::optional<FusionMainWindow> window = fusion_main_window(context);
   if (!window) refuse("no_fusion_window", "Could not locate Fusion's main window.");
 
@@ -216,7 +222,6 @@ Json handle_library_manager(const Json& args, HandlerContext& context) {
                          {"steps", steps},
                          {"alerts", recent_alerts(context, 120)}});
 
-  const std::string_view label = tab_label(word_arg(args, "tab", {"private", "hub", "public"}, "private"));
   const bool switched = click_button(context, *manager, label, fill("switch Library Manager to {}", {label}), 40);
   steps.push_back(Json::object({{"step", "tab"}, {"label", label}, {"ok", switched}}));
   sleep_secs(12);

@@ -119,7 +119,7 @@ struct Marking {
 };
 
 Marking read_marking(const Json& args) {
-  const std::string style = exact_word(args, "etchStyle", {"raised", "engraved"});
+  const std::string style = word_arg(args, "etchStyle", {"raised", "engraved"});
   const double depth_mm = exact_number(args, "etchDepthMm", 0);
   return {text_arg(args, "etch"), style.empty() ? "raised" : style, depth_mm != 0 ? depth_mm / 10 : 0.003};
 }

@@ -2,7 +2,7 @@
 
 handle(app, args, action) -> type, bodies [{name, vol}], etched, stepPath, manifest, manifestPath, epgDir, doc
   type          a module of the generator
-  params        its parameters, lengths in cm; one that the module doesn't know is refused
+  params        its parameters, lengths in cm; `warnings` names those that the module doesn't seem to know
   etch          the marking; etchStyle "engraved" cuts it in, any other raises it by etchDepthCm
   etchHeightMm  the height of its letters; without it they fill the body
   outputStep    where the STEP file goes; its manifest lies beside it
@@ -37,12 +37,11 @@ def handle(app, args, action):
     if os.path.dirname(generator) not in sys.path:
         sys.path.insert(0, os.path.dirname(generator))
     family = importlib.import_module(f"ElectronicsPackageGenerator.Scripts3d.{args['type']}")
-    known = _words_of(family)
-    if unknown := [name for name in args["params"] if name not in known]:
-        return _unknown_params(args["type"], unknown)
+    warnings = _warnings(family, args)
     document = app.documents.add(adsk.core.DocumentTypes.FusionDesignDocumentType)
     try:
-        return {**_generate(app, document, args, family), "epgDir": generator, "doc": document.name}
+        made = {**_generate(app, document, args, family), "epgDir": generator, "doc": document.name}
+        return {**made, "warnings": warnings} if warnings else made
     except Exception:
         document.close(False)  # Half a package is of no use to the user.
         raise
@@ -57,16 +56,18 @@ def _find_generator():
     return max(found, key=os.path.getmtime)
 
 
-def _unknown_params(family, names):
-    """The generator ignores them, and would make a body of its default size."""
-    return {
-        "success": False,
-        "errorCode": "unknown_params",
-        "error": f"The family {family} has no parameter {', '.join(names)}; no body was made.",
-        "unknownParams": names,
-        "_hint": "Small and capital letters differ, as in soic {A, A1, b, D, E, E1, e, L, DPins}. What is left out "
-        "takes the generator's default.",
-    }
+def _warnings(family, args):
+    """The generator ignores parameters that it doesn't know, and takes its own sizes."""
+    try:
+        known = _words_of(family)
+    except Exception:  # its code can't be read back
+        return []
+    return [
+        f"The family {args['type']} seems to have no parameter {name}: what is missing takes the generator's default. "
+        "Small and capital letters differ, as in soic {A, A1, b, D, E, E1, e, L, DPins}."
+        for name in args["params"]
+        if name not in known
+    ]
 
 
 def _words_of(family):

@@ -44,9 +44,9 @@ TEST(generate_package, MakesMarksAndExportsABody) {
   EXPECT_EQ(fusion.control("documents")["documents"].size(), open) << "a failed body leaves no design behind";
 
   const Json misnamed = generate(R"({"type":"soic","params":{"D":5,"H":1.75,"pins":14}})");
-  EXPECT_EQ(misnamed["errorCode"], Json("unknown_params")) << misnamed;
-  EXPECT_EQ(misnamed["unknownParams"], Json::array({"H", "pins"}));
-  EXPECT_EQ(fusion.control("documents")["documents"].size(), open);
+  EXPECT_TRUE(misnamed["success"].is_true()) << misnamed;
+  EXPECT_EQ(misnamed["warnings"].size(), 2u);
+  EXPECT_TRUE(contains(misnamed["warnings"][0].as_text(), "no parameter H"));
 
   const std::string folder = path_text(step.parent_path());
   EXPECT_TRUE(generate(fill(R"({"type":"chip","outputStep":"{}"})", {folder}).c_str())["success"].is_false());
