@@ -5,6 +5,7 @@
 #include <iterator>
 #include <string>
 
+#include "core/base/ignored_arguments.h"
 #include "eda-checks/engine.h"
 
 int main(int argc, char** argv) {
@@ -20,7 +21,9 @@ int main(int argc, char** argv) {
     return 2;
   }
   const auto now = std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now());
-  const Json answer = eda::engine_run(argv[1], *input, now);
+  const IgnoredArguments ignored;
+  Json answer = eda::engine_run(argv[1], *input, now);
+  if (!ignored.names().empty()) answer.set("ignoredArguments", ignored.names());
   std::cout << json_pretty_text(answer) << "\n";
   return answer["success"].is_true() ? 0 : 1;
 }

@@ -61,4 +61,8 @@ std::vector<std::string> known_names(const Json& args, std::string_view key,
   return known;
 }
 
+bool names_only_unknown(const Json& args, std::string_view key, const std::vector<std::string>& known) {
+  return known.empty() && std::ranges::any_of(args[key].items(), [](const Json& name) { return name.is_text(); });
+}
+
 }  // namespace eda

@@ -26,5 +26,7 @@ bool has_net(const BoardModel& board, std::string_view name);
 /// Those of the list that are known. The others are told as ignored arguments.
 std::vector<std::string> known_names(const Json& args, std::string_view key,
                                      const std::function<bool(const std::string&)>& is_known);
+/// Whether there are names in the list, and none of them is `known`.
+bool names_only_unknown(const Json& args, std::string_view key, const std::vector<std::string>& known);
 
 }  // namespace eda

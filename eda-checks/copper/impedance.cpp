@@ -39,7 +39,7 @@ Selection select_layers(const Json& stack, const Json& args) {
   const std::vector<StackLayer> layers = read_stack_layers(stack);
   const std::vector<StackLayerRole> roles = read_stack_roles(stack);
   std::vector<bool> named(layers.size(), !args["layers"].is_array());
-  known_names(args, "layers", [&](const std::string& name) {
+  const std::vector<std::string> known = known_names(args, "layers", [&](const std::string& name) {
     bool is_known = false;
     for (std::size_t i = 0; i < layers.size(); ++i) {
       if (!ascii_iequals(name, layers[i].name) && !ascii_iequals(name, roles[i].board_layer)) continue;
@@ -47,6 +47,8 @@ Selection select_layers(const Json& stack, const Json& args) {
     }
     return is_known;
   });
+  if (names_only_unknown(args, "layers", known))
+    throw BadArgument("layers", args["layers"], "copper layers of this board");
   Selection selected;
   for (std::size_t i = 0; i < layers.size(); ++i) {
     if (!named[i]) continue;
@@ -132,9 +134,6 @@ Json engine_impedance(const CheckInput& input) {
   }
 
   const Selection selected = select_layers(stack, args);
-  if (selected.layers.empty() && !args["layers"].items().empty())
-    return engine_fail("bad_args",
-                       fill("layers: none of {} is a copper layer of this board", {json_text(args["layers"])}));
   Json entries = solve_layer_widths(selected.layers, targets);
   Json warnings = Json::array();
   for (std::size_t i = 0; i < selected.layers.size(); ++i) {

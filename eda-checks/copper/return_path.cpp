@@ -331,7 +331,7 @@ Json engine_return_path(const CheckInput& input) {
   const std::vector<std::string> only = known_names(args, "nets", is_net),
                                  reference_nets = known_names(args, "referenceNets", is_net);
   for (const auto& [key, known] : {std::pair("nets", &only), std::pair("referenceNets", &reference_nets)})
-    if (known->empty() && !args[key].items().empty()) return no_such_nets(*inputs->board, texts_arg(args, key));
+    if (names_only_unknown(args, key, *known)) return no_such_nets(*inputs->board, texts_arg(args, key));
 
   const References references = find_references(*inputs, input, reference_nets);
   const bool are_named = args["nets"].is_array();

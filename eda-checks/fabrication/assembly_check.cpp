@@ -158,11 +158,13 @@ struct Shipment {
 
 Shipment read_shipment(const CheckInput& input, const Box& board_box) {
   const Json &stack = engine_stack(input), &missing = input.args()["lcscMissing"];
-  const auto panel = arg_numbers(input.args(), "panelMm", 2);
-  Shipment shipment{board_box.width(), board_box.height(), panel.has_value(), {}, {}, {}};
-  if (panel) {
-    shipment.width = panel->front();
-    shipment.height = panel->back();
+  const Json& panel = input.args()["panelMm"];
+  const bool is_panel = panel.size() == 2 && panel[0].is_number() && panel[1].is_number();
+  if (!is_panel && !panel.is_null()) ignore_argument("panelMm", panel);
+  Shipment shipment{board_box.width(), board_box.height(), is_panel, {}, {}, {}};
+  if (is_panel) {
+    shipment.width = panel[0].as_double();
+    shipment.height = panel[1].as_double();
   }
   if (const auto um = arg_number_opt(stack, "totalUm")) shipment.thickness = *um / 1000;
   if (stack["copperLayers"].is_integer()) shipment.layers = stack["copperLayers"].as_int();

@@ -180,6 +180,7 @@ bool is_compared(std::string_view name) {
 /// The caller's own limits, in mm.
 Json given_limits(const Json& args) {
   const Json& given = object_arg(args, "limits");
+  const ArgumentPlace place("limits");
   Json limits = Json::object();
   for (const auto& [name, value] : given.members()) {
     if (name == "minBoardMm" || name == "maxBoardMm") {

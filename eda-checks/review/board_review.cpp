@@ -94,14 +94,12 @@ ReviewData read_review_data(const BoardModel& board, const CheckInput& input) {
 
 /// Those that the caller asks for; null: all.
 std::optional<std::vector<std::string>> wanted_rules(const Json& args) {
-  const Json::Array& given = list_arg(args, "checks");
-  if (!args["checks"].is_array()) return std::nullopt;
   std::vector<std::string> all;
   for (const ReviewRule& rule : kRules) all.emplace_back(rule.id);
   std::vector<std::string> wanted = known_names(args, "checks", [&](const auto& id) { return is_one_of(id, all); });
-  if (wanted.empty() && !given.empty())
+  if (names_only_unknown(args, "checks", wanted))
     throw BadArgument("checks", fill("names none of the rules, which are {}", {join(all, ", ")}));
-  return wanted;
+  return args["checks"].is_array() ? std::optional(wanted) : std::nullopt;
 }
 
 struct Found {
