@@ -126,7 +126,7 @@ Json engine_impedance(const CheckInput& input) {
   if (stack["ok"].is_false() || stack["layers"].items().empty()) {
     return engine_fail("no_stack", "the stack has no layers");
   }
-  const Json& apply = object_arg(args, "apply");
+  const Json& apply = args["apply"];
   if (!apply.is_null() && !arg_str(apply, "scope")) {
     return engine_fail("bad_args",
                        "apply.scope is the tool's query for what the rule covers (Altium: InNetClass('RF'); KiCad: "

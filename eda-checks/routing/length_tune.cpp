@@ -62,7 +62,7 @@ Json read_request(const CheckInput& input, const BoardModel& board, TuneRequest&
   const NetLengths lengths = measure_net_lengths(board);
   const std::optional<double> length = find_net_length(lengths, request.net);
   if (!length) return engine_fail("not_routed", fill("{} has no routed track", {request.net}));
-  std::optional<double> target = exact_number(args, "targetMm");
+  std::optional<double> target = arg_number(args, "targetMm");
   if (!target) {
     const std::optional<std::string> match = opt_text_member(args, "matchTo");
     if (!match) return engine_fail("bad_args", "targetMm (mm) or matchTo (a net) says how long it should be");

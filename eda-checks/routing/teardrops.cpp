@@ -8,6 +8,7 @@
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/copper.h"
 #include "eda-checks/base/design_rules.h"
+#include "eda-checks/base/given_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 
@@ -167,10 +168,12 @@ Json engine_teardrops(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
   const Json& args = input.args();
-  const std::vector<std::string> targets = arg_texts(args, "targets").value_or(std::vector<std::string>{"via", "tht"});
-  for (const std::string& target : targets) {
-    if (!is_one_of(target, {"via", "tht", "smd"})) throw BadArgument("targets", args["targets"], "of via, tht and smd");
-  }
+  std::vector<std::string> targets = known_names(args, "targets", [](const std::string& target) {
+    return is_one_of(target, {"via", "tht", "smd"});
+  });
+  if (names_only_unknown(args, "targets", targets))
+    throw BadArgument("targets", args["targets"], "of via, tht and smd");
+  if (!args["targets"].is_array()) targets = {"via", "tht"};
   const Style style{exact_number(args, "lengthRatio", 0.5), exact_number(args, "widthRatio", 1.0),
                     line_width(engine_rules(input))};
   const Clearances clearances(input, *board, 0.2);
