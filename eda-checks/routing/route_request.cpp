@@ -43,7 +43,7 @@ void add_new(const std::string& name, std::vector<std::string>& names) {
 
 Json read_layers(const CheckInput& input, const BoardModel& board, RouteRequest& request) {
   const std::vector<std::string> given =
-      arg_texts(input.args(), "layers").value_or(std::vector<std::string>{"F.Cu", "B.Cu"});
+      text_list(input.args()["layers"]).value_or(std::vector<std::string>{"F.Cu", "B.Cu"});
   const auto is_layer = [](const std::string& name) { return name.ends_with(".Cu") && name != "*.Cu"; };
   if (given.empty() || !std::all_of(given.begin(), given.end(), is_layer)) {
     return engine_fail("bad_args", R"(layers are copper layers by name: ["F.Cu", "In1.Cu", "B.Cu"])");
@@ -51,10 +51,10 @@ Json read_layers(const CheckInput& input, const BoardModel& board, RouteRequest&
   request.all_layers = copper_layer_names(board, engine_stack(input));
   // Without a stack-up only the layers in use are known, and an empty one may exist all the same.
   const bool all_known = engine_stack(input)["copperLayers"].as_int() >= 2;
-  const auto is_there = [&](const std::string& name) { return !all_known || is_one_of(name, request.all_layers); };
-  const bool are_named = input.args()["layers"].is_array();
-  for (const std::string& layer : are_named ? known_names(input.args(), "layers", is_there) : given)
-    add_new(layer, request.layers);
+  const std::vector<std::string> there = known_names(input.args(), "layers", [&](const std::string& name) {
+    return is_layer(name) && (!all_known || is_one_of(name, request.all_layers));
+  });
+  for (const std::string& layer : input.args()["layers"].is_array() ? there : given) add_new(layer, request.layers);
   if (request.layers.empty())
     return engine_fail("bad_args", fill("{} is no layer of this board, which has {}",
                                         {join(given, ", "), join(request.all_layers, ", ")}));
