@@ -21,8 +21,9 @@ struct PlanHint {
 
 constexpr PlanHint kPlanHints[] = {
     {"length_tune", "",
-     "A plan: fusion_remove_items with remove (the one track), then fusion_route_net with routeNet, both unchanged. If "
-     "the route is refused, put the removed track back with fusion_route_net."},
+     "A plan: fusion_remove_items with remove (the one track), then fusion_route_net with routeNet (expectedRevision: "
+     "the revision fusion_remove_items answered). If the route is refused, put the removed track back with "
+     "fusion_route_net."},
     {"place_decoupling", "moveArgs",
      "A plan: pass moveArgs to fusion_move_parts unchanged (it carries boardId and expectedRevision); validation is "
      "placement_check on the planned spots. Then route the caps short to the power pins."},
@@ -47,12 +48,7 @@ constexpr std::string_view kFenceHint = "Then fusion_repour so the pours join th
 constexpr std::string_view kTeardropHint =
     "Teardrops are named solid polygons (rank 1, no thermals) of each track's net: fusion_repour, then "
     "fusion_routing_drc. Remove them with fusion_remove_pours on their nets, or UNDO.";
-constexpr std::string_view kPlannedTeardropsHint =
-    "Nothing was drawn. The same call without dryRun draws them, or fusion_place_teardrops takes teardrops as they "
-    "are.";
-constexpr std::string_view kClassesHint =
-    "written tells which classes hold a width now, skipped why others don't. Check the proposal: it goes by the nets' "
-    "names.";
+constexpr std::string_view kPlannedTeardropsHint = " The same call without dryRun draws them.";
 constexpr std::string_view kNothingToHold =
     "no width, clearance or drill to hold: Fusion classes carry rules, not tags";
 constexpr std::string_view kClassedAlready = "its nets are in classes with rules of their own, and stay there";
@@ -177,7 +173,7 @@ Json draw_teardrops(CheckRun& run, Json result) {
   const std::size_t count = result["teardrops"].items().size();
   if (result["success"].is_false() || count == 0) return result;
   if (only_plans(run)) {
-    result.set("_hint", kPlannedTeardropsHint);
+    result.set("_hint", result["_hint"].as_text() + std::string(kPlannedTeardropsHint));
     return result;
   }
   Json drawn =
@@ -244,6 +240,5 @@ Json write_net_classes(CheckRun& run, Json result) {
   result.set("written", written);
   result.set("skipped", skipped);
   result.set("pairsNote", kPairsNote);
-  result.set("_hint", kClassesHint);
   return result;
 }

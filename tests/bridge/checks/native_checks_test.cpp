@@ -207,9 +207,10 @@ TEST_F(NativeChecks, KeepTheBoardsClearancesAndTheCallersRecords) {
     request.merge(*parse_json(R"({"net": "SIG", "from": "R1.2", "to": "J1.1"})"));
     return run_with(request, "plan_route")["planner"];
   };
-  EXPECT_EQ(
-      run("plan_route", R"({"net": "SIG", "from": "R1.2", "to": "J1.1", "layers": ["F.Cu", "In7.Cu"]})")["errorCode"],
-      Json("bad_args"));
+  const Json planned =
+      run("plan_route", R"({"net": "SIG", "from": "R1.2", "to": "J1.1", "layers": ["F.Cu", "In7.Cu"]})");
+  EXPECT_TRUE(planned["success"].is_true()) << planned;
+  EXPECT_EQ(planned["ignoredArguments"], Json::array({"layers[1]"}));
   EXPECT_EQ(planner(R"({"edgeClearanceMm": 0.1})")["edgeClearanceMm"], Json(0.5));
   EXPECT_EQ(planner(R"({"edgeClearanceMm": 0.9})")["edgeClearanceMm"], Json(0.9));
 
