@@ -1,6 +1,7 @@
 #include "lbr/component_builder.h"
 
 #include <algorithm>
+#include <iterator>
 #include <string_view>
 
 #include "core/base/choice.h"
@@ -56,12 +57,32 @@ LbrElement** the_device(const LbrElement& component, std::string_view asked, std
       "names.");
 }
 
-bool has_order_number(const LbrParameters& params) {
-  return std::ranges::any_of(params, [](const auto& each) { return lbr_is_order_number(each.first); });
+std::string value_of(const LbrElement& component, const LbrElement& device) {
+  Json params = Json::array();
+  lbr_collect_params(lbr_technologies(component, device), params);
+  for (const Json& each : params.items())
+    if (each["name"] == Json("VALUE")) return each["value"].as_text();
+  return {};
 }
 
-/// The devices that order numbers are for when the caller names no footprint: a number buys one product, and those on
-/// other footprints would be wrong.
+/// Those that are for one device alone: order numbers, and VALUE where it tells the devices apart, as 3.3V and 5V do.
+LbrParameters of_one_product(const LbrElement& component, const LbrParameters& params) {
+  std::string value;
+  bool has_several_values = false;
+  for (const LbrElement& device : lbr_contents(component, "devices")) {
+    const std::string own = value_of(component, device);
+    if (trim(own).empty()) continue;
+    has_several_values |= !value.empty() && !lbr_means_the_same(own, value);
+    value = own;
+  }
+  LbrParameters found;
+  std::ranges::copy_if(params, std::back_inserter(found), [&](const auto& each) {
+    return lbr_is_order_number(each.first) || (each.first == "VALUE" && has_several_values);
+  });
+  return found;
+}
+
+/// All devices, when the caller names no footprint. Throws Ambiguous where that would give several what is for one.
 std::vector<LbrElement*> all_devices(LbrElement& component, const LbrParameters& params) {
   std::vector<LbrElement*> all, products;
   LbrElements& devices = child_elem(component, "devices").children;
@@ -70,20 +91,24 @@ std::vector<LbrElement*> all_devices(LbrElement& component, const LbrParameters&
     all.push_back(&device);
     if (!lbr_attr_text(device.attributes, "package").empty()) products.push_back(&device);
   }
-  const auto number = std::ranges::find_if(params, [](const auto& each) { return lbr_is_order_number(each.first); });
-  if (number != params.end()) the_device(component, fill("{} of {}", {number->first, lbr_name(component)}), products);
+  if (const LbrParameters own = of_one_product(component, params); !own.empty())
+    the_device(component, fill("{} of {}", {own.front().first, lbr_name(component)}), products);
   return all;
 }
 
-/// Gives the component's devices the parameters, order numbers only to those that they are for. Answers what was
+/// Gives the component's devices the parameters; what is for one product only goes to those `meant`. Answers what was
 /// emptied since it would still buy another product.
 Json give_params(LbrElement& library, LbrElement& component, const LbrParameters& params,
-                 const std::vector<LbrElement*>& ordered) {
+                 const std::vector<LbrElement*>& meant) {
+  const LbrParameters own = of_one_product(component, params);
   LbrParameters common = params;
-  std::erase_if(common, [](const auto& each) { return lbr_is_order_number(each.first); });
+  std::erase_if(common, [&](const auto& each) { return std::ranges::find(own, each) != own.end(); });
   Json dropped = Json::object({});
+  bool are_all_meant = true;
   for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device")) {
-    LbrParameters given = std::ranges::find(ordered, &device) != ordered.end() ? params : common;
+    const bool is_meant = std::ranges::find(meant, &device) != meant.end();
+    are_all_meant &= is_meant;
+    LbrParameters given = is_meant ? params : common;
     Json has = Json::array();
     lbr_collect_params(lbr_technologies(component, device), has);
     const std::string called = fill("{} {}", {lbr_name(component), lbr_name(device)});
@@ -93,7 +118,7 @@ Json give_params(LbrElement& library, LbrElement& component, const LbrParameters
     }
     lbr_set_parameters(library, device, given);
   }
-  lbr_replace_inherited(component, common);
+  lbr_replace_inherited(component, are_all_meant ? params : common);
   return dropped;
 }
 
@@ -163,12 +188,12 @@ Json lbr_set_footprint_params(LbrElement& library, LbrElement& component, const 
   const LbrParameters params = read_params(request);
   Json set = Json::object({{"params", params.size()}});
   if (params.empty()) return set;
-  std::vector<LbrElement*> ordered;
-  if (footprints.empty()) ordered = all_devices(component, params);
-  if (has_order_number(params))
+  std::vector<LbrElement*> meant;
+  if (footprints.empty()) meant = all_devices(component, params);
+  if (!of_one_product(component, params).empty())
     for (const std::string& footprint : footprints)
-      if (LbrElement* device = lbr_device_on(component, footprint)) ordered.push_back(device);
-  const Json dropped = give_params(library, component, params, ordered);
+      if (LbrElement* device = lbr_device_on(component, footprint)) meant.push_back(device);
+  const Json dropped = give_params(library, component, params, meant);
   if (!dropped.empty()) set.set("numbersDropped", dropped);
   return set;
 }
@@ -185,20 +210,20 @@ Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request) 
   LbrElement& component = request.symbol ? lbr_find_component(root, *request.symbol) : first_component(library);
   const LbrParameters params = read_params(request);
   Json made = Json::object({{"component", lbr_name(component)}, {"paramsSet", params.size()}, {"footprint", nullptr}});
-  std::vector<LbrElement*> ordered;
+  std::vector<LbrElement*> meant;
   if (package) {
     made.set("footprint", lbr_name(*package));
     const std::vector<std::string> known = lbr_footprints_of(component);
     const bool is_attached = std::ranges::find(known, lbr_name(*package)) != known.end();
-    if (!is_attached || request.pinmap || request.device || has_order_number(params))
-      ordered = {&device_to_change(library, component, *package, request, made)};
+    if (!is_attached || request.pinmap || request.device || !of_one_product(component, params).empty())
+      meant = {&device_to_change(library, component, *package, request, made)};
   } else if (!lbr_find_child(component.children, "devices")) {
     made.set("paramsSet", 0);
     return made;
   } else {
-    ordered = all_devices(component, params);
+    meant = all_devices(component, params);
   }
-  const Json dropped = give_params(library, component, params, ordered);
+  const Json dropped = give_params(library, component, params, meant);
   if (!dropped.empty()) made.set("numbersDropped", dropped);
   return made;
 }

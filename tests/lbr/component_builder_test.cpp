@@ -144,6 +144,30 @@ TEST(lbr_create_component, GivesParamsToTheDeviceThatIsMeant) {
   }
 }
 
+TEST(lbr_create_component, GivesAValueToAllThatHaveTheSame) {
+  const auto device = [](const char* name, const char* value) {
+    return fill(
+        "<device name='{}' package='SOT-23'><technologies><technology name=''><attribute name='VALUE' value='{}'/>"
+        "</technology></technologies></device>",
+        {name, value});
+  };
+  const auto given = [&](const std::string& devices, std::optional<std::string> footprint,
+                         std::optional<std::string> meant) {
+    LbrElement root =
+        library(fill("<devicesets><deviceset name='Q'><devices>{}</devices></deviceset></devicesets>", {devices}));
+    const std::string refused = refusal([&] {
+      lbr_create_component(root, {"Q", "VALUE=2V", {}, footprint, {}, meant});
+    });
+    return refused.empty() ? part_numbers(root) : refused;
+  };
+  const std::string same = device("A", "100nF") + device("B", "0.1uF"),
+                    several = device("A", "3.3V") + device("B", "5V");
+  EXPECT_EQ(given(same, {}, {}), "A=2V B=2V");
+  EXPECT_EQ(given(same, "SOT-23", {}), "A=2V B=2V");
+  EXPECT_EQ(given(several, {}, {}), "'VALUE of Q' fits 2 devices.");
+  EXPECT_EQ(given(several, "SOT-23", "B"), "A=3.3V B=2V");
+}
+
 TEST(lbr_create_component, DropsNumbersOfAnotherProduct) {
   const struct {
     const char* maker;  // how the library calls the maker's number
