@@ -13,6 +13,7 @@
 #include "core/lifecycle/state.h"
 #include "core/system/clock.h"
 #include "core/system/environment.h"
+#include "core/version_warning.h"
 #include "os-win/os_host.h"
 
 Program::Program()
@@ -100,6 +101,8 @@ Json HandlerContext::addin(std::string_view command, const Json& args) {
     sleep_secs(0.5);
     answer = send(sent);
   }
+  if (const Json warning = answer["versionWarning"]; answer.erase("versionWarning"))
+    VersionWarning::hear(warning.as_text());
   const bool has_tab = answer.erase("movedTab");
   if (steps_.turn["hasTab"].is_true() && !has_tab) steps_.turn.erase("waited");
   steps_.turn.set("hasTab", has_tab);

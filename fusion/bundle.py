@@ -26,9 +26,10 @@ SHARED = [
         "eagle_form.py",
         "front_tab.py",
         "host_files.py",
+        "meant_documents.py",
         "named_documents.py",
-        "own_documents.py",
         "open_documents.py",
+        "opened_documents.py",
         "refusals.py",
         "verb_steps.py",
     )

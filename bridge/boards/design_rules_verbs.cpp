@@ -19,8 +19,8 @@
 namespace {
 
 constexpr std::string_view kListHint =
-    "Pick a row and call fusion_set_design_rules {expectDocument, fab, process, layers}. Layers auto-detects when "
-    "omitted (2 or 4 from the open board).";
+    "Pick a row and call fusion_set_design_rules {fab, process, layers}. Layers auto-detects when omitted (2 or 4 "
+    "from the open board).";
 constexpr std::string_view kNoListHint =
     "The wiki page zurn/pcb-design-rules did not answer; the bundled 3rd party fab rules still apply with no fab "
     "argument.";
@@ -248,12 +248,6 @@ Json handle_set_design_rules(const Json& args, HandlerContext& context) {
   const std::lock_guard turn(staged_files);
   const std::string path = sent ? stage_rules(context, args, *sent) : rules_path_arg(args);
   if (action == "list") return list_packs(context);
-
-  // The board's own rules are replaced only by what was asked for.
-  if (action.empty() && path.empty() && fab_arg(args).empty())
-    refuse("bad_args", "Which rules? Nothing names any.",
-           "fab loads a fabricator's, druPath or druText a file's, {\"action\": \"apply\"} alone the JLCPCB rules that "
-           "the add-in carries, and {\"action\": \"show\"} tells the board's.");
 
   const Json request = args.is_object() ? args : Json::object();
   const bool only_reads = action == "show" || action == "export";

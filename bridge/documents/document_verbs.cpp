@@ -64,7 +64,7 @@ Json close_all_documents(const Json& args, HandlerContext& context) {
                             : Json::object({{"error", holds_work(row) ? kWorkStays : kScratchStays}});
     if (answer["success"].is_true() || answer["errorCode"] == Json("document_not_open")) {
       closed.push_back(row["name"]);
-      if (saves) saved.push_back(row["name"]);
+      for (const Json& name : answer["data"]["saved"].items()) saved.push_back(name);
     } else {
       kept.push_back(listed_as_kept(row, answer["error"]));
     }

@@ -119,8 +119,7 @@ OpenedProject open_project(const NewProject& project, const Json& plan, HandlerC
 Json recorded_fab(const Json& args) {
   const std::optional<std::string> fab = arg_str(args, {"fab", "fabRules"});
   if (!fab) return {};
-  return Json::object(
-      {{"recorded", *fab}, {"apply", "fusion_set_design_rules {expectDocument, fab} once the board has content"}});
+  return Json::object({{"recorded", *fab}, {"apply", "fusion_set_design_rules {fab} once the board has content"}});
 }
 
 Json handle_project_create(const Json& args, HandlerContext& context) {

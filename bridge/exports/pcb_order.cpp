@@ -25,6 +25,7 @@
 #include "core/context.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
+#include "core/version_warning.h"
 
 namespace fs = std::filesystem;
 
@@ -257,6 +258,7 @@ Json order(const Json& args, HandlerContext& context) {
   make_order_folder(folder, design_files);
 
   Issues issues;
+  if (const std::string warning = VersionWarning::take(); !warning.empty()) issues.add("cloud", warning);
   BoardFaults found = board_faults(context, args["expectDocument"]);  // first: it pours what the next ones measure
   issues.add_all(found.issues);
   const Json fab = check_limits(context, args, issues);

@@ -2,7 +2,6 @@
 
 #include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
-#include "core/base/choice.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -21,17 +20,9 @@ constexpr const char* kNewerFile =
 
 void bring_meant_library(const Json& args, HandlerContext& context) {
   const std::string asked = text_arg(args, "expectDocument");
-  if (!asked.empty()) {
-    const Json shown = context.addin("activate_document", Json::object({{"name", asked}}));
-    if (!shown["success"].is_true()) throw Refusal{shown};
-    return;
-  }
-  Json::Array libraries;
-  for (const Json& document : front_document(context).documents)
-    if (contains(document["productType"].as_text(), "Library"))
-      libraries.push_back(Json::object({{"name", document["name"]}, {"documentId", document["documentId"]}}));
-  if (libraries.size() > 1)
-    throw Ambiguous("document", "", std::move(libraries), "Pass expectDocument, the library that is meant.");
+  const Json meant = asked.empty() ? context.addin("meant_library")
+                                   : context.addin("activate_document", Json::object({{"name", asked}}));
+  if (!meant["success"].is_true()) throw Refusal{meant};
 }
 
 Json not_a_library_reply(const FrontDocument& front) {

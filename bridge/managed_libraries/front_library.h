@@ -12,8 +12,8 @@
 
 class HandlerContext;
 
-/// Brings the library forward that `expectDocument` names. Without a name nothing is done while several are open, since
-/// what these verbs publish or overwrite can't be taken back. Throws the verb's Refusal.
+/// Brings the library forward that `expectDocument` names. Without a name the one in front is meant, unless somebody
+/// else has brought it there: what these verbs publish or overwrite can't be taken back. Throws the verb's Refusal.
 void bring_meant_library(const Json& args, HandlerContext& context);
 
 /// The answer of verbs that need a library in front.

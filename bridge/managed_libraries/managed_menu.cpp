@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "bridge/common/refusal.h"
+#include "core/base/arguments.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -128,7 +129,8 @@ bool managed_library_action(HandlerContext& context, const FusionMainWindow& win
 }
 
 ManagedRun run_managed_command(const Json& args, HandlerContext& context, ManagedCommand command, bool check_hub) {
-  bring_meant_library(args, context);
+  const bool only_lists = command == ManagedCommand::link && trim(text_arg(args, "name")).empty();
+  if (!only_lists || args.contains("expectDocument")) bring_meant_library(args, context);
   ManagedRun run{context, require_in_hub(context, check_hub), last_alert_at(context), shown_dialogs(context)};
   run.clicked = managed_library_action(context, run.library.window, command, run.steps);
   return run;

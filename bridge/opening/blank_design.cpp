@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "bridge/common/document_names.h"
 #include "bridge/opening/schematic_of_design.h"
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
@@ -31,10 +32,25 @@ std::string document_name(const Json& args) {
   return name.empty() ? usual_name() : name;
 }
 
-/// Callers author their circuit in the file that they are told: what is no longer blank stays.
-fs::path path_for(const fs::path& folder, const std::string& name, std::string_view blank) {
-  const fs::path wanted = folder / (name + ".sch");
-  return read_file(wanted).text == blank ? wanted : free_path(wanted);
+/// Whether an open document has the file's name, and isn't what the blank file shows.
+bool is_open_with_content(const Json::Array& open, const fs::path& file) {
+  return std::ranges::any_of(open, [&](const Json& document) {
+    const bool is_blank = document["asOpened"].is_true() && document["openedFrom"].is_text() &&
+                          !is_of_another_file(document, path_text(file));
+    return !is_blank && document_shows_library(document["name"].as_text(), path_text(file.stem()));
+  });
+}
+
+/// Callers author their circuit in the file that they are told, or in Fusion: what is no longer blank stays, and the
+/// new design gets a name of its own.
+fs::path path_for(HandlerContext& context, const fs::path& folder, const std::string& name, std::string_view blank) {
+  const Json open = context.addin("document_info", Json::object({{"compare", true}}))["data"]["openDocuments"];
+  for (int number = 1;; ++number) {
+    const fs::path file = folder / (number == 1 ? name + ".sch" : fill("{}-{}.sch", {name, std::to_string(number)}));
+    std::error_code error;
+    if (fs::exists(file, error) && read_file(file).text != blank) continue;
+    if (!is_open_with_content(open.items(), file)) return file;
+  }
 }
 
 }  // namespace
@@ -43,7 +59,7 @@ Json create_blank_design(const Json& args, HandlerContext& context) {
   const StagedPath stage = stage_dir(context.settings_dir());
   if (!stage) return failure("stage_failed", stage.problem);
   const std::string_view blank = embedded_file(embedded_opening_files(), "blank_schematic.xml");
-  const fs::path file = path_for(fs::path(stage.path) / "new", document_name(args), blank);
+  const fs::path file = path_for(context, fs::path(stage.path) / "new", document_name(args), blank);
   const std::string path = path_text(file), name = file.stem().string();
   if (const std::string problem = write_file(file, blank); !problem.empty())
     return failure("write_failed", fill("cannot write {}: {}", {path, problem}));

@@ -208,6 +208,7 @@ Json import_eagle_files(const EagleFiles& files, const Json& args, HandlerContex
   drive_open_dialog_step(run, {"brd", files.board, kBoardLooks, true});
 
   const std::optional<ImportedBoard> board = wait_for_board(run, files.board);
+  if (board) context.addin("note_opened", Json::object({{"documentId", board->document["documentId"]}}));
   const Json::Array parts = board ? board->parts : Json::Array();
   Json names = Json::array();
   for (std::size_t i = 0; i < std::min(parts.size(), kMostNames); ++i) names.push_back(parts[i]["name"]);

@@ -281,7 +281,8 @@ class UsersTab {
     const Json left = Json::object({{"documentId", front.id}});
     const bool is_verbs =
         is_opened_here(left) || document_of_library(front.documents, library_)["documentId"] == left["documentId"];
-    if (is_verbs && !id_.empty() && front.id != id_) context_.addin("activate_document", Json::object({{"name", id_}}));
+    if (is_verbs && !id_.empty() && front.id != id_)
+      context_.addin("activate_document", Json::object({{"name", id_}, {"comesBack", true}}));
   }
   UsersTab(const UsersTab&) = delete;
   UsersTab& operator=(const UsersTab&) = delete;

@@ -67,8 +67,10 @@ void remember_documents(HandlerContext& context, std::string_view command, const
 
 Json post(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds) {
   const std::string id = new_request_id();
-  const Json request =
-      Json::object({{"command", command}, {"args", args.is_null() ? Json::object() : args}, {"id", id}});
+  const Json request = Json::object({{"command", command},
+                                     {"args", args.is_null() ? Json::object() : args},
+                                     {"id", id},
+                                     {"caller", context.caller().thread}});
   const HttpAnswer answer = http_post_json(context.addresses().addin + "/command", json_text(request), timeout_seconds);
   if (answer.unreachable) return request_failed(answer.problem);
   const Json sent = Json::object({{"requestId", id}});

@@ -4,6 +4,7 @@
 
 #include "core/base/members.h"
 #include "core/base/text.h"
+#include "core/caller_headers.h"
 #include "core/context.h"
 #include "core/system/environment.h"
 #include "core/system/files.h"
@@ -62,14 +63,9 @@ KeloAnswer kelo_post(const KeloClient& client, std::string_view verb, const Json
   request.method = "POST";
   request.timeout_seconds = std::max(timeout_seconds, 1.0);
   request.body = json_text(Json::object({{"command", verb}, {"args", args}}));
-  request.headers = {{"Content-Type", "application/json"}, {"X-Zurn-Delegate", "fusion"}};
-  const auto add_header = [&](const char* name, const std::string& value) {
-    if (!value.empty()) request.headers.emplace_back(name, value);
-  };
-  add_header("X-Zurn-Caller-Thread", caller.thread);
-  add_header("X-Zurn-Caller-Container", caller.container);
-  add_header("X-Zurn-Caller-Reason", caller.reason);
-  add_header("X-Zurn-Token", client.token.value_or(""));
+  request.headers = caller_headers(caller);
+  request.headers.insert(request.headers.end(), {{"Content-Type", "application/json"}, {"X-Zurn-Delegate", "fusion"}});
+  if (client.token && !client.token->empty()) request.headers.emplace_back("X-Zurn-Token", *client.token);
 
   const HttpAnswer answer = http_request(request);
   const std::string name(verb);

@@ -4,6 +4,7 @@
 
 #include "core/background.h"
 #include "core/base/reply.h"
+#include "core/caller_headers.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/log.h"
@@ -129,15 +130,8 @@ Json sidecar_forward(Program& program, std::string_view command, const Json& arg
   if (state != "running") return sidecar_failure("sidecar_absent", "No sidecar runs (it is " + state + ").");
   // The port was set before the state became "running", and stays.
   const std::string url = "http://127.0.0.1:" + std::to_string(program.sidecar->port) + "/command";
-  std::vector<std::pair<std::string, std::string>> headers;
-  const auto add_header = [&](const char* name, const std::string& value) {
-    if (!value.empty()) headers.emplace_back(name, value);
-  };
-  add_header("X-Zurn-Caller-Thread", caller.thread);
-  add_header("X-Zurn-Caller-Container", caller.container);
-  add_header("X-Zurn-Caller-Reason", caller.reason);
   const Json request = Json::object({{"command", command}, {"args", args.is_null() ? Json::object() : args}});
-  const HttpAnswer answer = http_post_json(url, json_text(request), timeout_seconds, headers);
+  const HttpAnswer answer = http_post_json(url, json_text(request), timeout_seconds, caller_headers(caller));
   const std::optional<Json> reply = answer.status == 0 ? std::nullopt : parse_json(answer.body);
   if (reply) return *reply;
   return sidecar_failure("sidecar_unreachable",

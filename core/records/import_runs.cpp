@@ -5,6 +5,7 @@
 #include <charconv>
 
 #include "core/background.h"
+#include "core/caller_headers.h"
 #include "core/context.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -69,9 +70,9 @@ void post_to_self(const HandlerContext& context, std::string_view verb, const Js
                   std::function<void(const std::optional<Json>&)> when_done) {
   const Json request = Json::object({{"command", verb}, {"args", args}});
   in_background("posting to itself", [address = context.addresses().own_command, body = json_text(request),
-                                      when_done = std::move(when_done)] {
+                                      caller = context.caller(), when_done = std::move(when_done)] {
     std::optional<Json> answer;
-    if (!address.empty()) answer = parse_json(http_post_json(address, body, kLongestRun).body);
+    if (!address.empty()) answer = parse_json(http_post_json(address, body, kLongestRun, caller_headers(caller)).body);
     when_done(answer);
   });
 }

@@ -17,7 +17,7 @@ from open_documents import (
     plain_name,
     product_type,
 )
-from own_documents import told_closed
+from opened_documents import told_closed
 from refusals import Refused
 
 

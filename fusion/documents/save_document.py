@@ -1,6 +1,6 @@
 """Saves an open electronics design in place, as new versions of its files in the cloud.
 
-handle(app, {documentName or expectDocument (else the design in front, if verbs have opened no other), comment}) ->
+handle(app, {documentName or expectDocument (else the design in front), comment}) ->
   saved        False when nothing was unsaved
   design       the design's name
   files        [{kind, name, path}] that were saved
@@ -9,9 +9,9 @@ handle(app, {documentName or expectDocument (else the design in front, if verbs 
   linkedBoard  the name of the design's board, None when no board is open
 """
 
+from meant_documents import DESIGN, meant_in_front
 from open_design import Refused, asked_design, asked_name, identity, path_of, plain_name, wait_until
 from open_documents import covered_by_saving
-from own_documents import own_in_front
 
 DEFAULT_COMMENT = "velquin: saved"
 UPLOAD_SECONDS = 60
@@ -21,7 +21,7 @@ def handle(app, args, action):
     try:
         design = asked_design(app, args)
         if not asked_name(args):
-            own_in_front(app, kinds=["project", "schematic", "board"])
+            meant_in_front(app, only=DESIGN)
         return save_design(app, design, args.get("comment") or DEFAULT_COMMENT)
     except Refused as refused:
         return refused.answer

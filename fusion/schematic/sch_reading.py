@@ -10,7 +10,7 @@ from eagle_copy import eagle_copy
 from eagle_form import parse
 from open_design import Refused, asked_name, find_design, partner, told
 from open_documents import open_tabs
-from own_documents import told_closed
+from opened_documents import told_closed
 from sch_library import Lib
 from user_programs import ulp_output
 

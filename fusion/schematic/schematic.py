@@ -8,8 +8,8 @@ A Fusion schematic is one document with numbered sheets. Coordinates are in mill
 """
 
 from argument_values import telling_ignored
+from meant_documents import DESIGN, meant_in_front
 from open_design import Refused, asked_name, bring_forward, in_front
-from own_documents import own_in_front
 from rule_checks import erc_results
 from sch_arguments import pick_sheet
 from sch_batch import sch_batch
@@ -59,7 +59,7 @@ def _outcome(app, args, action):
             return _act(app, args, action)
         document = sch_doc(app, args)
         if _changes(action, args) and not asked_name(args):
-            own_in_front(app, document, ["schematic"])
+            meant_in_front(app, document, DESIGN)
         if args.get("stay") is True:
             bring_forward(app, document)
         with in_front(app, document):

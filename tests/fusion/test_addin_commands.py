@@ -16,7 +16,7 @@ from support import LIBRARY_FILE, SCHEMATIC_FILE, FusionTest
 
 import adsk.core
 import hub_designs
-from zurn_bridge import as_opened, commands, own_documents, png
+from zurn_bridge import as_opened, commands, meant_documents, png
 from zurn_bridge.assembly import has_solder, is_fitted
 from zurn_bridge.open_documents import identity
 from zurn_bridge.replies import AnswerFirst
@@ -41,9 +41,15 @@ BOARD_FILE = """<eagle version="9.6.2"><drawing><layers><layer number="1" name="
 
 
 class CommandsTest(FusionTest):
+    caller = ""  # the agent for whom commands run
+
+    def setUp(self):
+        super().setUp()
+        meant_documents._noted.uses.clear()  # as in a Fusion that has just started
+
     def open(self, name, text):
         """As a step of a verb, though nobody notes what it holds."""
-        with own_documents.noting_own(self.app):
+        with commands.noting(self.app, self.caller):
             return super().open(name, text)
 
     def open_by_hand(self, name, text):
@@ -51,7 +57,7 @@ class CommandsTest(FusionTest):
 
     def run_command(self, command, /, **args):
         """The answer; what the command does after it has answered is done too."""
-        answer = commands.answer(commands.COMMANDS[command], self.app, args)
+        answer = commands.answer(commands.COMMANDS[command], self.app, args, self.caller)
         if isinstance(answer, AnswerFirst):
             answer.afterwards()
             answer = answer.answer
@@ -120,18 +126,11 @@ class Documents(CommandsTest):
                 self.assertEqual(self.desk.asked, [])
         self.assertIn("'amp' was closed 0 s ago", self.refused("activate_document", name="Amp")["error"])
 
-    def test_what_a_person_has_opened_must_be_named(self):
+    def test_the_3d_board_in_front_stands_for_its_design(self):
         self.open_by_hand("his.brd", BOARD_FILE)
         self.ask("show_3d_board")
-        self.assertEqual(self.refused("save_to_cloud", name="amp")["errorCode"], "document_not_named")
-        self.ask("close_document")
-        for command, args in [("close_document", {}), ("save_to_cloud", {"name": "amp"})]:
-            with self.subTest(command):
-                refusal = self.refused(command, **args)
-                self.assertEqual(refusal["errorCode"], "document_not_named")
-                self.assertEqual(refusal["candidates"][0]["name"], "his")
-        self.open("ours.sch", SCHEMATIC_FILE)
-        self.assertEqual(self.ask("save_to_cloud", name="amp")["fileName"], "amp.fsch")
+        self.assertEqual(self.ask("save_to_cloud", name="amp")["fileName"], "amp.fbrd")
+        self.assertEqual(self.ask("close_document")["closed"], "his")
         self.assertEqual(self.ask("close_document")["closed"], "amp v1")
 
     def test_where_the_user_draws_only_a_document_id_closes(self):
@@ -243,13 +242,13 @@ class Documents(CommandsTest):
         self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
         self.ask("show_schematic")
         self.ask("show_2d_board")
-        self.session.mark_modified(self.session.active)
+        self.app.executeTextCommand("Electron.run MOVE 'U1' (3 3);")
         design = [row for row in self.ask("document_info")["openDocuments"] if row["name"] == "charger v1"]
         self.assertEqual([row["isModified"] for row in design].count(False), 2)
         for row in design:
             self.refused("close_document", documentId=row["documentId"])
         self.ask("activate_document", name="Untitled")
-        for flags in [{}, {"save": True}, {"save": False, "saveToClose": True}]:
+        for flags in [{}, {"save": False, "saveToClose": True}]:
             self.refused("close_document", name="charger", **flags)  # the project, which stands first
         self.assertEqual(self.ask("close_all_documents")["wouldPrompt"], ["charger v1"])
         self.assertEqual(self.names().count("charger v1"), 3)
@@ -360,7 +359,7 @@ class Scratch(CommandsTest):
         cases = [
             ("unchanged", by_verb, ".", None),
             ("changed", changed, ".", "open_document_has_changes"),
-            ("changed, and saved to the cloud only", saved, ".", "open_document_has_changes"),
+            ("changed, and saved to the cloud", saved, ".", None),
             ("changed, of another folder", changed, "other", None),
             ("opened by hand", by_hand, ".", "open_document_has_changes"),
         ]
@@ -520,6 +519,21 @@ class Cloud(CommandsTest):
         self.app.data.activeProject.rootFolder._entity.save("lid", "step", b"")
         self.ask("open_cloud_file", fileName="lid")
 
+    def test_the_way_to_the_newest_version_ends_in_a_whole_design(self):
+        project = hub_designs.put(self.home / "cloud", "charger")
+        self.ask("open_by_urn", urn=project.id)
+        self.ask("show_2d_board")
+        board = self.app.activeDocument.dataFile.id
+        self.open("charger.brd", BOARD_FILE)
+        corrected = self.id_in_front()
+        self.ask("save_to_cloud", documentId=corrected, folderPath="Boards", nextVersionOf=board)
+        self.ask("close_document", documentId=corrected)
+        before = self.names()
+        older = self.refused("open_by_urn", urn=project.id)["documentId"]
+        self.ask("close_document", documentId=older, save=False)
+        self.ask("open_by_urn", urn=project.id)
+        self.assertEqual(self.names(), [*before[:-1], "charger v2"])
+
     def test_an_older_version_that_is_open_is_not_taken_for_the_newest(self):
         self.open("amp.brd", BOARD_FILE)
         saved = self.run_command("save_to_cloud", name="amp")
@@ -532,12 +546,14 @@ class Cloud(CommandsTest):
         for command, args in [("open_by_urn", {"urn": urn}), ("open_cloud_file", {"fileName": "amp"})]:
             refusal = self.refused(command, **args)
             self.assertEqual((refusal["errorCode"], refusal["documentId"]), ("older_version_open", older))
-        self.session.mark_modified(self.session.active)
+        self.assertIn("version 2 is newer", self.run_command("board_info", turn={"id": "order"})["versionWarning"])
+        self.assertNotIn("versionWarning", self.run_command("board_info", turn={"id": "order"}))
+        self.app.executeTextCommand("Electron.run MOVE 'R1' (3 3);")
         self.assertEqual(self.refused("close_document", documentId=older, save=True)["errorCode"], "newer_version")
         self.assertEqual(self.refused("close_all_documents", save=True)["data"]["saved"], [])
         self.assertIn("version 2", str(self.run_command("save_to_cloud", documentId=older)["warnings"]))
         self.assertNotIn("warnings", self.run_command("save_to_cloud", documentId=older))
-        self.session.mark_modified(self.session.active)
+        self.app.executeTextCommand("Electron.run MOVE 'R1' (4 4);")
         self.ask("close_document", documentId=older, save=True)
         self.assertEqual(self.ask("open_by_urn", urn=urn)["activeDocument"], "amp v5")
 
@@ -626,7 +642,7 @@ class Cloud(CommandsTest):
                 self.ask("save_to_cloud", **({"folderPath": "Audio"} if version == 1 else {}))
                 self.assertEqual([(one.version, one.modified) for one in drawings], [(version, False)] * 2)
         self.ask("save_to_cloud", documentName="amp")  # so the 3D board is called, too
-        self.ask("save_to_cloud", name="copy")
+        self.assertIn("'copy' now", self.run_command("save_to_cloud", name="copy")["_hint"])
         files = {(file["name"], file["fileExtension"], file["folder"]) for file in self.ask("walk_cloud_tree")["files"]}
         places = [("amp", "Audio"), ("copy", "")]
         self.assertEqual(files, {(name, kind, folder) for name, folder in places for kind in ("fsch", "fbrd")})
@@ -740,6 +756,7 @@ class Electronics(CommandsTest):
         self.assertEqual(self.ask("electron_zoom", factor=2, steps=3)["frames"], 3)
 
     def test_a_caller_names_the_persons_design_that_he_changes(self):
+        self.open("ours.sch", SCHEMATIC_FILE)
         self.open_by_hand("his.sch", SCHEMATIC_FILE)
         cases = [
             ("WINDOW FIT; disp ALL", {}, None),
@@ -750,8 +767,6 @@ class Electronics(CommandsTest):
             with self.subTest(command):
                 answer = self.run_command("electron_run", command=command, fromCaller=True, **names)
                 self.assertEqual(answer.get("errorCode"), code)
-        self.open("ours.sch", SCHEMATIC_FILE)
-        self.ask("electron_run", command="VALUE 'R1' '2k';", fromCaller=True)
 
     def test_a_failed_command_leaves_the_users_questions_alone(self):
         self.open("amp.sch", SCHEMATIC_FILE)

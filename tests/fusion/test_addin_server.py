@@ -43,7 +43,7 @@ class AddinServer(unittest.TestCase):
         threading.Thread(target=work, daemon=True).start()
         self.addCleanup(self.calls.put, None)
 
-    def run_command(self, name, args, caller_waits):
+    def run_command(self, name, args, caller, caller_waits):
         try:
             return self.main_thread.run(name, lambda: self.work(name, args), caller_waits)
         except CommandFailed as failed:

@@ -38,6 +38,23 @@ class PassedOnVerbs(ModulesTest):
             self.assertLessEqual(unknown, {"render_schematic"})  # the program compares the picture of sch_render
 
 
+class Checks(ModulesTest):
+    def test_whoever_only_checks_a_design_changes_nothing(self):
+        project = hub_designs.put(self.home / "cloud", "charger")
+        cases = [("", {}, []), ("", {"save": True}, []), ("MOVE 'U1' (3 3);", {"save": True}, ["charger v1"])]
+        for edit, flags, saved in cases:
+            with self.subTest(edit, **flags):
+                self.ask("open_by_urn", urn=project.id)
+                check = "result = handle(app, {'expectDocument': 'charger'}, 'run_drc')"
+                self.assertTrue(self.run_module("board/live_board.py", check)["success"])
+                if edit:
+                    self.ask("show_2d_board")
+                    self.ask("electron_run", command=edit)
+                    self.assertEqual(self.refused("close_document", name="charger")["errorCode"], "unsaved_changes")
+                self.assertEqual(self.ask("close_document", name="charger", **flags)["saved"], saved)
+                self.assertEqual(self.names(), ["Untitled"])
+
+
 class SaveDocument(ModulesTest):
     def saved_design(self):
         """A schematic and a board of one name in one folder."""
@@ -107,10 +124,10 @@ class SaveDocument(ModulesTest):
         self.assertEqual((answer["success"], answer["saved"], answer["errorCode"]), (False, False, "readback_mismatch"))
 
     def test_refusals(self):
-        self.open_by_hand("his.sch", SCHEMATIC_FILE)
-        self.assertEqual(self.save()["errorCode"], "document_not_named")
         self.open("amp.sch", SCHEMATIC_FILE)
         self.assertEqual(self.save()["errorCode"], "not_saved_yet")
+        self.open_by_hand("his.sch", SCHEMATIC_FILE)
+        self.assertEqual(self.save()["errorCode"], "document_not_named")
         self.assertEqual(self.save(expectDocument="other")["errorCode"], "wrong_document")
         self.open("parts.lbr", LIBRARY_FILE)
         self.assertEqual(self.save()["errorCode"], "not_an_electronics_design")

@@ -5,10 +5,10 @@ from unittest import mock
 
 import surroundings  # noqa: F401
 from support import SCHEMATIC_FILE
-from test_addin_commands import BOARD_FILE, CommandsTest
+from test_addin_commands import BOARD_FILE, LIBRARY_FILE, CommandsTest
 
 import hub_designs
-from zurn_bridge import design_documents, named_documents, open_documents, own_documents
+from zurn_bridge import design_documents, named_documents, open_documents
 from zurn_bridge.refusals import Refused
 
 AMBIGUOUS = "ambiguous_document"
@@ -121,40 +121,88 @@ class Names(OpenDocumentsTest):
         self.open("amp.sch", SCHEMATIC_FILE)
         self.assertEqual(self.ask("activate_document", name="Amp")["productType"], "BoardProductType")
 
+    def test_a_file_that_is_opened_anew_takes_the_place_of_its_copy(self):
+        """Once all that was done there is saved."""
+        self.open_from("old", "amp.sch", SCHEMATIC_FILE)
+        self.open_from("old", "amp.brd", BOARD_FILE)
+        self.ask("show_3d_board")
+        self.ask("show_2d_board")
+        self.ask("electron_run", command="MOVE 'R1' (3 3);")
+        self.ask("save_to_cloud", folderPath="Audio")
+        new = open_documents.identity(self.open_from("old", "amp.brd", BOARD_FILE))
+        self.assertEqual((self.found("amp"), len(open_documents.open_tabs(self.app))), (new, 2))
+        self.ask("save_to_cloud", folderPath="Video")
+        self.ask("electron_run", command="MOVE 'R1' (3 3);")
+        refusal = self.refused("open_board", filePath=f"{self.home}/old/amp.brd")
+        self.assertEqual(refusal["errorCode"], "open_document_has_changes")
+
 
 class WithoutAName(OpenDocumentsTest):
     edits = (
         ("set_design_rules", {}),
         ("electron_run", {"command": "MOVE 'R1' (3 3);", "fromCaller": True}),
-        ("save_to_cloud", {"name": "mine"}),
+        ("save_to_cloud", {}),
         ("close_document", {}),
     )
 
-    def test_of_several_designs_that_verbs_have_opened_none_is_guessed(self):
-        """Another agent's may be in front."""
-        boards = [open_documents.identity(self.open_from("old", name, BOARD_FILE)) for name in ("amp.brd", "psu.brd")]
-        for front in boards:
-            self.ask("activate_document", name=front)
-            for command, args in self.edits:
-                with self.subTest(command, front=front):
-                    refusal = self.refused(command, **args)
-                    self.assertEqual(refusal["errorCode"], AMBIGUOUS)
-                    self.assertEqual([one["documentId"] for one in refusal["candidates"]], boards)
-        self.ask("close_document", documentId=boards[0], save=False)
-        for command, args in self.edits:
-            self.assertEqual(self.ask(command, **args).get("closed", "mine v1"), "mine v1")
+    def open_board(self, name, caller=""):
+        """His `documentId`."""
+        self.caller = caller
+        return open_documents.identity(self.open_from("old", f"{name}.brd", BOARD_FILE))
 
-    def test_what_is_no_other_design_asks_for_no_name(self):
-        self.ask("close_document", documentId=self.in_front())  # Fusion opens an empty design in its place
-        self.open("chip.brd", BOARD_FILE)
-        own_documents.note_made(self.app.activeDocument)  # the program's scratch
-        self.open_from("old", "amp.sch", SCHEMATIC_FILE)
-        self.open_from("old", "amp.brd", BOARD_FILE)
-        self.ask("show_3d_board")
-        self.ask("show_2d_board")
+    def assert_asked(self, *candidates):
         for command, args in self.edits:
             with self.subTest(command):
-                self.ask(command, **args)
+                refusal = self.refused(command, **args)
+                self.assertEqual(refusal["errorCode"], "document_not_named")
+                self.assertEqual([one["documentId"] for one in refusal["candidates"]], list(candidates))
+
+    def assert_done(self, design):
+        for command, args in self.edits:
+            with self.subTest(command):
+                answer = self.run_command(command, **args)
+                self.assertEqual(answer.get("documentId"), design, answer)
+
+    def test_what_a_person_has_in_front_is_meant(self):
+        self.open_by_hand("his.brd", BOARD_FILE)
+        self.assert_done(self.in_front())
+
+    def test_the_caller_is_asked_once_somebody_else_has_changed_tabs(self):
+        self.open_by_hand("his.brd", BOARD_FILE)
+        his = self.in_front()
+        amp = self.open_board("amp")
+        self.open("parts.lbr", LIBRARY_FILE)  # no rival of a design
+        self.session.activate(self.session.documents[-3])  # he clicks on his tab
+        self.assertEqual(self.in_front(), his)
+        self.assert_asked(amp, his)
+        self.ask("board_info", expectDocument="his")
+        self.ask("activate_document", name="his", comesBack=True)  # a verb that only looked
+        self.assert_asked(amp, his)
+        self.ask("activate_document", name="his")
+        self.assert_done(his)
+
+    def test_each_agent_means_his_own(self):
+        amp, psu = self.open_board("amp", "A"), self.open_board("psu", "B")
+        self.caller = "A"
+        self.assert_asked(amp, psu)
+        self.caller = "B"
+        self.assert_done(psu)
+        self.caller = "A"
+        self.ask("activate_document", name="amp")
+        self.assert_done(amp)
+
+    def test_what_the_caller_has_closed_himself_is_over(self):
+        self.open_by_hand("his.brd", BOARD_FILE)
+        his = self.in_front()
+        for closed_by, is_asked in [("a person", True), ("his verb", False)]:
+            with self.subTest(closed_by):
+                amp = self.open_board("amp")
+                if closed_by == "a person":
+                    open_documents.identified(self.app, amp).close(False)
+                else:
+                    self.ask("close_document", documentId=amp, save=False)
+                self.ask("activate_document", name="his", comesBack=True)
+                (self.assert_asked if is_asked else self.assert_done)(his)
 
 
 class Designs(OpenDocumentsTest):

@@ -31,7 +31,7 @@ class OneEdit(EditTest):
         self.assertIn("TEXT 'a' R0 (10.0000mm 10.0000mm);", plan["commands"][0])
 
     def test_a_schematic_of_somebody_else_is_only_edited_by_its_name(self):
-        """A person, or another agent, has clicked on his tab since the caller's last edit."""
+        """Who has clicked on his tab since the caller's last edit."""
         text = {"text": "a", "at": [10, 10]}
         cases = [
             ("sch_text", text, True),
@@ -42,15 +42,11 @@ class OneEdit(EditTest):
             ("sch_text", {**text, "dryRun": True}, False),
             ("doc_params", {}, False),
         ]
-        for open_another, name, code in [
-            (self.open_by_hand, "his.sch", "document_not_named"),
-            (self.open, "another.sch", "ambiguous_document"),
-        ]:
-            open_another(name, self.source)
-            for action, args, is_edit in cases:
-                with self.subTest(action, front=name, **args):
-                    answer = self.run_verb(action, expectDocument=None, **args)
-                    self.assertEqual(answer.get("errorCode"), code if is_edit else None)
+        self.open_by_hand("his.sch", self.source)
+        for action, args, is_edit in cases:
+            with self.subTest(action, **args):
+                answer = self.run_verb(action, expectDocument=None, **args)
+                self.assertEqual(answer.get("errorCode"), "document_not_named" if is_edit else None)
         self.assertEqual(self.typed, [])
         self.assertEqual(self.verb("sch_text", **text, expectDocument="his")["documentName"], "his")
         self.verb("sch_text", **text, expectDocument="amp")

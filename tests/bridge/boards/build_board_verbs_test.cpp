@@ -105,8 +105,8 @@ TEST(build_board, TakesThePlaceOfWhatItMadeBefore) {
 
   program.run("save_to_cloud", *parse_json(R"({"documentName": "Buck", "name": "Buck"})"));
   const Json fourth = build("R4");
-  EXPECT_EQ(fourth["earlierCopies"][1]["name"], Json("Buck v1")) << fourth;
-  EXPECT_EQ(parts_of(fourth["documentId"].as_text().c_str()), R"(["R4"])");
+  EXPECT_EQ(fourth["earlierCopies"].size(), 1u) << "the third is in the cloud" << fourth;
+  EXPECT_EQ(parts_of("Buck"), R"(["R4"])");
 }
 
 TEST(build_board, ReadsItsOwnBoardBackWhenTheUserTurnsToItsNamesake) {

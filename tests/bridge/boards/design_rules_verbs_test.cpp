@@ -69,18 +69,13 @@ TEST_F(DesignRules, ComeFromTheCallersFile) {
   const std::string path = sent["data"]["path"].as_text();
   const Json on_this_machine = run_with(Json::object({{"druPath", path}, {"fab", "ignored"}}), "set_design_rules");
   EXPECT_FALSE(on_this_machine["data"].contains("pack")) << on_this_machine;
-  EXPECT_EQ(ask("{}")["errorCode"], Json("bad_args"));
   EXPECT_EQ(rule("msWidth"), "0.31mm");
-
-  EXPECT_TRUE(ask(R"({"action": "apply"})")["success"].is_true());
-  EXPECT_EQ(rule("msWidth"), "0.127mm") << "the add-in's own rules";
 }
 
-TEST_F(DesignRules, OfAPersonsBoardStayUnlessItIsNamed) {
-  const Json refused = program.run("set_design_rules", *parse_json(R"({"druText": "msWidth = 0.31mm"})"));
-  EXPECT_EQ(refused["errorCode"], Json("document_not_named")) << refused;
-  EXPECT_FALSE(contains(refused["_hint"].as_text(), "fusion_alerts")) << refused;
-  EXPECT_EQ(rule("msWidth"), "0.15mm");
+TEST_F(DesignRules, OfTheBoardInFrontNeedNoArguments) {
+  const Json applied = program.run("set_design_rules");
+  EXPECT_EQ(rule("msWidth"), "0.127mm") << "the add-in's own rules" << applied;
+  EXPECT_TRUE(contains(read_file(applied["data"]["previousRules"].as_text()).text, "msWidth = 0.15mm")) << applied;
 }
 
 TEST(set_design_rules, SaysWhyThereAreNone) {

@@ -39,14 +39,16 @@ class ManagedLibraryTest : public testing::Test {
   const TemporaryProgram program{fusion};
 };
 
-TEST_F(ManagedLibraryTest, IsTheOneThatIsNamed) {
+TEST_F(ManagedLibraryTest, IsTheOneInFrontUnlessAPersonHasBroughtItThere) {
   open_saved_library();
+  EXPECT_EQ(run("managed_library_unlink")["library"], Json("parts v1"));
   fusion.control("open_document", library_file("other"));
-  for (const char* verb : {"push", "create", "link", "pull", "unlink"}) {
+  for (const char* verb : {"push", "create", "pull", "unlink"}) {
     const Json which = run(fill("managed_library_{}", {verb}).c_str());
-    EXPECT_EQ(which["errorCode"], Json("ambiguous_document")) << verb << which;
+    EXPECT_EQ(which["errorCode"], Json("document_not_named")) << verb << which;
     EXPECT_EQ(which["candidates"].size(), 2);
   }
+  EXPECT_NE(run("managed_library_link")["errorCode"], Json("document_not_named")) << "it only lists";
   EXPECT_EQ(run("managed_library_unlink", R"({"expectDocument":"parts"})")["library"], Json("parts v1"));
   EXPECT_EQ(run("managed_library_push", R"({"expectDocument":"parts"})")["errorCode"], Json("not_linked_yet"));
   EXPECT_EQ(run("managed_library_push", R"({"expectDocument":"other"})")["errorCode"], Json("not_in_hub"));

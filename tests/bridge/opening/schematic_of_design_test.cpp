@@ -43,6 +43,9 @@ TEST_F(Designs, BeginWithABlankSchematic) {
       program.run("schematic", Json::object({{"action", "open"}, {"schPath", again["schPath"]}, {"brdPath", ""}}));
   EXPECT_TRUE(local["via"].as_text().starts_with("open_schematic")) << local;
   EXPECT_TRUE(local["success"].is_true()) << local;
+
+  ASSERT_TRUE(run("sch_text", R"({"text": "a", "at": [10, 10]})")["success"].is_true());
+  EXPECT_EQ(run("schematic", R"({"action": "create", "name": "My Board 2"})")["documentName"], Json("MyBoard2-3"));
 }
 
 TEST_F(Designs, AreOpenedWholeAlsoWhenTheirBoardWasSavedLast) {

@@ -22,7 +22,7 @@ import xml.etree.ElementTree as ElementTree
 
 import adsk.fusion
 
-from . import arguments, designs, documents, eagle, own_documents
+from . import arguments, designs, documents, eagle, front_tab, opened_documents
 from .design_contents import DesignContents
 from .named_documents import told_apart
 from .open_documents import file_state, full_path, is_older_than_file, note_file
@@ -34,6 +34,7 @@ OTHER_HALF = {documents.BOARD: documents.SCHEMATIC, documents.SCHEMATIC: documen
 
 _digests = {}  # by document id, for as long as no change was found
 _opened_contents = {}  # by document id, for those that were opened from a file
+_versions = {}  # by document id: what the version in the cloud holds that is open
 discarding = None  # the name under which Fusion may be told "Don't Save" at this moment; read by the server's threads
 
 
@@ -104,7 +105,7 @@ def refuse_to_hide_changes(app, kind, file):
 
 
 def _is_changed_copy(app, document, file):
-    return documents.opened_from(document) == full_path(file) and differs_from_file(app, document)
+    return documents.opened_from(document) == full_path(file) and has_own_changes(app, document)
 
 
 def _is_changed_namesake(document, file):
@@ -121,6 +122,11 @@ def unchanged_copy(app, kind, file):
     return None
 
 
+def has_own_changes(app, document):
+    """Whether it holds what neither its file in the cloud has nor, before it was saved there, that on the disk."""
+    return document.isModified if document.isSaved else differs_from_file(app, document)
+
+
 def differs_from_file(app, document):
     """Whether a document that the program opened from a file has changed since."""
     return _content(app, document) != _opened_contents.get(documents.identity(document))
@@ -134,12 +140,25 @@ def of_kind(app, kind):
 def note(app, document, is_scratch):
     _digests[documents.identity(document)] = _digest(app, document)
     if is_scratch:
-        own_documents.note_made(document)
+        opened_documents.note_made(document)
 
 
 def is_noted(document):
     """No change was found so far. What was saved to the cloud is somebody's, whoever began it."""
     return not document.isSaved and documents.identity(document) in _digests
+
+
+def note_version(app, document):
+    """Fusion marks a document as changed when somebody only checks it. What was saved is noted before that."""
+    key = documents.identity(document)
+    is_saved = documents.product_type(document) in eagle.FORMS and document.isSaved and not document.isModified
+    if is_saved and _versions.get(key, [None])[0] != document.name:
+        _versions[key] = (document.name,)  # the copy is made in a step like this
+        with contextlib.suppress(Exception):  # what can't be read counts as work
+            _versions[key] = _digest(app, document)
+
+
+front_tab.call_before_work(note_version)
 
 
 def holds_work(app, document):
@@ -180,7 +199,7 @@ def showing_view(app, document, kind):
         yield
     if not existing and (kind == documents.MODEL or is_noted(document)):  # a 3D board only shows the board
         with contextlib.suppress(Exception):
-            note(app, designs.member(app, document, kind), own_documents.is_made(document))
+            note(app, designs.member(app, document, kind), opened_documents.is_made(document))
 
 
 @contextlib.contextmanager
@@ -209,9 +228,12 @@ def _other_half_differs(app, document):
 
 def _differs(app, document):
     """A document that differs, or can't be read, is somebody's work from here on."""
+    key = documents.identity(document)
+    if document.isSaved and key in _versions:
+        with contextlib.suppress(Exception):
+            return _digest(app, document) != _versions[key]
     if not is_noted(document):
         return True
-    key = documents.identity(document)
     with contextlib.suppress(Exception):
         if _digest(app, document) == _digests[key]:
             return False
@@ -221,7 +243,7 @@ def _differs(app, document):
 
 def _digest(app, document):
     """Whoever gives a document another name means to keep it."""
-    return document.name, _content(app, document)
+    return document.name.rstrip("*"), _content(app, document)
 
 
 def _content(app, document):

@@ -50,8 +50,8 @@ class Bridge:
         self._main_thread.stop()
         commands.banner.remove(self._app)
 
-    def _run_command(self, name, args, caller_waits):
-        return commands.run(self._app, self._main_thread, name, args, caller_waits)
+    def _run_command(self, name, args, caller, caller_waits):
+        return commands.run(self._app, self._main_thread, name, args, caller, caller_waits)
 
     def _status(self):
         running = self._main_thread.running()

@@ -11,7 +11,7 @@ from typing import Any, NamedTuple
 
 import adsk.fusion
 
-from . import as_opened, designs, documents, eagle, folders, host_files, own_documents
+from . import as_opened, designs, documents, eagle, folders, host_files, opened_documents
 from .replies import CommandFailed, Refused
 
 
@@ -37,7 +37,7 @@ def close(app, document):
         with as_opened.being_discarded(app, document):
             if not document.close(False):
                 raise CommandFailed(f"Fusion did not close '{name}'.", "close_refused")
-    own_documents.note_closed(name, file)
+    opened_documents.note_closed(name, file)
     return name
 
 

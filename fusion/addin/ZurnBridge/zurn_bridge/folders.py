@@ -24,6 +24,11 @@ def rescued_work():
     return os.path.join(home(), ".zurn", "recovery", "fusion")
 
 
+def replaced_rules():
+    """Where the design rules lie that others have taken the place of."""
+    return os.path.join(home(), ".zurn", "recovery", "rules")
+
+
 def new_rescue_folder():
     stamp = time.strftime("%Y%m%d_%H%M%S", time.localtime(clock.now()))
     return make(free_path(os.path.join(rescued_work(), stamp)))

@@ -4,12 +4,19 @@ import contextlib
 import os
 import time
 
-from .open_documents import open_tabs
+from .open_documents import kept_in_fusion, open_tabs
 from .refusals import Refused
 from .verb_steps import ended, note_move, running
 
 TAB_SECONDS = 3
 CLOCK_SPEED = float(os.environ.get("ZURN_CLOCK_SPEED") or 1)  # everybody's waits follow it
+
+_hooks = kept_in_fusion("front_tab", before_work=lambda app, document: None)
+
+
+def call_before_work(hook):
+    """hook(app, document) runs each time before a step works in a document."""
+    _hooks.before_work = hook
 
 
 def wait_until(condition, seconds):
@@ -54,10 +61,12 @@ def in_front(app, document):
     """
     before = app.activeDocument
     if document == before:
+        _hooks.before_work(app, document)
         yield
         return
     try:
         bring_forward(app, document)
+        _hooks.before_work(app, document)
         yield
     finally:
         turn = running()

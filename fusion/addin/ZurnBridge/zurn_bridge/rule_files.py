@@ -11,7 +11,8 @@ import re
 import tempfile
 from xml.etree import ElementTree
 
-from . import documents, eagle, eagle_form, editor
+from . import documents, eagle, eagle_form, editor, folders
+from .host_files import file_stem, write_keeping_old
 from .replies import CommandFailed
 
 _STACK = ("layerSetup", "mtCopper", "mtIsolate")
@@ -36,9 +37,32 @@ def values(rules):
     return {} if rules is None else {param.get("name"): param.get("value", "") for param in rules.findall("param")}
 
 
+def as_text(rules):
+    """As a .dru file has them."""
+    lines = [f"description[en] = {description(rules)}"]
+    lines += [f"{name} = {value}" for name, value in values(rules).items()]
+    return "\n".join(lines) + "\n"
+
+
+def description(rules):
+    """The rules' own text about themselves, on one line."""
+    if rules is None:
+        return ""
+    text = re.sub(r"<[^>]*>", " ", rules.findtext("description") or rules.get("name", ""))
+    return " ".join(text.replace('"', "'").split())
+
+
+def _keep(document, rules):
+    """Writes the board's rules to a file before others take their place; what that held before stays beside it."""
+    path = os.path.join(folders.make(folders.replaced_rules()), f"{file_stem(documents.plain_name(document))}.dru")
+    write_keeping_old(path, as_text(rules).encode())
+    return path.replace("\\", "/")
+
+
 def apply(app, document, path):
     """Loads the file into the board and reads the rules back. Answers what there is to say beyond that it worked."""
     before, file = eagle.Board(eagle.source(app, document)), _read(path)
+    kept = {"previousRules": _keep(document, before.rules())}
     strange = _strange_names(file.values, {*_RULES, *values(before.rules())})
     layers = _copper_layers(file.values)
     keeps_stack = layers is not None and not _holds(layers, before.copper_layers())
@@ -65,6 +89,7 @@ def apply(app, document, path):
             'fusion_set_design_rules {"action": "show"} tells the rules in force, and fusion_alerts {"sinceSec": 60} '
             "what Fusion said of the file.",
             mutated=_text(after.rules()) != _text(before.rules()),
+            **kept,
         )
     others = [name for name in was if name not in wanted and not _same(was[name], now.get(name))]
     notes = [_STACK_KEPT] if keeps_stack else []
@@ -72,7 +97,7 @@ def apply(app, document, path):
         notes.append(f"The board has the file's stack now, with {len(layers)} copper layers.")
     notes += [f"Fusion knows no rule {', '.join(unknown)}."] if unknown else []
     notes += [f"Fusion changed {', '.join(others)} as well."] if others else []
-    return {"notes": notes} if notes else {}
+    return {**kept, "notes": notes} if notes else kept
 
 
 def _strange_names(wanted, known):

@@ -1,6 +1,7 @@
 """The add-in's HTTP server.
 
-    POST /command   {"command": name, "args": {...}, "id"?} -> the command's answer, see commands/
+    POST /command   {"command": name, "args": {...}, "id"?, "caller"?} -> the command's answer, see commands/. `caller`
+                    tells the agents apart for which the program asks
     GET  /requests  what has become of the latest commands that had an id: {id: "taken", "ended" or "not_run"}, for a
                     caller whose time ran out before the answer came
     GET  /status    what the add-in does now; answers while the main thread works
@@ -29,7 +30,7 @@ class Server(ThreadingHTTPServer):
     allow_reuse_address = not hasattr(socket, "SO_EXCLUSIVEADDRUSE")  # on Windows it would let two servers share a port
 
     def __init__(self, port, run_command, status, health):
-        """run_command(name, args, caller_waits) -> answer; status() and health() -> answer."""
+        """run_command(name, args, caller, caller_waits) -> answer; status() and health() -> answer."""
         super().__init__(("127.0.0.1", port), Request)
         self.run_command = run_command
         self.answers = {"/status": status, "/health": health, "/requests": self.requests}
@@ -91,12 +92,12 @@ class Request(BaseHTTPRequestHandler):
 
     def run_command(self, body):
         try:
-            command, args, id = read_command(body)
+            command, args, id, caller = read_command(body)
         except ValueError as error:
             return self.reply(400, failure(str(error)))
         self.server.note_request(id, "taken")
         try:
-            answer = self.server.run_command(command, args, self.caller_waits)
+            answer = self.server.run_command(command, args, caller, self.caller_waits)
             self.server.note_request(id, "ended")
             self.reply(200, answer)
         except CallerGone:
@@ -140,7 +141,7 @@ class Request(BaseHTTPRequestHandler):
 
 
 def read_command(body):
-    """The name, the arguments and the id in a request's body; raises ValueError with a sentence for the caller."""
+    """Name, arguments, id and caller in a request's body; raises ValueError with a sentence for the caller."""
     try:
         request = json.loads(body)
     except (ValueError, RecursionError):
@@ -149,7 +150,7 @@ def read_command(body):
     args = (request.get("args") or {}) if isinstance(request, dict) else None
     if not isinstance(command, str) or not isinstance(args, dict):
         raise ValueError('Post {"command": name, "args": {...}}.')
-    return command, args, str(request.get("id"))
+    return command, args, str(request.get("id")), str(request.get("caller") or "")
 
 
 def failure(error):

@@ -26,6 +26,7 @@ class Turn:
         self.asked = {}  # what a caller said: the identity of what was found
         self.home = None  # the user's tab
         self.left = None  # the tab that the verb left in front
+        self.knows_version = False  # whether the cloud has a newer one of its design was looked up
 
 
 @contextlib.contextmanager

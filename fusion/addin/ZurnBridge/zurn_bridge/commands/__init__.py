@@ -4,10 +4,13 @@ A command is a function (app, args) that runs on Fusion's main thread. It return
 Each module's description lists its commands with what they take and what their `data` holds.
 """
 
+import contextlib
 import traceback
 
-from .. import documents, front_tab, own_documents, verb_steps
+from .. import documents, front_tab, meant_documents, opened_documents, verb_steps
 from ..argument_values import telling_ignored
+from ..design_documents import design_of
+from ..open_documents import newer_version
 from ..replies import AnswerFirst, CommandFailed, Refused, raised
 from . import (
     application,
@@ -45,30 +48,44 @@ ON_A_DOCUMENT = {
     *(command for module in (board, electronics, gerbers, models, sources) for command in module.COMMANDS.values()),
 }
 
+OPENS = {*opening.COMMANDS.values(), earlier_copies.replace_earlier, application.note_opened}
+# Steps of verbs that come back to the user's tab use these, too.
+SHOWS = {
+    application.activate_document,
+    electronics.show_schematic,
+    electronics.show_2d_board,
+    electronics.show_3d_board,
+}
 
-def run(app, main_thread, name, args, caller_waits):
+
+def run(app, main_thread, name, args, caller, caller_waits):
     """The answer of the command `name`; a failure is an answer too."""
     command = COMMANDS.get(name)
     try:
         if not command:
             raise CommandFailed(f"Unknown command '{name}'.", "unknown_command")
-        return main_thread.run(name, lambda: answer(command, app, args), caller_waits)
+        return main_thread.run(name, lambda: answer(command, app, args, caller), caller_waits)
     except CommandFailed as failed:
         return failed.answer
 
 
-def answer(command, app, args):
+def answer(command, app, args, caller=""):
     """`turn` tells of which verb the command is a step; every command takes it."""
     with verb_steps.step_of(args.get("turn")):
         before = app.activeDocument
-        with own_documents.noting_own(app):
+        with noting(app, caller):
             reply = telling_ignored(outcome(command, app, args))
+            is_asked_for = command in SHOWS and not verb_steps.running() and args.get("comesBack") is not True
+            if command in OPENS or is_asked_for:
+                note_shown(app, reply)
         if isinstance(reply, dict) and reply["success"] and command in ON_A_DOCUMENT:
             tell_document(reply, verb_steps.used_document(app))
+        if isinstance(reply, dict) and (warning := version_warning(app, command)):
+            reply["versionWarning"] = warning
         verb_steps.note_front(before, app.activeDocument)
         front_tab.serve_the_user(app)
         if isinstance(reply, AnswerFirst):
-            return reply._replace(afterwards=lambda: finish(app, reply.afterwards))
+            return reply._replace(afterwards=lambda: finish(app, caller, reply.afterwards))
         if isinstance(reply, dict) and verb_steps.has_moved():
             reply["movedTab"] = True
         return reply
@@ -80,9 +97,45 @@ def tell_document(reply, document):
         reply.setdefault("documentId", documents.identity(document))
 
 
-def finish(app, work):
-    with own_documents.noting_own(app):
-        work()
+def version_warning(app, command):
+    """Once in a verb: that the cloud has a newer version of the design on which it works. Else None."""
+    turn, document = verb_steps.running(), verb_steps.used_document(app)
+    if not document or not turn or turn.knows_version or not (turn.asked or command in ON_A_DOCUMENT):
+        return None
+    turn.knows_version = True
+    design = design_of(app, document)
+    drawings = [design[kind] for kind in (documents.SCHEMATIC, documents.BOARD) if kind in design]
+    newer = [f"{one.name} is open, and version {new} is newer" for one in drawings if (new := newer_version(one))]
+    return f"This is not the newest version in the cloud: {', '.join(newer)}." if newer else None
+
+
+def finish(app, caller, work):
+    with noting(app, caller):
+        note_shown(app, work())
+
+
+@contextlib.contextmanager
+def noting(app, caller):
+    """Around a step: its caller means what comes up meanwhile, unless that is more than one design."""
+    before = {documents.identity(tab): tab for tab in documents.open_tabs(app)}
+    with meant_documents.asked_by(caller):
+        try:
+            yield
+        finally:
+            meant_documents.forget_uses([document_id for document_id, tab in before.items() if not tab.isValid])
+            new = [tab for tab in documents.open_tabs(app) if documents.identity(tab) not in before]
+            design = design_of(app, new[0]).values() if new else []
+            if new and all(tab in design for tab in new):
+                opened_documents.note_opened(new)
+                if len(design) == len(new):  # else it is one more view of what was open
+                    meant_documents.note_use(app, new[0])
+
+
+def note_shown(app, reply):
+    """What was asked for is meant from now on, also when it was in front before."""
+    document_id = isinstance(reply, dict) and reply["success"] and reply["data"].get("documentId")
+    if document_id:
+        meant_documents.note_use(app, documents.identified(app, document_id))
 
 
 def outcome(command, app, args):

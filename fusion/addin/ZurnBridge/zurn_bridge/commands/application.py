@@ -4,11 +4,13 @@
     document_info        compare?, usersTab? -> activeDocument, openDocuments [row], invisibleChanges (whether a
                          document without a tab has changes); with usersTab true also usersTab [documentId]: the
                          design in front, if a person has opened any of it
-    activate_document    name, productType? (among documents of one name) -> activeDocument, activeWorkspace,
-                         productType
-    close_document       documentId or name (else the active one, if verbs have opened no other), save?, saveToClose?,
-                         userAtWork? -> closed: its name. A name closes the whole design that bears it. With userAtWork
-                         true the user's tab only closes by its documentId
+    activate_document    name, productType? (among documents of one name), comesBack? true: it is the user's tab after a
+                         verb that only looked -> activeDocument, activeWorkspace, productType
+    note_opened          documentId of what has come up for the caller's verb between its steps -> documentId
+    meant_library        for steps that go to the library in front: refuses when their caller means another one
+    close_document       documentId or name (else the one in front), save?, saveToClose?, userAtWork? -> closed: its
+                         name; saved [name]. A name closes the whole design that bears it, and so does its project. With
+                         userAtWork true the user's tab only closes by its documentId
     close_all_documents  save?, force? -> closed [name], saved [name], wouldPrompt [name]: changes that nobody decided
                          about. While there are any, nothing is saved or closed; with force true, for whoever ends
                          Fusion all the same, what has a place is saved
@@ -29,11 +31,13 @@ is dropped leaves a copy (closing.py).
 
 import contextlib
 
-from .. import arguments, as_opened, closing, documents, front_tab, own_documents
+from .. import arguments, as_opened, closing, documents, front_tab, opened_documents
 from ..design_documents import design_of
+from ..meant_documents import LIBRARY, meant_in_front
 from ..open_documents import is_older_than_file, newer_version
 from ..replies import AnswerFirst, CommandFailed, Refused, success
 
+DRAWINGS = (documents.SCHEMATIC, documents.BOARD)
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
 SAVE_SECONDS = 10
 
@@ -46,7 +50,7 @@ def row(app, document, compare):
     return {
         **documents.row(document),
         "documentId": documents.identity(document),
-        "bridgeMade": own_documents.is_made(document),
+        "bridgeMade": opened_documents.is_made(document),
         "asOpened": as_opened.is_noted(document) and not (compare and as_opened.holds_work(app, document)),
         "openedFrom": documents.opened_from(document),
         "fileIsNewer": is_older_than_file(document),
@@ -76,7 +80,7 @@ def users_tab(app):
     """The documents of the design in front, if a person has opened any of it; else none."""
     front = app.activeDocument
     design = list(design_of(app, front).values()) if front else []
-    return [] if all(map(own_documents.is_opened, design)) else design
+    return [] if all(map(opened_documents.is_opened, design)) else design
 
 
 def activate_document(app, args):
@@ -85,21 +89,34 @@ def activate_document(app, args):
     return success(documents.state(app))
 
 
+def note_opened(app, args):
+    document = documents.identified(app, arguments.text(args, "documentId"))
+    opened_documents.note_opened(design_of(app, document).values())
+    return success({"documentId": documents.identity(document)})
+
+
+def meant_library(app, args):
+    if documents.product_type(documents.active(app)) in documents.LIBRARIES:
+        meant_in_front(app, only=LIBRARY)
+    return success()
+
+
 def close_document(app, args):
     asked = arguments.text(args, "documentId", "name", "documentName", "expectDocument", default=None)
-    found = documents.find_to_close(app, asked) if asked else [own_documents.own_in_front(app)]
-    halves = []
+    found = documents.find_to_close(app, asked) if asked else [meant_in_front(app)]
+    halves, saved = [], []
     if documents.product_type(found[0]) == documents.PROJECT:  # It answers for the work in its halves.
-        found, halves = found[:1], found[1:]
+        found, halves = found[:1], found[1:] or partners(app, found[0])
     if args.get("userAtWork") is True and asked != documents.identity(found[0]):
         refuse_to_take_users_tab(app, found + halves)
     if args.get("save") is True:
-        for document in found:
+        changed = [one for one in found if one.isModified and (as_opened.holds_work(app, one) or not one.isSaved)]
+        changed += [one for one in halves if not is_view(one) and as_opened.holds_work(app, one)]
+        for document in changed:
             refuse_to_cover_newer(document)
-        for document in found:
-            if documents.product_type(document) == documents.PROJECT:
-                refuse_to_leave_work(app, document)
-            if document.isModified:
+        for document in changed:
+            saved.append(document.name)
+            if document.isModified:  # saving one can save the others with it
                 save_in_place(document)
     elif args.get("saveToClose") is True and (at_stake := [one for one in found if as_opened.holds_work(app, one)]):
         return AnswerFirst(prompt_shown(at_stake[0]), lambda: ask_and_close(app, found))
@@ -107,7 +124,9 @@ def close_document(app, args):
         for document in found:
             refuse_to_leave_work(app, document)
             refuse_to_lose_work(app, document)
-    return closed(app, found + halves)
+    document_id = documents.identity(found[0])
+    names = [closing.close(app, one) for one in found + halves if one.isValid]  # one may take others along
+    return success({"closed": names[0], "saved": saved}, documentId=document_id)
 
 
 def refuse_to_take_users_tab(app, found):
@@ -122,10 +141,15 @@ def refuse_to_take_users_tab(app, found):
         )
 
 
-def closed(app, found):
-    document_id = documents.identity(found[0])
-    names = [closing.close(app, document) for document in found if document.isValid]  # one may take others along
-    return success({"closed": names[0]}, documentId=document_id)
+def partners(app, project):
+    """Its drawings and their 3D board. A saved 3D design of that name may be another thing."""
+    design = design_of(app, project).values()
+    return [one for one in design if one != project and (is_view(one) or documents.product_type(one) in DRAWINGS)]
+
+
+def is_view(document):
+    """A 3D board that Fusion has made to show it."""
+    return documents.product_type(document) == documents.MODEL and not document.isSaved
 
 
 def ask_and_close(app, found):
@@ -238,6 +262,8 @@ COMMANDS = {
     "get_app_state": get_app_state,
     "document_info": document_info,
     "activate_document": activate_document,
+    "note_opened": note_opened,
+    "meant_library": meant_library,
     "close_document": close_document,
     "close_all_documents": close_all_documents,
     "copy_work": copy_work,

@@ -4,11 +4,11 @@
                    copperLayers}
     detect_layers  layerCount: copper layers
     set_design_rules
-                   action "apply" (default): druPath?, a .edru or .dru file; else the JLCPCB rules for its layers. A
-                   board that a person has opened must be named
+                   action "apply" (default): druPath?, a .edru or .dru file; else the JLCPCB rules for its layers
                    action "show": the rules in force; action "export": outputPath, a .dru file
                    -> activeWorkspace, description, rules {name: value} (show), path (apply, export),
                    backup (export: where a file is that was there before),
+                   previousRules (apply: a .dru file with those that were there before),
                    notes? (apply: what else happened, or did not)
     export_board_image
                    outputPath, preset ("all") or layers [number or "F.Cu" ...], dpi (300), monochrome?, mirror?
@@ -21,10 +21,10 @@
 
 import csv
 import os
-import re
 
-from .. import arguments, designs, documents, eagle, eagle_form, editor, own_documents, png, rule_files
+from .. import arguments, designs, documents, eagle, eagle_form, editor, png, rule_files
 from ..assembly import table_cell
+from ..meant_documents import DESIGN, meant_in_front
 from ..replies import CommandFailed, success
 
 JLCPCB = os.path.join(os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__)))), "jlcpcb")
@@ -86,32 +86,19 @@ def set_design_rules(app, args):
     if action == "show":
         more = {"rules": rule_files.values(rules)}
     elif action == "export":
-        more = arguments.write_output(args, rules_file(rules).encode())
-    return success({"activeWorkspace": documents.workspace(app), "description": rules_description(rules), **more})
+        more = arguments.write_output(args, rule_files.as_text(rules).encode())
+    description = rule_files.description(rules)
+    return success({"activeWorkspace": documents.workspace(app), "description": description, **more})
 
 
 def apply_rules(app, args):
     if not arguments.text(args, "documentName", "expectDocument", default=None):
-        own_documents.own_in_front(app, board_document(app, args), ["board"])
+        meant_in_front(app, board_document(app, args), DESIGN)
     if arguments.text(args, "druPath", default=None):
         path = arguments.existing_file(args, "druPath")
     else:
         path = bundled(read(app, args)[1].copper_layers(), "dru")
     return {"path": path, **rule_files.apply(app, board_document(app, args), path)}
-
-
-def rules_file(rules):
-    lines = [f"description[en] = {rules_description(rules)}"]
-    lines += [f"{name} = {value}" for name, value in rule_files.values(rules).items()]
-    return "\n".join(lines) + "\n"
-
-
-def rules_description(rules):
-    """The rules' own text about themselves, on one line."""
-    if rules is None:
-        return ""
-    text = re.sub(r"<[^>]*>", " ", rules.findtext("description") or rules.get("name", ""))
-    return " ".join(text.replace('"', "'").split())
 
 
 def export_board_image(app, args):

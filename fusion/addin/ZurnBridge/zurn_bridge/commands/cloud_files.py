@@ -6,11 +6,11 @@ projectName is a project's exact name (else the active project), folderPath a pa
     list_cloud_files          projectName?, folderPath? -> files [file], folders [name], project, folder
     create_cloud_folder       folderName (may be a path), projectName? -> existed, id, folder, project
     save_to_cloud             name?, projectName?, folderPath?, description?, documentId? or documentName? (else the
-                              active one, if verbs have opened no other), nextVersionOf? -> project, folder, fileId,
-                              fileName, versionId, versionNumber. A document that has a file is saved there, unless
-                              another name or place is asked for, which gets a copy. A schematic or board takes the
-                              rest of its design along. Where another design has the name there, nextVersionOf must
-                              name one of its files
+                              one in front), nextVersionOf? -> project, folder, fileId, fileName, versionId,
+                              versionNumber. A document that has a file is saved there. Where another name or place is
+                              asked for, it is that new file from then on. A schematic or board takes the rest of its
+                              design along. Where another design has the name there, nextVersionOf must name one of its
+                              files
     walk_cloud_tree           projectName?, folderPath?, limit (500) -> files [file with folder], count, complete
     search_cloud_files        query, projectName? (else all), limit (50) -> files [file with folder, project], count,
                               complete
@@ -23,7 +23,8 @@ A file: name, id, fileExtension, versionNumber. A walk that takes too long ends 
 
 import re
 
-from .. import arguments, as_opened, cloud, designs, documents, own_documents
+from .. import arguments, as_opened, cloud, designs, documents, opened_documents
+from ..meant_documents import meant_in_front
 from ..open_documents import covered_by_saving, is_older_than_file
 from ..replies import CommandFailed, success
 
@@ -32,6 +33,7 @@ MADE_BY_US = "Made by Zurn"
 OURS = re.compile(r"\b(made|imported) by zurn\b", re.IGNORECASE)
 UPLOAD_SECONDS = 60
 NEWER_FILE = "{} was changed after Fusion had opened it, and what was saved lacks that: open it anew to save it."
+MOVED = "The open document is '{}' now: what is changed next belongs to that. '{}' stays as it was saved last."
 
 
 def list_cloud_projects(app, args):
@@ -72,10 +74,10 @@ def save_to_cloud(app, args):
     if not named or documents.identity(document) != named:
         document = behind_view(app, document)
     if not named:
-        own_documents.own_in_front(app, document)
+        meant_in_front(app, document)
     name = arguments.text(args, "name", default=documents.plain_name(document)).strip().rstrip("*")
     design = [document, *partners(app, document)]
-    is_ours = all(own_documents.is_made(one) and not as_opened.holds_work(app, one) for one in design)
+    is_ours = all(opened_documents.is_made(one) and not as_opened.holds_work(app, one) for one in design)
     description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
 
     file = next((file for file in map(documents.file_of, design) if file), None)
@@ -97,7 +99,10 @@ def save_to_cloud(app, args):
     names = {"documentName": documents.plain_name(document), "documentId": documents.identity(document)}
     warnings = [NEWER_FILE.format(documents.opened_from(one)) for one in design if is_older_than_file(one)]
     warnings += filter(None, covered)
-    return success(saved, **names, **({"warnings": warnings} if warnings else {}))
+    more = {"warnings": warnings} if warnings else {}
+    if file and (file.name, file.parentFolder.id) != (name, folder.id):
+        more["_hint"] = MOVED.format(name, file.name)
+    return success(saved, **names, **more)
 
 
 def refuse_to_join(folder, name, wanted):

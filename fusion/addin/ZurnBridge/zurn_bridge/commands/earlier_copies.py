@@ -1,13 +1,13 @@
 """What is made again takes the place of what it was.
 
     replace_earlier  documentId of a drawing that was opened from `file`, which the program had written anew ->
-                     earlierCopies [{documentId, name}]
+                     documentId, earlierCopies [{documentId, name}]
 
-What was opened from that file before is closed, unless somebody has changed it or keeps it in the cloud. Then it stays,
-is listed, and gets a name of its own as far as Fusion allows that: the old one means the new document from now on.
+What was opened from that file before is closed, unless it has changes that are nowhere else. Then it stays, is listed,
+and gets a name of its own as far as Fusion allows that: the old one means the new document from now on.
 """
 
-from .. import arguments, as_opened, closing, documents
+from .. import arguments, as_opened, closing, documents, opened_documents
 from ..design_documents import design_of
 from ..open_documents import full_path
 from ..replies import success
@@ -16,7 +16,7 @@ from ..replies import success
 def replace_earlier(app, args):
     document = documents.identified(app, arguments.text(args, "documentId"))
     staying = replace(app, document, full_path(arguments.text(args, "file")))
-    return success({"earlierCopies": staying})
+    return success({"documentId": documents.identity(document), "earlierCopies": staying})
 
 
 def replace(app, document, path):
@@ -25,9 +25,10 @@ def replace(app, document, path):
         if earlier == document or documents.opened_from(earlier) != path:
             continue
         beside = [one for one in design_of(app, earlier).values() if one not in (earlier, document)]
-        if is_untouched(app, earlier) and not any(as_opened.holds_work(app, one) for one in beside):
-            for one in [one for one in beside if is_unsaved_3d(one)] + [earlier]:
-                closing.close(app, one)
+        if not as_opened.has_own_changes(app, earlier) and not any(as_opened.holds_work(app, one) for one in beside):
+            for one in [one for one in beside if goes_with(earlier, one)] + [earlier]:
+                if one.isValid:  # a project takes others along
+                    closing.close(app, one)
             continue
         if earlier.name == document.name:
             rename(app, [earlier, *beside])
@@ -36,12 +37,10 @@ def replace(app, document, path):
     return staying
 
 
-def is_untouched(app, document):
-    return not document.isSaved and not as_opened.differs_from_file(app, document)
-
-
-def is_unsaved_3d(document):
-    return documents.product_type(document) == documents.MODEL and not document.isSaved
+def goes_with(earlier, other):
+    """Whether another document of its design would stay behind as half a one that bears the new one's name."""
+    is_view = documents.product_type(other) == documents.MODEL and not other.isSaved
+    return is_view or earlier.isSaved and opened_documents.is_opened(other)
 
 
 def rename(app, design):

@@ -5,15 +5,15 @@
                      design lacks -> activeDocument, documentId, activeWorkspace, productType, openedIds? of the views
                      that Fusion had to open or make
     electron_run     command: one editor command line, confirm? "yes" or "no", expectDocument? that it is meant for;
-                     documentId? of one that comes forward and stays there; fromCaller? true: a person's design is
-                     only changed when it is named -> output
+                     documentId? of one that comes forward and stays there; fromCaller? true: without a name, only
+                     what the caller means is changed (see meant_documents.py) -> output
     electron_select  names: parts or nets to point out to the user, expectDocument? to bring forward -> selected
     electron_zoom    fit true; or factor (1.6; above 1 comes closer), steps (14), expectDocument? to bring forward
                      -> frames
 """
 
-from .. import arguments, as_opened, clock, designs, documents, editor, own_documents
-from ..open_documents import kind_of
+from .. import arguments, as_opened, clock, designs, documents, editor
+from ..meant_documents import meant_in_front
 from ..replies import CommandFailed, success
 
 FRAME_SECONDS = 0.03
@@ -57,8 +57,9 @@ def electron_run(app, args):
         editor.require_editor(app)
         is_named = args.get("expectDocument") or args.get("documentId")
         if args.get("fromCaller") is True and not is_named and editor.changes_design(line):
-            own_documents.own_in_front(app, kinds=[kind_of(app.activeDocument)])
-        return success({"output": editor.run(app, line, confirm) or ""})
+            meant_in_front(app)
+        with documents.in_front(app, app.activeDocument):
+            return success({"output": editor.run(app, line, confirm) or ""})
 
 
 def show_editor(app, args):

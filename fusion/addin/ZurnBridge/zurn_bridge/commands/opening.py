@@ -21,6 +21,7 @@ design that weren't.
 import os
 
 from .. import arguments, as_opened, closing, cloud, documents, drawing_files
+from ..design_documents import design_of as documents_of_design
 from ..named_documents import find_document
 from ..open_documents import full_path, newer_version
 from ..refusals import the_one
@@ -111,15 +112,17 @@ def refuse_older_version(app, files):
     for document in documents.open_tabs(app):
         version = documents.product_type(document) in DRAWINGS.values() and newer_version(document)
         if version and (document.dataFile.parentFolder.id, document.dataFile.name) in designs:
+            design = documents_of_design(app, document)
+            whole = design.get(documents.PROJECT, document)  # without its project, the other half would stay behind
             raise CommandFailed(
                 f"'{document.name}' is open, which is older than the file's newest version, {version}.",
                 "older_version_open",
-                "To work with the newest, close that one without saving it (fusion_close_document with its documentId "
-                "and save false; ask first where it may be a person's), then post this again. To work with the older "
-                "one, name it by its documentId.",
+                "To work with the newest, close that design without saving it (fusion_close_document with this "
+                "documentId and save false; ask first where it may be a person's), then post this again. To work with "
+                "the older one, name it by this documentId.",
                 documentName=documents.plain_name(document),
-                documentId=documents.identity(document),
-                isModified=document.isModified,
+                documentId=documents.identity(whole),
+                isModified=any(one.isModified for one in design.values()),
             )
 
 
