@@ -181,6 +181,14 @@ class WithoutAName(OpenDocumentsTest):
         self.ask("activate_document", name="his")
         self.assert_done(his)
 
+    def test_a_design_is_meant_as_long_as_any_of_it_is_in_front(self):
+        board = self.open_board("amp")
+        self.ask("show_3d_board")
+        self.app.activeDocument.close(False)  # by a person
+        self.session.activate(self.session.documents[-1])
+        self.assertEqual(self.in_front(), board)
+        self.assert_done(board)
+
     def test_each_agent_means_his_own(self):
         amp, psu = self.open_board("amp", "A"), self.open_board("psu", "B")
         self.caller = "A"

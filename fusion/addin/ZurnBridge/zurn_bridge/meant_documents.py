@@ -9,7 +9,7 @@ from typing import NamedTuple
 
 from .design_documents import design_of, is_electronics
 from .named_documents import told_apart
-from .open_documents import identified, identity, kept_in_fusion, kind_of, open_tabs
+from .open_documents import identified, identity, kept_in_fusion, kind_of
 from .refusals import Refused
 from .verb_steps import used_document
 
@@ -19,9 +19,9 @@ _MOST_USES = 500
 
 class Use(NamedTuple):
     caller: str
-    document: str  # its id
-    kind: str  # DESIGN with all that belongs to one, else as kind_of() tells
     name: str
+    kind: str  # DESIGN with all that belongs to one, else as kind_of() tells
+    documents: list  # the ids of the one that he used, and of the others of its design
 
 
 _noted = kept_in_fusion(
@@ -43,15 +43,17 @@ def asked_by(caller):
 
 def note_use(app, document):
     """The caller means this one from now on, and no more what somebody else has closed before."""
-    use = Use(_noted.caller, identity(document), _kind(app, document), document.name)
-    is_open = {identity(tab) for tab in open_tabs(app)} - {use.document}
-    others = [one for one in _noted.uses if one.caller != use.caller or one.document in is_open]
+    design = [identity(one) for one in (document, *design_of(app, document).values())]
+    use = Use(_noted.caller, document.name, _kind(app, document), design)
+    others = [one for one in _noted.uses if one.caller != use.caller or _open_one(app, one) and not _is_of(one, design)]
     _noted.uses[:] = others[1 - _MOST_USES:] + [use]
 
 
-def forget_uses(closed):
+def forget_uses(app, closed):
     """His step has closed the documents with these ids. What others have closed, he may still mean."""
-    _noted.uses[:] = [use for use in _noted.uses if use.caller != _noted.caller or use.document not in closed]
+    _noted.uses[:] = [
+        use for use in _noted.uses if use.caller != _noted.caller or not _is_of(use, closed) or _open_one(app, use)
+    ]
 
 
 def meant_in_front(app, document=None, only=None):
@@ -63,9 +65,9 @@ def meant_in_front(app, document=None, only=None):
     document = document or used_document(app)
     if not document:
         raise Refused("no_document", "No document is open.")
-    last = _last_use(only, _kind(app, document))
-    if last and last.document not in map(identity, design_of(app, document).values()):
-        own = identified(app, last.document)
+    last = _last_use(app, only, _kind(app, document))
+    if last and not _is_of(last, list(map(identity, design_of(app, document).values()))):
+        own = _open_one(app, last)
         raise Refused(
             "document_not_named",
             f"'{document.name}' is in front, but the last one that you worked with is '{last.name}'"
@@ -78,13 +80,22 @@ def meant_in_front(app, document=None, only=None):
     return document
 
 
-def _last_use(only, kind_in_front):
+def _last_use(app, only, kind_in_front):
     own = [use for use in _noted.uses if use.caller == _noted.caller]
     if only:
         own = [use for use in own if use.kind == only]
-    elif kind_in_front == DESIGN:  # a library that was opened since is no rival of a design
-        own = [use for use in own if use.kind == DESIGN] or own
+    elif kind_in_front == DESIGN:  # whoever has worked on designs means none of the libraries that he has opened since
+        own = [use for use in own if use.kind == DESIGN] or [use for use in own if _open_one(app, use)]
     return own[-1] if own else None
+
+
+def _is_of(use, document_ids):
+    return any(document_id in document_ids for document_id in use.documents)
+
+
+def _open_one(app, use):
+    """The document that was used, or another one of its design, if any is still open."""
+    return next(filter(None, (identified(app, document_id) for document_id in use.documents)), None)
 
 
 def _kind(app, document):

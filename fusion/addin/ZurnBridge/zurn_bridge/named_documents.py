@@ -25,10 +25,11 @@ from .verb_steps import asked_once
 _HINT = "Pass the documentId of the one that you mean in place of its name."
 
 
-def find_design(app, name=None, or_model=False):
+def find_design(app, name=None, or_model=False, or_only=None):
     """A document of the electronics design that a caller means: by its name, or the one in front.
 
-    None when no open design has that name, or none is in front. With `or_model` a 3D design by itself is one, too.
+    None when no open design has that name, or none is in front. With `or_model` a 3D design by itself is one, too. With
+    a library or something else in front, the only open document of the product type `or_only` is meant.
     """
 
     def may_be(document):
@@ -38,7 +39,10 @@ def find_design(app, name=None, or_model=False):
         if asked:
             return next(iter(_of_one_design(app, asked, may_be)), None)
         front = app.activeDocument
-        return front if front and may_be(front) else None
+        if front and may_be(front):
+            return front
+        others = [tab for tab in open_tabs(app) if product_type(tab) == or_only]
+        return others[0] if len(others) == 1 else None
 
     return asked_once(app, name, find)
 

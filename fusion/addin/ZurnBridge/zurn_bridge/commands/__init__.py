@@ -122,7 +122,7 @@ def noting(app, caller):
         try:
             yield
         finally:
-            meant_documents.forget_uses([document_id for document_id, tab in before.items() if not tab.isValid])
+            meant_documents.forget_uses(app, [document_id for document_id, tab in before.items() if not tab.isValid])
             new = [tab for tab in documents.open_tabs(app) if documents.identity(tab) not in before]
             design = design_of(app, new[0]).values() if new else []
             if new and all(tab in design for tab in new):
