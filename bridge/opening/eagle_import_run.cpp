@@ -14,6 +14,7 @@
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/dialog_closing.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/document_closing.h"
 #include "core/records/import_runs.h"
 #include "core/system/clock.h"
@@ -23,6 +24,7 @@ namespace {
 constexpr double kAgentSeconds = 10, kBetweenLooks = 3;
 constexpr int kStatusAttempts = 3;
 constexpr double kLongestTurn = 300, kApprovalSeconds = 300;
+constexpr double kDialogSeconds = 30;
 constexpr int kUsualLooks = 200, kBoardLooks = 40;
 constexpr std::int64_t kLongestDialogWait = 900;
 constexpr int kConfirmationLooks = 40, kLooksPerCrashCheck = 3;
@@ -201,6 +203,7 @@ Json import_eagle_files(const EagleFiles& files, const Json& args, HandlerContex
   const bool stale_cancelled = stale && close_dialog(context, *stale).closed;
   run.documents_before = list_open_documents(context.addin_call()).value_or(Json::Array());
   restore_minimized_to_bottom(context, is_main_window_title);
+  announce_dialog(context, kDialogSeconds);
   ask_fusion_to_import(context);
 
   note(args, context, Json::object({{"stage", "waiting_for_open_dialog"}}));

@@ -19,6 +19,7 @@ namespace {
 constexpr double kBetweenLooks = 1.5;
 constexpr int kLooksPerCrashCheck = 4, kLooksForClosing = 8, kMostChained = 3;
 constexpr double kSettle = 0.8, kAfterImport = 2;
+constexpr double kNextDialogSeconds = 15;
 constexpr double kSetSeconds = 20, kKeySeconds = 15;
 
 constexpr const char* kNotSeenHint =
@@ -44,7 +45,7 @@ std::optional<std::int64_t> wait_for_dialog(ImportRun& run, const OpenDialogStep
     sleep_secs(kBetweenLooks);
     // The dialog of the step before may still be fading away.
     const std::optional<std::int64_t> dialog = find_open_dialog(run.context, &run.listing_problem);
-    if (dialog && dialog != run.last_dialog && !is_users_dialog(run.context, *dialog)) return dialog;
+    if (dialog && dialog != run.last_dialog && !is_users_own_dialog(run.context, *dialog)) return dialog;
     if (look % kLooksPerCrashCheck == 0)
       stop_on_crash_dialog(run.context, fill("waiting for the {} Open dialog", {step.kind}), run.imported);
   }
@@ -222,6 +223,7 @@ void drive_open_dialog_step(ImportRun& run, const OpenDialogStep& step) {
   sleep_secs(kSettle);
   stop_on_crash_dialog(run.context, fill("before typing the {} path", {step.kind}), run.imported, dialog);
 
+  if (!step.may_be_missing) announce_dialog(run.context, kNextDialogSeconds);
   const Typing typing = submit_file(run, *dialog, step);
   if (!wait_until_closed(run, *dialog)) cancel_import(run, *dialog, step, typing);
   run.imported.push_back(file_name(step));

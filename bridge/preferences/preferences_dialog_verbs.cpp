@@ -110,11 +110,6 @@ DialogSearch find_preferences_window(HandlerContext& context) {
 
 Json cannot_see(const std::string& why) { return plain_failure("Fusion's windows can't be seen: " + why); }
 
-/// Whatever hand was at it since: the caller goes on with what a verb has opened.
-bool is_users_own(HandlerContext& context, std::int64_t hwnd) {
-  return is_users_dialog(context, hwnd) && !raised_by_program_since(context, hwnd, 0);
-}
-
 Json users_preferences() {
   return failure("preferences_open", "Fusion's Preferences are open, and the user is at them.",
                  "Wait until the user has closed them, then call again.", {{"whose", "user"}});
@@ -196,7 +191,7 @@ Json handle_prefs_open(const Json& args, HandlerContext& context) {
   if (dialog.refusal.is_object()) return dialog.refusal;
   if (dialog.error) return cannot_see(*dialog.error);
   if (!dialog.hwnd) return plain_failure("Preferences dialog did not open.", {{"steps", steps}});
-  if (is_users_own(context, *dialog.hwnd)) return users_preferences();
+  if (is_users_own_dialog(context, *dialog.hwnd)) return users_preferences();
 
   if (!section.empty()) {
     const Page* page = find_page(section);
@@ -227,7 +222,7 @@ Json handle_prefs_close(const Json& args, HandlerContext& context) {
   const DialogSearch dialog = find_preferences_window(context);
   if (dialog.error) return cannot_see(*dialog.error);
   if (!dialog.hwnd) return success({{"closed", false}, {"_hint", "Preferences was not open; nothing to do."}});
-  if (is_users_own(context, *dialog.hwnd)) return users_preferences();
+  if (is_users_own_dialog(context, *dialog.hwnd)) return users_preferences();
 
   const PrefsShot shot = prefs_dialog_shot(context, *dialog.hwnd);
   if (save) prefs_dialog_click(context, *dialog.hwnd, shot, kApply);

@@ -45,6 +45,7 @@ struct DesktopState {
   std::vector<std::thread::id> at_work;  // of this program's threads, in Fusion
   double worked_in_fusion_at = 0;
   double dialogs_expected_until = 0;
+  double dialog_announced_until = 0;
   Silence agent_silence;                                  // it isn't asked for windows meanwhile, see windows.cpp
   std::map<std::int64_t, Controls> controls;              // by window, see dialogs.h
   std::map<std::int64_t, unsigned> unknown_save_prompts;  // how often each was seen, see save_prompts.h

@@ -34,6 +34,7 @@ Look look_at_user(HandlerContext& context) {
 
 /// Whether the program raised what came up since the last look. `main_thread` is the add-in's word for it.
 bool raised_by_program(const DesktopState& state, const Look& look, const Json& main_thread) {
+  if (look.at < state.dialog_announced_until) return true;
   // A command that still waits behind a dialog hasn't raised it. Where the add-in doesn't tell, the dialog is the
   // user's if he is at work in Fusion.
   const bool is_his = main_thread.is_null() && look.user_in_fusion && look.at - look.last_input_at < kLateDialog;
@@ -95,6 +96,7 @@ void note_dialogs(HandlerContext& context, const WindowList& windows) {
   const bool by_program = raised_by_program(state, look, main_thread);
   // Fusion raises some by itself, while he types in another program. His own he may have left for one.
   const bool may_be_his = look.user_in_fusion || state.user_was_in_fusion;
+  if (std::ranges::any_of(handles, is_new)) state.dialog_announced_until = 0;
   for (const std::int64_t hwnd : handles)
     state.open_dialogs.try_emplace(hwnd,
                                    DesktopState::OpenDialog{look.at, may_be_his ? look.last_input_at : 0, by_program});
@@ -126,6 +128,10 @@ bool is_users_dialog(HandlerContext& context, std::int64_t hwnd) {
   return dialog_owner(context, hwnd) == DialogOwner::user;
 }
 
+bool is_users_own_dialog(HandlerContext& context, std::int64_t hwnd) {
+  return is_users_dialog(context, hwnd) && !raised_by_program_since(context, hwnd, 0);
+}
+
 bool raised_by_program_since(HandlerContext& context, std::int64_t hwnd, double since) {
   const std::optional<DesktopState::OpenDialog> dialog = find_dialog(context, hwnd);
   return dialog && dialog->raised_by_program && dialog->seen_at >= since;
@@ -148,6 +154,12 @@ void expect_dialogs(HandlerContext& context, double seconds) {
   DesktopState& state = *context.program().desktop;
   const std::lock_guard lock(state.mutex);
   state.dialogs_expected_until = std::max(state.dialogs_expected_until, now_secs() + seconds);
+}
+
+void announce_dialog(HandlerContext& context, double seconds) {
+  DesktopState& state = *context.program().desktop;
+  const std::lock_guard lock(state.mutex);
+  state.dialog_announced_until = now_secs() + seconds;
 }
 
 WorkInFusion::WorkInFusion(HandlerContext& context) : context_(context) {

@@ -18,6 +18,8 @@ DialogOwner dialog_owner(HandlerContext& context, std::int64_t hwnd);
 /// "program", "user" or "nobody", as answers name them.
 std::string_view owner_name(DialogOwner owner);
 bool is_users_dialog(HandlerContext& context, std::int64_t hwnd);
+/// Whether he has opened it himself: the program goes on with its own, whoever has lent a hand there.
+bool is_users_own_dialog(HandlerContext& context, std::int64_t hwnd);
 /// Whether this program raised it at that time or later, whoever is at it by now.
 bool raised_by_program_since(HandlerContext& context, std::int64_t hwnd, double since);
 
@@ -30,6 +32,10 @@ double user_in_fusion_at(HandlerContext& context);
 
 /// For so long, dialogs may come up that the program has caused; they count as its own unless the user is in Fusion.
 void expect_dialogs(HandlerContext& context, double seconds);
+
+/// For whoever asks Fusion for a dialog: the next one that comes up within that time is the program's, also while the
+/// user works in Fusion.
+void announce_dialog(HandlerContext& context, double seconds);
 
 /// While it lives, this thread works in Fusion: dialogs that come up then are the program's own.
 class WorkInFusion {

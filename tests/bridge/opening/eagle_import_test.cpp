@@ -96,6 +96,16 @@ TEST(new_electronics_from_eagle, ImportsInTheBackgroundAndKeepsARecord) {
     EXPECT_FALSE(shown["hwnd"] == window && shown["minimized"].is_true()) << "Fusion draws nothing meanwhile";
 }
 
+TEST(new_electronics_from_eagle, KnowsItsDialogsWhileTheUserWorksInFusion) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const Json window = fusion.control("state")["windows"][0]["hwnd"];
+  fusion.control("user", Json::object({{"focus", window}, {"works_on", true}}));
+  const std::string schematic = write_design(fusion.home() / "designs");
+  const Json done = program.run("new_electronics_from_eagle", Json::object({{"schPath", schematic}, {"wait", true}}));
+  EXPECT_TRUE(done["success"].is_true()) << done;
+}
+
 TEST(new_electronics_from_eagle, KnowsItsBoardAmongThoseThatTheUserOpensMeanwhile) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
