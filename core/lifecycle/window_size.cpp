@@ -13,7 +13,8 @@ namespace {
 
 constexpr double kWantedShare = 0.92;
 constexpr double kLargeEnoughShare = 0.6;
-constexpr const char* kRecord = "fusionWindowSize";
+constexpr const char* kRecords = "fusionWindowSize";
+constexpr std::size_t kMostRecords = 4;
 constexpr std::int64_t kMostTries = 6;
 constexpr double kAtWorkSeconds = 60;
 constexpr const char* kReason =
@@ -55,11 +56,12 @@ Rect centred_in(const Rect& area) {
 /// The window as it was when it was first seen, {"window", "size", "tries"}; kept, since it may outlive the program.
 class SizeRecord {
  public:
-  SizeRecord(HandlerContext& context, std::int64_t hwnd, const Rect& window) : context_(context) {
-    const Json id = Json::array({hwnd, Json(context.fusion_pids())});
-    record_ = prefs_get(context.settings_dir(), kRecord).value_or(Json());
-    if (record_["window"] == id) return;
-    record_ = Json::object({{"window", id}, {"size", size_of(window)}, {"tries", 0}});
+  SizeRecord(HandlerContext& context, const Json& window) : context_(context) {
+    const Json id = Json::array({window["hwnd"], window["pid"]});
+    for (const Json& known : all())
+      if (known["window"] == id) record_ = known;
+    if (!record_.is_null()) return;
+    record_ = Json::object({{"window", id}, {"size", size_of(rect_normalize(window["rect"]))}, {"tries", 0}});
     keep();
   }
 
@@ -70,27 +72,34 @@ class SizeRecord {
   bool has_size(const Rect& window) const { return record_["size"] == size_of(window); }
 
  private:
+  Json::Array all() const { return prefs_get(context_.settings_dir(), kRecords).value_or(Json()).items(); }
   void set_tries(std::int64_t tries) {
     record_.set("tries", tries);
     keep();
   }
   /// Without it, the window counts as new once more.
-  void keep() { (void)prefs_set(context_.settings_dir(), kRecord, record_); }
+  void keep() {
+    Json::Array records = all();  // a second Fusion has a main window, too
+    std::erase_if(records, [&](const Json& other) { return other["window"] == record_["window"]; });
+    records.push_back(record_);
+    if (records.size() > kMostRecords) records.erase(records.begin());
+    (void)prefs_set(context_.settings_dir(), kRecords, records);
+  }
 
   HandlerContext& context_;
   Json record_;
 };
 
 /// Whoever makes it smaller again has chosen that size.
-Json leave_maximised(HandlerContext& context, std::int64_t hwnd, const Rect& window) {
-  SizeRecord(context, hwnd, window).settle();
+Json leave_maximised(HandlerContext& context, const Json& window) {
+  SizeRecord(context, window).settle();
   return not_sized("already maximized (user's choice)");
 }
 
 /// `move` tells whether the window took the rectangle.
-Json grow(HandlerContext& context, std::int64_t hwnd, const Rect& window, const Rect& area,
-          const std::function<bool(const Rect&)>& move) {
-  SizeRecord record(context, hwnd, window);
+Json grow(HandlerContext& context, const Json& main, const Rect& area, const std::function<bool(const Rect&)>& move) {
+  const Rect window = rect_normalize(main["rect"]);
+  SizeRecord record(context, main);
   if (!record.has_size(window)) record.settle();
   if (record.is_settled()) return not_sized("it was sized before, or its size is the user's choice");
   if (context.host().user_works_in_fusion(kAtWorkSeconds)) return not_sized("the user works in it");
@@ -109,7 +118,7 @@ Json grow(HandlerContext& context, std::int64_t hwnd, const Rect& window, const 
                        {"from", size_of(window)},
                        {"to", size_of(wanted)},
                        {"workArea", size_of(area)},
-                       {"hwnd", hwnd},
+                       {"hwnd", window_handle(main)},
                        {"why", "grew to 92% of the work area without activating it"}});
 }
 
@@ -119,16 +128,14 @@ Json size_fusion_window(HandlerContext& context) {
   if (!kelo_client_from_env()) return not_sized("no kelo loopback");
   const FusionWindows fusion = fusion_windows(context);
   if (!fusion.main) return not_sized("no fusion window");
-  const Json record = main_record(fusion);
-  const Rect window = rect_normalize(record["rect"]);
-  if (record["maximized"].is_true() || record["state"] == Json("maximized"))
-    return leave_maximised(context, *fusion.main, window);
+  const Json main = main_record(fusion);
+  if (main["maximized"].is_true() || main["state"] == Json("maximized")) return leave_maximised(context, main);
   const KeloAnswer display = kelo_post("display", Json::object(), context.caller(), 10);
   if (!display) return not_sized("display query failed");
 
-  const Json monitor = monitor_of(window, display.value()["monitors"]);
+  const Json monitor = monitor_of(rect_normalize(main["rect"]), display.value()["monitors"]);
   const Rect area = rect_normalize(monitor["workArea"].is_object() ? monitor["workArea"] : monitor["bounds"]);
-  return grow(context, *fusion.main, window, area, [&](const Rect& wanted) {
+  return grow(context, main, area, [&](const Rect& wanted) {
     const Json bounds = Json::object({{"hwnd", *fusion.main},
                                       {"x", wanted.left},
                                       {"y", wanted.top},
@@ -141,11 +148,11 @@ Json size_fusion_window(HandlerContext& context) {
 
 Json size_window_on_sweep(HandlerContext& context, const FusionWindows& fusion) {
   const std::int64_t hwnd = fusion.main.value();
-  const Rect window = rect_normalize(main_record(fusion)["rect"]);
-  if (context.host().window_is_maximised(hwnd)) return leave_maximised(context, hwnd, window);
+  const Json main = main_record(fusion);
+  if (context.host().window_is_maximised(hwnd)) return leave_maximised(context, main);
   const WorkArea work = context.host().monitor_work_area(hwnd).value_or(WorkArea());
   const Rect area{work.left, work.top, work.width, work.height};
-  return grow(context, hwnd, window, area, [&](const Rect& wanted) {
+  return grow(context, main, area, [&](const Rect& wanted) {
     const Json state = Json::object({{"hwnd", hwnd},
                                      {"left", wanted.left},
                                      {"top", wanted.top},

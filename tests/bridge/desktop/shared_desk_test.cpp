@@ -30,6 +30,8 @@ class SharedDesk : public OpenDesign, public testing::WithParamInterface<Scene> 
     // Saved, so that a restart loses nothing.
     EXPECT_TRUE(program.run("save_to_cloud", *parse_json(R"({"documentName": "amp"})"))["success"].is_true());
     main_ = fusion_windows(context_).main.value();
+    // A small one grows once, while nobody works in it.
+    fusion.control("change_window", Json::object({{"hwnd", main_}, {"rect", Json::array({60, 20, 1700, 950})}}));
     fusion.control("open_document", Json::object({{"path", library("his")}}));
   }
 
