@@ -6,7 +6,6 @@
 #include "core/base/arguments.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
-#include "eda-checks/board_drawing.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/engine.h"
 #include "eda-checks/report_sections.h"
@@ -21,7 +20,7 @@ constexpr std::string_view kPage =
 :root{--bg:#101418;--panel:#182028;--ink:#e6edf3;--dim:#9aa7b4;--line:#2a3542;--ok:#3fb950;--no:#f0883e;--info:#58a6ff}
 body{margin:0;background:var(--bg);color:var(--ink);font:15px/1.5 system-ui,-apple-system,Segoe UI,sans-serif}
 main{max-width:960px;margin:0 auto;padding:24px 16px} h1{font-size:24px;margin:0 0 4px} .meta{color:var(--dim);margin:0 0 16px}
-img,svg{width:100%;max-height:80vh;box-sizing:border-box;border:1px solid var(--line);border-radius:8px;margin:8px 0 16px}
+img{width:100%;border:1px solid var(--line);border-radius:8px;margin:8px 0 16px}
 section{background:var(--panel);border:1px solid var(--line);border-radius:8px;padding:12px 16px;margin:12px 0}
 h2{font-size:17px;margin:0;display:flex;gap:8px;align-items:center} .sum{color:var(--dim);margin:4px 0 8px}
 .b{font-size:12px;border-radius:999px;padding:1px 8px;border:1px solid} .ok{color:var(--ok)} .no{color:var(--no)} .info{color:var(--info)}
@@ -48,7 +47,6 @@ constexpr Companion kSheetParts{"sheetParts", "the sheets' parts"};
 
 constexpr SectionSource kSections[] = {
     {kToolsDrc, {{"drc", "the tool's DRC reply (run_drc)"}}},
-    {kComparison, {{"comparison", "the comparison with the schematic"}}},
     {"fab_check", {{"fab", "a pcb-design-rules record"}}},
     {"assembly_check", {}},
     {"schematic_review", {kSheetParts, {"netlist", "the compiled netlist"}}},
@@ -58,6 +56,7 @@ constexpr SectionSource kSections[] = {
     {"copper_balance", {kStack}},
     {"height_check", {{"bodies", "the 3D bodies"}}},
     {"review_board", {}},
+    {kComparison, {{"comparison", "the comparison with the schematic"}}},
 };
 
 /// The arguments that a section's check gets: some of the report's own.
@@ -74,8 +73,11 @@ Json section_args(std::string_view check, const Json& report) {
 Json run_section(const SectionSource& source, const CheckInput& input) {
   for (const Companion& companion : source.needs) {
     if (!companion.member.empty() && engine_companion(input, companion.member).is_null()) {
-      return Json::object(
+      Json missing = Json::object(
           {{"success", false}, {"error", fill("pass {} as {}", {companion.description, companion.member})}});
+      // What is wrong with the board itself needs no limits to be seen.
+      if (source.check == "fab_check") missing.set("faults", run_check(source.check, input)["faults"]);
+      return missing;
     }
   }
   if (source.check == kToolsDrc || source.check == kComparison) return engine_companion(input, source.needs[0].member);
@@ -116,8 +118,7 @@ Json verdict_json(Verdict verdict) { return verdict == Verdict::info ? Json() : 
 }  // namespace
 
 Json engine_board_report(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  if (!engine_board(input)) return no_board(input);
 
   std::string sections_html;
   Json sections = Json::array();
@@ -132,10 +133,9 @@ Json engine_board_report(const CheckInput& input) {
   }
 
   const Json& picture = input["picture"];
-  std::string picture_html = board_drawing(*board);
-  if (picture.is_text()) {
-    picture_html = fill(R"(<img alt="the board" src="data:image/png;base64,{}">)", {html_escape(picture.as_text())});
-  }
+  const std::string picture_html = picture.is_text() ? fill(R"(<img alt="the board" src="data:image/png;base64,{}">)",
+                                                            {html_escape(picture.as_text())})
+                                                     : "";
   const std::string page =
       fill(kPage, {html_escape(text_arg(input.args(), "title", "board")), html_escape(report_date(input)),
                    std::to_string(passes), std::to_string(needs_work), html_escape(kEngineStamp), picture_html,
@@ -145,7 +145,7 @@ Json engine_board_report(const CheckInput& input) {
                        {"sections", sections},
                        {"pass", passes},
                        {"needsWork", needs_work},
-                       {"picture", !picture_html.empty()},
+                       {"picture", picture.is_text()},
                        {"_hint", kHint}});
 }
 

@@ -22,17 +22,6 @@ std::string value_text(const Json& value) {
   return join(texts, ", ");
 }
 
-/// "min via drill" for minViaDrill, "i2c pullups" for i2c_pullups.
-std::string in_words(const Json& code) {
-  std::string words;
-  for (const char letter : code.as_text()) {
-    const bool capital = letter >= 'A' && letter <= 'Z';
-    if (capital) words += ' ';
-    words += letter == '_' ? ' ' : capital ? static_cast<char>(letter - 'A' + 'a') : letter;
-  }
-  return words;
-}
-
 std::string count_text(const Json& list) { return std::to_string(list.items().size()); }
 
 /// The members that say something, with a blank between them.
@@ -92,13 +81,7 @@ Row finding_row(const Json& finding, std::string label, std::string value) {
   return {fill("{}, {} times", {label, value_text(finding["count"])}), some_of(subjects)};
 }
 
-/// What has only warnings has neither passed nor failed: they are to be read.
-Verdict verdict_on_findings(const Json& counts) {
-  if (counts["error"] != Json(0)) return Verdict::needs_work;
-  return counts["warning"].as_int() > 0 ? Verdict::info : Verdict::pass;
-}
-
-constexpr std::size_t kAll = static_cast<std::size_t>(-1);
+constexpr std::size_t kAll = static_cast<std::size_t>(-1), kMostFindings = 30;
 
 Verdict verdict_of(const Json& flag) {
   return flag.is_true() ? Verdict::pass : flag.is_false() ? Verdict::needs_work : Verdict::info;
@@ -124,7 +107,7 @@ ReportSection drc_section(const Json& drc) {
   const auto shown = [](const Json& count) { return count.is_null() ? "?" : value_text(count); };
   ReportSection section{"Design rules (the tool's DRC)",
                         fill("{} violations, {} unconnected", {shown(violations), shown(unconnected)})};
-  add_rows(section, drc["violations"], 30, [](const Json& violation) {
+  add_rows(section, drc["violations"], kMostFindings, [](const Json& violation) {
     return Row{value_text(violation["rule"]), texts_of(violation, {"objects", "layer", "at"})};
   });
   if (violations.is_null()) return section;
@@ -150,13 +133,13 @@ ReportSection fab_section(const Json& answer) {
   add_rows(section, outside, kAll, [](const Json& limit) {
     const bool length = limit.contains("boardMm");
     const char* unit = length ? " mm" : "";
-    return Row{in_words(limit["limit"]),
+    return Row{value_text(limit["limit"]),
                fill("board {}{}, limit {}{}", {value_text(limit[length ? "boardMm" : "board"]), unit,
                                                value_text(limit[length ? "limitMm" : "limit_"]), unit})};
   });
   for (const char* key : {"track", "viaDrill", "padHole", "edgeClearance", "silkText", "boardSize"}) {
     const Json* measured = answer["measured"].find(key);
-    if (measured) section.rows.push_back({"measured " + in_words(key), value_text((*measured)["mm"]) + " mm"});
+    if (measured) section.rows.push_back({std::string("measured ") + key, value_text((*measured)["mm"]) + " mm"});
   }
   section.verdict = verdict_of(answer["fits"]);
   return section;
@@ -180,25 +163,18 @@ ReportSection schematic_section(const Json& answer) {
   ReportSection section{"Schematic review", fill("{} errors, {} warnings, {} pins on {} nets",
                                                  {value_text(counts["error"]), value_text(counts["warning"]),
                                                   value_text(answer["pins"]), value_text(answer["nets"])})};
-  add_rows(section, answer["summary"], kAll, [](const Json& finding) {
+  add_rows(section, answer["summary"], kMostFindings, [](const Json& finding) {
     const std::string place = texts_of(finding, {"pin", "net", "ics"});
-    return finding_row(finding, in_words(finding["check"]), place.empty() ? value_text(finding["message"]) : place);
+    return finding_row(finding, value_text(finding["check"]), place.empty() ? value_text(finding["message"]) : place);
   });
-  section.verdict = answer["pins"] == Json(0) ? Verdict::info : verdict_on_findings(counts);
+  section.verdict = verdict_on(answer["pins"], answer["ok"]);
   return section;
 }
 
 ReportSection comparison_section(const Json& answer) {
-  ReportSection section{"Board against schematic", "they mean the same"};
-  for (const char* name :
-       {"onSheetNotOnBoard", "strayParts", "joinedDifferently", "footprintsDiffer", "valuesDiffer"}) {
-    const Json& differences = answer[name];
-    if (differences.items().empty()) continue;
-    std::vector<std::string> texts;
-    for (const Json& difference : differences.items()) texts.push_back(value_text(difference));
-    section.rows.push_back({in_words(Json(name)), some_of(texts)});
-    section.summary = "the board isn't what its schematic means";
-  }
+  ReportSection section{"Board against schematic", answer["inStep"].is_false()
+                                                       ? "the board isn't what its schematic means"
+                                                       : "they mean the same"};
   section.verdict = verdict_of(answer["inStep"]);
   return section;
 }
@@ -208,12 +184,8 @@ ReportSection pin_pad_section(const Json& answer) {
       "Symbols against footprints",
       fill("{} of {} parts match", {value_text(answer["matching"]), value_text(answer["partsChecked"])})};
   add_rows(section, answer["mismatches"], kAll, [](const Json& part) {
-    std::vector<std::string> texts;
-    if (const std::string pins = value_text(part["pinsWithoutPad"]); !pins.empty())
-      texts.push_back("pins without pad: " + pins);
-    if (const std::string pads = value_text(part["padsWithoutPin"]); !pads.empty())
-      texts.push_back("pads without pin: " + pads);
-    return Row{value_text(part["ref"]), join(texts, "; ")};
+    return Row{value_text(part["ref"]), fill("pins without pad {} / pads without pin {}",
+                                             {value_text(part["pinsWithoutPad"]), value_text(part["padsWithoutPin"])})};
   });
   section.verdict = verdict_on(answer["partsChecked"], answer["ok"]);
   return section;
@@ -272,11 +244,11 @@ ReportSection review_section(const Json& answer) {
   ReportSection section{"Design review",
                         fill("{} errors, {} warnings, {} notes",
                              {value_text(counts["error"]), value_text(counts["warning"]), value_text(counts["info"])})};
-  add_rows(section, answer["summary"], kAll, [](const Json& finding) {
-    return finding_row(finding, fill("{} ({})", {in_words(finding["check"]), value_text(finding["severity"])}),
+  add_rows(section, answer["summary"], kMostFindings, [](const Json& finding) {
+    return finding_row(finding, fill("{} ({})", {value_text(finding["check"]), value_text(finding["severity"])}),
                        value_text(finding["message"]));
   });
-  section.verdict = verdict_on_findings(counts);
+  section.verdict = counts["error"] == Json(0) ? Verdict::pass : Verdict::needs_work;
   return section;
 }
 
@@ -300,13 +272,26 @@ constexpr SectionKind kSections[] = {
     {kToolsDrc, "Design rules (the tool's DRC)", drc_section},
 };
 
+/// What keeps the board from being made comes first, whatever else the check was asked.
+void add_faults(const Json& faults, ReportSection& section) {
+  std::vector<Row> rows;
+  for (const Json& fault : faults.items()) {
+    rows.push_back({value_text(fault["check"]), value_text(fault["message"])});
+    if (fault["severity"] == Json("error")) section.verdict = Verdict::needs_work;
+  }
+  section.rows.insert(section.rows.begin(), rows.begin(), rows.end());
+}
+
 }  // namespace
 
 ReportSection report_section(std::string_view check, const Json& answer) {
   const SectionKind& kind = *std::find_if(std::begin(kSections), std::end(kSections) - 1,
                                           [&](const SectionKind& known) { return known.check == check; });
-  if (!answer["success"].is_false()) return kind.section(answer);
-  return {std::string(kind.title), "not run: " + value_text(answer["error"])};
+  ReportSection section = answer["success"].is_false()
+                              ? ReportSection{std::string(kind.title), "not run: " + value_text(answer["error"])}
+                              : kind.section(answer);
+  add_faults(answer["faults"], section);
+  return section;
 }
 
 }  // namespace eda

@@ -2,20 +2,36 @@
 
 #include "bridge/checks/check_run.h"
 #include "bridge/common/design_files.h"
+#include "bridge/common/output_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/packages3d/bodies.h"
 #include "bridge/schematic/design_comparison.h"
 #include "core/base/arguments.h"
+#include "core/base/hashes.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
+#include "core/context.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 
 namespace {
 
 constexpr std::string_view kFolder = "zurn-board-report";
+
+/// What Fusion shows of the board, as a PNG in base64; null when it gives none.
+Json board_picture(CheckRun& run) {
+  const std::string path = export_output_dir(run.context, Json::object(), kFolder) + "/board.png";
+  remove_entry(path);  // else an earlier board's could be taken for this one's
+  run.context.addin(
+      "export_board_image",
+      Json::object(
+          {{"expectDocument", run.live["documentId"]}, {"outputPath", path}, {"dpi", 150}, {"preset", "all"}}));
+  const FileText picture = read_file(path);
+  return picture ? Json(base64_encode(picture.text)) : Json();
+}
 
 }  // namespace
 
@@ -31,6 +47,7 @@ std::optional<Json> add_report_companions(CheckRun& run) {
   if (with_drc && !answer["success"].is_false()) run.input.set("drc", std::move(answer));
   Json pours = live_module_call(run.context, "pour_state", run.args);
   if (pours["success"].is_true()) run.input.set("pours", std::move(pours));
+  if (Json picture = board_picture(run); picture.is_text()) run.input.set("picture", std::move(picture));
   if (run.args["title"].is_null()) run.input.member("args").set("title", run.live["documentName"]);
   return {};
 }
@@ -46,7 +63,7 @@ Json write_report(CheckRun& run, Json result) {
   result.erase("text");
   const std::string stem = safe_file_stem(text_member(run.live, "documentName", "board"));
   DesignFiles files(run.context, run.live);
-  const std::string path = fill("{}/{}-report.html", {files.folder(run.args, fill("{}/{}", {kFolder, stem})), stem});
+  const std::string path = fill("{}/{}-report.html", {files.folder(run.args, std::string(kFolder)), stem});
   try {
     files.write(path, page);
   } catch (Refusal& refusal) {

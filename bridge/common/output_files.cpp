@@ -24,9 +24,3 @@ Json with_whole_paths(Json args) {
 Json write_failed(const std::string& path, const std::string& problem) {
   return failure("write_failed", path + ": " + problem);
 }
-
-Json order_issue(std::string_view from, const Json& what, const Json& hint) {
-  Json issue = Json::object({{"from", from}, {"what", what}});
-  if (hint.is_text()) issue.set("_hint", hint);
-  return issue;
-}

@@ -15,6 +15,3 @@ std::string export_output_dir(HandlerContext& context, const Json& args, std::st
 Json with_whole_paths(Json args);
 /// The answer of a verb whose file didn't reach the disk.
 Json write_failed(const std::string& path, const std::string& problem);
-
-/// What is wrong with the files for a fab: the step that found it, what it is, and a way out when one is known.
-Json order_issue(std::string_view from, const Json& what, const Json& hint);

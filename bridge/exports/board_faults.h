@@ -1,22 +1,26 @@
-// What the program can find wrong with a board that is about to be made.
+// What is wrong with a board that is about to be made, as an order and a manufacturing set tell it.
 #pragma once
+
+#include <string_view>
 
 #include "core/base/json.h"
 
 class HandlerContext;
 
+/// What is wrong with the files for a fab: the step that found it, what it is, and a way out when one is known.
+Json order_issue(std::string_view from, const Json& what, const Json& hint);
+
+/// What is certain is an issue; what a person has to judge is a note.
 struct BoardFaults {
-  Json::Array issues;  // as `order_issue` makes them
-  Json::Array notes;   // what isn't wrong, and is to be known before the board is made
+  Json issues = Json::array(), notes = Json::array();
+
+  /// As the checks tell them (eda-checks/fabrication/board_faults.h).
+  void add(const Json::Array& faults);
+  void add_issue(std::string_view from, const Json& what, const Json& hint = {});
+  /// Of a check that didn't run nothing is known.
+  void add_failed(std::string_view check, const Json& answer);
 };
 
-/// Pours the board, runs Fusion's rule check on it, holds it against its schematic, reviews that, and looks at the
-/// board's connections, its edge and the openings of its pads. What the designer has approved is no fault.
-BoardFaults board_faults(HandlerContext& context, const Json& expect_document);
-
-/// The parts that would be fitted in place of others, or not be soldered, by the bill of materials' `checks`.
-Json::Array wrong_parts(const Json& checks);
-
-/// Parts that lie beside the board or in each other, copper that is drilled away, and planes that reach the edge or
-/// came out empty, by what fab_check has `measured` on a poured board.
-Json::Array measured_faults(const Json& measured);
+/// Pours the board, runs Fusion's rule check on it, holds it against its schematic, reviews that, and measures the
+/// board. `fab_args` are fab_check's, whose answer this gives back.
+Json check_board(HandlerContext& context, const Json& expect_document, const Json& fab_args, BoardFaults& found);

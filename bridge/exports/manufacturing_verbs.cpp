@@ -29,6 +29,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
+#include "eda-checks/fabrication/board_faults.h"
 
 namespace fs = std::filesystem;
 
@@ -36,7 +37,9 @@ namespace {
 
 constexpr std::string_view kHint =
     "Gerbers and drill are the zip under gerber/; assembly/ has pick and place (and JLCPCB's CPL); bom/ has the order "
-    "files. silkPrep:false leaves the silkscreen as drawn.";
+    "files. silkPrep:false leaves the silkscreen as drawn. boardIssues are to be mended before the board is made, and "
+    "a "
+    "person judges the notes.";
 constexpr std::string_view kNoBoardHint =
     "The board could not be read, so nothing was cleaned away: files may list an earlier set. Open the board and name "
     "it in expectDocument.";
@@ -97,13 +100,7 @@ class ManufacturingSet {
     changed_board = answer["moved"].as_int() > 0;
   }
 
-  void check_board() {
-    const BoardFaults found = board_faults(context_, document_);
-    for (const Json& fault : found.issues) issues.push_back(fault);
-    notes = found.notes;
-    const Json features = handle_native_check("fab_check", Json::object({{"expectDocument", document_}}), context_);
-    for (const Json& fault : measured_faults(features["measured"])) issues.push_back(fault);
-  }
+  void check_board() { ::check_board(context_, document_, Json::object({{"expectDocument", document_}}), found); }
 
   void write_gerbers() {
     const Json answer = write_design_file(context_, request_for("gerber"), "-gerbers.zip", [&](const Json& request) {
@@ -123,7 +120,7 @@ class ManufacturingSet {
     const Json answer = handle_export_pos(request, context_);
     add_copies(answer, copies);
     if (!answer["success"].is_true()) add_issue("export_pos", answer["error"]);
-    if (answer.contains("warning")) add_issue("export_pos", answer["warning"]);
+    if (answer.contains("warning")) found.notes.push_back(answer["warning"]);
   }
 
   void write_bill() {
@@ -133,9 +130,8 @@ class ManufacturingSet {
     if (is_of_board) answer = handle_board_bom(request, context_);
     add_copies(answer, copies);
     if (!answer["success"].is_true()) add_issue("bom", answer["error"]);
-    if (answer.contains("warning") && is_of_board) notes.push_back(answer["warning"]);
-    if (answer.contains("warning") && !is_of_board) add_issue("bom", answer["warning"]);
-    for (const Json& fault : wrong_parts(is_of_board ? answer : answer["checks"])) issues.push_back(fault);
+    if (answer.contains("warning")) found.notes.push_back(answer["warning"]);
+    found.add(eda::bill_faults(is_of_board ? answer : answer["checks"]));
     steps.set("bom", Json::object({{"lines", answer["lineCount"]}, {"fittedParts", answer["fittedParts"]}}));
   }
 
@@ -147,8 +143,10 @@ class ManufacturingSet {
     if (answer.contains("warning")) record.set("warning", answer["warning"]);
   }
 
-  Json steps = Json::object(), issues = Json::array(), notes = Json::array();
-  Json copies;  // `keptCopies` of the steps
+  Json steps = Json::object();
+  Json issues = Json::array();  // of steps that failed
+  BoardFaults found;            // the files are there all the same
+  Json copies;                  // `keptCopies` of the steps
   bool changed_board = false;
 
  private:
@@ -157,9 +155,8 @@ class ManufacturingSet {
   }
 
   Json export_format(const std::string& format) {
-    if (format == "ipc2581" || format == "gencad")
-      return handle_board_writer_export("export_" + format, request_for(format), context_);
-    if (format != "odb") return plain_failure(fill("{} is not a format here: odb, ipc2581 or gencad", {format}));
+    if (format == "ipc2581") return handle_board_writer_export("export_ipc2581", request_for(format), context_);
+    if (format != "odb") return plain_failure(fill("{} is not a format here: odb or ipc2581", {format}));
     Json request = request_for(format);
     request.set("compression", "tgz");
     return write_design_file(context_, request, ".odb.tgz",
@@ -207,7 +204,8 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
                              {"files", files_below(folder)},
                              {"steps", set.steps},
                              {"issues", set.issues},
-                             {"notes", set.notes},
+                             {"boardIssues", set.found.issues},
+                             {"notes", set.found.notes},
                              {"dialogs", Json::array()},
                              {"elapsedSec", round_to(now_secs() - start, 1)},
                              {"errorCode", complete ? Json() : Json("manufacturing_incomplete")},

@@ -26,6 +26,7 @@
 #include "core/system/files.h"
 #include "core/system/paths.h"
 #include "core/version_warning.h"
+#include "eda-checks/fabrication/board_faults.h"
 
 namespace fs = std::filesystem;
 
@@ -34,25 +35,18 @@ namespace {
 constexpr std::string_view kHint =
     "Fix what issues lists and run it again; when ready, upload the zip, then the BOM and CPL for assembly and check "
     "the rotations in JLCPCB's preview. Fusion has no Silkscreen Preparation: silk goes out as drawn "
-    "(fusion_apply_silkscreen tidies it).";
+    "(fusion_apply_silkscreen tidies it). A person reads notes before paying: they tell what only he can judge.";
 constexpr std::string_view kUnknownStack =
-    "the board's rules give no thickness, or not for all of its layers: set them with "
-    "fusion_set_design_rules {expectDocument, druText}, for {} layers in 1.6 mm the lines {}";
+    "The board's rules give no thickness, or not for all of its layers: set them with "
+    "fusion_set_design_rules {druText}, for {} layers in 1.6 mm the lines {}";
 constexpr std::string_view kTwoLayers = "'mtCopper = 0.035mm 0.035mm' and 'mtIsolate = 1.53mm'";
 constexpr std::string_view kFourLayers =
     "'mtCopper = 0.035mm 0.0175mm 0.0175mm 0.035mm' and 'mtIsolate = 0.2mm 1.1mm 0.2mm'";
 constexpr std::string_view kNumbersHint =
     "Give the parts the attribute LCSC in the schematic (fusion_sheet_params), and order again. Numbers that are "
     "written into the bill itself stay in a copy when it is made anew: order with that one, and pass lcscMissing [].";
-constexpr std::string_view kNeedsPanel =
-    "JLCPCB's Economic assembly doesn't take this board ({}), and its Standard one takes it only in a panel ({})";
-constexpr std::string_view kNoService =
-    "JLCPCB's Economic assembly doesn't take this board ({}), and its Standard one lacks {}";
-constexpr std::string_view kPanelHint = "fusion_panelize makes the panel: order that one.";
-constexpr std::string_view kHeavyCopper =
-    "The outer copper is {} oz: heavier copper needs wider tracks and gaps than those that were checked";
-constexpr std::string_view kHeavyCopperHint =
-    "Order again with JLCPCB's limits for it, in mm: limits {minTrack, minClearance}.";
+constexpr std::string_view kPanelHint = "JLCPCB's Standard assembly takes it in a panel: fusion_panelize makes one.";
+constexpr std::string_view kStandardHint = "JLCPCB's Standard assembly takes it once this is mended: {}";
 constexpr double kOunceUm = 35;
 
 // The folder
@@ -92,17 +86,6 @@ void make_order_folder(const std::string& folder, DesignFiles& files) {
 
 // What is wrong
 
-struct Issues {
-  Json list = Json::array();
-
-  void add(std::string_view from, const Json& what, const Json& hint = {}) {
-    list.push_back(order_issue(from, what, hint));
-  }
-  void add_all(const Json::Array& more) {
-    for (const Json& issue : more) list.push_back(issue);
-  }
-};
-
 /// "minTrack 0.1 mm against JLCPCB's 0.127 mm"; a number of layers has no unit.
 std::string limit_text(const Json& finding) {
   const bool length = finding.contains("boardMm");
@@ -121,46 +104,41 @@ Json limit_issue(const Json& finding) {
   return issue;
 }
 
-Json check_limits(HandlerContext& context, const Json& args, Issues& issues) {
+void add_limits(const Json& fab, BoardFaults& found) {
+  if (fab["success"].is_false()) found.add_failed("fab_check", fab);
+  for (const Json& finding : fab["outsideLimits"].items()) found.issues.push_back(limit_issue(finding));
+}
+
+Json limit_request(const HandlerContext& context, const Json& args) {
   Json request = args;
   // Where no wiki is set, the caller's limits are all there is.
   const bool only_callers_own = context.addresses().wiki.empty() && !args["limits"].empty();
   request.set("vendor", only_callers_own ? Json() : Json("jlcpcb"));
-  Json fab = handle_native_check("fab_check", request, context);
-  if (fab["success"].is_false()) issues.add("fab_check", fab["error"], fab["_hint"]);
-  // The record holds for 1 oz. Who passes the limits for more has looked them up.
-  if (fab["fab"]["copperNote"].is_text() &&
-      !(args["limits"].contains("minTrack") && args["limits"].contains("minClearance")))
-    issues.add("fab_check", fill(kHeavyCopper, {json_text(fab["fab"]["copperOz"])}), kHeavyCopperHint);
-  for (const Json& finding : fab["outsideLimits"].items()) issues.list.push_back(limit_issue(finding));
-  return fab;
+  return request;
 }
 
-Json check_assembly(HandlerContext& context, const Json& args, Issues& issues) {
+/// The Economic service has no way round its rules. What the Standard one lacks, a board can be given.
+Json standard_way_out(const Json& standard) {
+  std::vector<std::string> details;
+  for (const Json& rule : standard["rules"].items())
+    if (rule["ok"].is_false())
+      details.push_back(fill("{}: {}", {text_member(rule, "rule", "?"), rule["detail"].as_text()}));
+  return details.empty() ? Json() : Json(fill(kStandardHint, {join(details, "; ")}));
+}
+
+Json check_assembly(HandlerContext& context, const Json& args, BoardFaults& found) {
   Json assembly = handle_native_check("assembly_check", args, context);
   if (!assembly["service"].is_null()) return assembly;
-  if (assembly["success"].is_false()) issues.add("assembly_check", assembly["error"]);
-  const auto is_about_numbers = [](const Json& rule) { return contains(rule["rule"].as_text(), "LCSC"); };
-  const auto broken = [&](const Json& service) {
-    std::vector<std::string> details;
-    for (const Json& rule : service["rules"].items())
-      if (rule["ok"].is_false() && !is_about_numbers(rule))
-        details.push_back(fill("{}: {}", {text_member(rule, "rule", "?"), rule["detail"].as_text()}));
-    return details;
-  };
-  // The Economic service has no way round its rules. What the Standard one lacks, a board can be given.
-  const std::vector<std::string> economic = broken(assembly["economic"]), standard = broken(assembly["standard"]);
-  if (!economic.empty()) {
-    const std::string why = join(economic, "; ");
-    if (assembly["panelHelps"].is_true())
-      issues.add("assembly_check", fill(kNeedsPanel, {why, standard.front()}), kPanelHint);
-    else if (!standard.empty())
-      issues.add("assembly_check", fill(kNoService, {why, join(standard, "; ")}));
+  if (assembly["success"].is_false()) found.add_failed("assembly_check", assembly);
+  for (const Json& rule : assembly["economic"]["rules"].items()) {
+    if (!rule["ok"].is_false()) continue;
+    const std::string name = text_member(rule, "rule", "?");
+    const bool is_about_numbers = contains(name, "LCSC");
+    found.add_issue("assembly_check", fill("{}: {}", {name, rule["detail"].as_text()}),
+                    is_about_numbers                   ? Json(kNumbersHint)
+                    : assembly["panelHelps"].is_true() ? Json(kPanelHint)
+                                                       : standard_way_out(assembly["standard"]));
   }
-  for (const Json& rule : assembly["economic"]["rules"].items())
-    if (rule["ok"].is_false() && is_about_numbers(rule))
-      issues.add("assembly_check", fill("{}: {}", {text_member(rule, "rule", "?"), rule["detail"].as_text()}),
-                 kNumbersHint);
   return assembly;
 }
 
@@ -174,24 +152,23 @@ Json export_of_board(HandlerContext& context, const std::string& command, const 
   return addin_data_or_reply(context.addin(command, request));
 }
 
-Json write_gerbers(HandlerContext& context, const Json& args, const std::string& folder, Issues& issues) {
+Json write_gerbers(HandlerContext& context, const Json& args, const std::string& folder, BoardFaults& found) {
   const Json answer = export_of_board(context, "export_gerbers", args, Json::object({{"outputDir", folder}}));
   if (answer["zipPath"].is_null())
-    issues.add("export_gerbers", text_member(answer, "error", "the CAM job wrote no zip"), answer["_hint"]);
+    found.add_issue("export_gerbers", text_member(answer, "error", "the CAM job wrote no zip"), answer["_hint"]);
   return Json::object({{"path", answer["zipPath"]}, {"files", answer["fileCount"]}});
 }
 
 /// The paths of the bill of materials and of the placement file.
-Json write_assembly_files(HandlerContext& context, const Json& args, const std::string& folder, Issues& issues,
-                          Json::Array& notes) {
+Json write_assembly_files(HandlerContext& context, const Json& args, const std::string& folder, BoardFaults& found) {
   Json files = Json::array();
   const Json bill =
       handle_board_bom(Json::object({{"expectDocument", args["expectDocument"]}, {"outputDir", folder}}), context);
   for (const auto& [name, path] : bill["files"].members()) files.push_back(path);
-  if (bill["success"].is_false()) issues.add("board_bom", bill["error"]);
-  issues.add_all(wrong_parts(bill));
-  if (bill["warning"].is_text()) notes.push_back(bill["warning"]);
-  if (!bill["excluded"].empty()) notes.push_back("Not fitted: " + join(text_items(bill["excluded"]), ", "));
+  if (bill["success"].is_false()) found.add_issue("board_bom", bill["error"]);
+  found.add(eda::bill_faults(bill));
+  if (bill["warning"].is_text()) found.notes.push_back(bill["warning"]);
+  if (!bill["excluded"].empty()) found.notes.push_back("Not fitted: " + join(text_items(bill["excluded"]), ", "));
 
   const std::string placement = folder + "/cpl-jlcpcb.csv";
   const Json answer =
@@ -200,7 +177,7 @@ Json write_assembly_files(HandlerContext& context, const Json& args, const std::
   if (fs::is_regular_file(placement, ignored))
     files.push_back(placement);
   else
-    issues.add("export_cpl", text_member(answer, "error", "no pick-and-place file was written"));
+    found.add_issue("export_cpl", text_member(answer, "error", "no pick-and-place file was written"));
   return files;
 }
 
@@ -257,32 +234,30 @@ Json order(const Json& args, HandlerContext& context) {
   const std::string folder = design_files.folder(args, "JLCPCB order " + folder_stem(document));
   make_order_folder(folder, design_files);
 
-  Issues issues;
-  if (const std::string warning = VersionWarning::take(); !warning.empty()) issues.add("cloud", warning);
-  BoardFaults found = board_faults(context, args["expectDocument"]);  // first: it pours what the next ones measure
-  issues.add_all(found.issues);
-  const Json fab = check_limits(context, args, issues);
-  issues.add_all(measured_faults(fab["measured"]));
-  const Json gerbers = write_gerbers(context, args, folder, issues);
-  const Json files = write_assembly_files(context, args, folder, issues, found.notes);
+  BoardFaults found;
+  if (const std::string warning = VersionWarning::take(); !warning.empty()) found.add_issue("cloud", warning);
+  const Json fab = check_board(context, args["expectDocument"], limit_request(context, args), found);
+  add_limits(fab, found);
+  const Json gerbers = write_gerbers(context, args, folder, found);
+  const Json files = write_assembly_files(context, args, folder, found);
   design_files.note(gerbers["path"]);
   for (const Json& file : files.items()) design_files.note(file);
-  const Json assembly = check_assembly(context, args, issues);
+  const Json assembly = check_assembly(context, args, found);
   const Json stack = live_module_call(context, "layer_stack", args);
   if (stack["success"].is_true() && !stack["totalUm"].is_number()) {
     const bool two = stack["copperLayers"].as_int() <= 2;
-    issues.add("layer_stack", fill(kUnknownStack, {two ? "two" : "four", two ? kTwoLayers : kFourLayers}));
+    found.notes.push_back(fill(kUnknownStack, {two ? "two" : "four", two ? kTwoLayers : kFourLayers}));
   }
 
   const bool fits = !fab["success"].is_false() && fab["outsideLimits"].is_array() && fab["outsideLimits"].empty();
-  const bool ready = fits && !assembly["service"].is_null() && !gerbers["path"].is_null() && issues.list.empty();
+  const bool ready = fits && !assembly["service"].is_null() && !gerbers["path"].is_null() && found.issues.empty();
   Json reply = success(
       {{"mutated", false},
        {"documentName", document},
        {"documentId", board["documentId"]},
        {"folder", folder},
        {"ready", ready},
-       {"issues", issues.list},
+       {"issues", found.issues},
        {"notes", found.notes},
        {"gerberZip", gerbers},
        {"bomFiles", files},

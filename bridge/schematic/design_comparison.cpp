@@ -7,6 +7,7 @@
 #include "bridge/schematic/bom_rows.h"
 #include "bridge/schematic/schematic.h"
 #include "core/channels/scripts.h"
+#include "eda-checks/fabrication/board_faults.h"
 
 namespace {
 
@@ -29,10 +30,12 @@ Json compare_designs(HandlerContext& context, const Json& expect_document) {
   if (board["success"].is_false()) return board;
   const Json compared = compare_designs(schematic, board);
   if (!is_alone) return compared;
-  return Json::object({{"success", true},
-                       {"compared", false},
-                       {"why", schematic["error"]},
-                       {"unwiredParts", compared["unwiredParts"]}});
+  Json alone = Json::object({{"success", true},
+                             {"compared", false},
+                             {"why", schematic["error"]},
+                             {"unwiredParts", compared["unwiredParts"]}});
+  alone.set("faults", eda::comparison_faults(alone));
+  return alone;
 }
 
 Json compare_designs(const Json& schematic, const Json& board) {
@@ -42,5 +45,6 @@ Json compare_designs(const Json& schematic, const Json& board) {
   for (const char* list : {"onBoardNotOnSheet", "strayParts"}) forget_drawn_parts(schematic, found.member(list));
   found.set("compared", true);
   found.set("inStep", std::ranges::all_of(kDifferences, [&](std::string_view list) { return found[list].empty(); }));
+  found.set("faults", eda::comparison_faults(found));
   return found;
 }

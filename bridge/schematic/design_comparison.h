@@ -6,7 +6,7 @@
 
 class HandlerContext;
 
-/// The differences, and whether the two are `inStep`. `compared` is false, with `why`, when no schematic is open beside
+/// The differences, whether the two are `inStep`, and both in words under `faults`. `compared` is false, with `why`, when no schematic is open beside
 /// the board: then only its `unwiredParts` are known, by their footprints. A failure when one of them can't be read.
 Json compare_designs(HandlerContext& context, const Json& expect_document);
 

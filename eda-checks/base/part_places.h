@@ -17,20 +17,21 @@ class PartPlaces {
 
   /// Whether the two can't both be there. For parts on one side.
   bool meet(NameId a, NameId b) const;
-  /// The boxes that a part takes, seen from above. Without a body it is one box round all its pads.
+  /// The boxes that a part takes, seen from above: at least the one round all its pads.
   std::vector<Box> boxes(NameId part) const;
 
  private:
   struct Place {
     std::vector<CopperShape> pads;
     std::vector<PartBody> bodies;
+    std::optional<Box> round_pads;
   };
   const Place* find(NameId part) const;
 
   std::vector<Place> places_;  // by designator number
 };
 
-/// Pairs of fitted parts that meet, each as [designator, designator].
-Json meeting_parts(const BoardModel& board);
+/// Pairs of fitted parts of which only one can be soldered, each as [designator, designator]: pads of theirs touch.
+Json parts_on_one_place(const BoardModel& board);
 
 }  // namespace eda

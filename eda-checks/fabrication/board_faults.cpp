@@ -1,8 +1,120 @@
 #include "eda-checks/fabrication/board_faults.h"
 
-#include <utility>
+#include <algorithm>
+#include <map>
+#include <set>
+#include <vector>
+
+#include "core/base/members.h"
+#include "core/base/text.h"
+#include "eda-checks/base/designators.h"
+#include "eda-checks/base/records.h"
 
 namespace eda {
+namespace {
+
+constexpr std::size_t kNamed = 3;
+constexpr double kSameGap = 0.002;  // mm; 5 mil are written as 0.127 and as 0.126
+constexpr std::string_view kRuleHint =
+    "fusion_run_drc lists them all. What is right as it is can be approved in Fusion's list of errors.";
+constexpr std::string_view kPlaneHint =
+    "Pours keep the rules' distance from the edge: fusion_set_design_rules {druText: \"mdCopperDimension = 0.3mm\"}.";
+constexpr std::string_view kOpenEdgeHint =
+    "Draw the board's edge on the dimension layer as one closed line, and other boards in designs of their own.";
+constexpr std::string_view kWrongPartHint =
+    "The same part would be fitted for all of them. Give each its own number in the schematic.";
+constexpr std::string_view kTwoNumbersHint =
+    "The bill has the schematic's. Give the part the same number in both: fusion_sheet_params writes the schematic's.";
+constexpr std::string_view kOutOfStepHint =
+    "Fusion carries the schematic's changes over to a board that is open beside it. fusion_cross_check lists all "
+    "differences.";
+constexpr std::string_view kUnwiredHint =
+    "Wire them in the schematic, or mark them as not fitted. What only holds something has a symbol without pins.";
+constexpr std::string_view kEmptyPourHint =
+    "Copper of its own net has to reach it: place a via into it (fusion_place_vias) and order again, or take it away "
+    "(fusion_remove_pours).";
+constexpr std::string_view kDrilledHint = "Such a hole has no copper of its own: move it, or what it cuts.";
+constexpr std::string_view kMilledHint =
+    "The fab mills along each line of the milling layer: move it, or route round it. Notes belong on another layer.";
+constexpr std::string_view kSamePlaceHint =
+    "Only one of them can be soldered there: move the other with fusion_move_parts, or mark it as not fitted.";
+constexpr std::string_view kMeetingHint =
+    "A footprint's drawing may show more than the part itself: look at them in 3D (fusion_show_3d_board).";
+constexpr std::string_view kOnePlate =
+    "The panel's {} copies come as one plate: nothing cuts them apart. fusion_panelize with separation vscore or tabs "
+    "does";
+constexpr std::string_view kNoPasteHint =
+    "They would be placed and not soldered: edit their footprints in the library, or mark them as not fitted. What is "
+    "soldered by hand, or only pressed on, has the attribute EXCLUDE_FROM_POS with the value yes.";
+constexpr std::string_view kClosedPadHint = "Its footprint leaves the opening out: edit it in the library.";
+
+std::string place_text(const Json& at) { return fill("({}, {})", {json_text(at[0]), json_text(at[1])}); }
+
+// The rule check
+
+/// Whether a fab can't make it as it is drawn: two nets in one piece of copper, or a gap below its limit.
+bool is_certain(const Json& violation, const Json& limits) {
+  const Json& gap = violation["gapMm"];
+  // Fusion tells overlaps of pours, too, whose copper isn't among the objects.
+  return contains(ascii_lower(violation["rule"].as_text()), "overlap") ||
+         (gap.is_number() &&
+          (!(gap.as_double() > 0) || gap.as_double() < limits["minClearance"].as_double() - kSameGap));
+}
+
+/// The errors of one rule, and where they are.
+struct BrokenRule {
+  std::string rule;
+  bool certain;
+  std::vector<std::string> places;
+  Json first;
+};
+
+std::vector<BrokenRule> broken_rules(const Json& violations, const Json& limits) {
+  std::vector<BrokenRule> rules;
+  for (const Json& one : violations.items()) {
+    if (one["severity"] != Json("error") || one["approved"].is_true()) continue;
+    const bool certain = is_certain(one, limits);
+    auto rule = std::ranges::find_if(rules, [&](const BrokenRule& known) {
+      return known.rule == one["rule"].as_text() && known.certain == certain;
+    });
+    if (rule == rules.end()) rule = rules.insert(rule, {one["rule"].as_text(), certain, {}, one["at"]});
+    std::string place = place_text(one["at"]);
+    if (!one["objects"].empty()) place += " by " + join(text_items(one["objects"]), " and ");
+    if (one["gapMm"].as_double() > 0) place += fill(", {} mm apart", {json_text(one["gapMm"])});
+    rule->places.push_back(std::move(place));
+  }
+  return rules;
+}
+
+// The pads' openings
+
+/// Pads on no net may be for tests, and a cell's holder touches the cell with bare copper.
+bool needs_paste(const Json& pad) {
+  return !pad["net"].as_text().empty() && !is_one_of(designator_prefix(pad["ref"].as_text()), {"BT", "BAT", "BATT"});
+}
+
+void add_closed_pads(const Json& pads, Json::Array& faults) {
+  std::vector<std::string> covered, bare, dry;
+  for (const Json& pad : pads.items()) {
+    const auto is_closed = [&](const char* opening) {
+      return std::ranges::count(pad["closed"].items(), Json(opening)) > 0;
+    };
+    const bool has_paste = !is_closed("paste") && !(pad["drill"].as_double() > 0);
+    if (is_closed("mask")) (has_paste ? covered : bare).push_back(pad["key"].as_text());
+    if (is_closed("paste") && !is_closed("mask") && needs_paste(pad)) dry.push_back(pad["key"].as_text());
+  }
+  const auto add = [&](std::string_view check, Severity severity, std::string_view what,
+                       const std::vector<std::string>& of) {
+    if (!of.empty()) faults.push_back(board_fault(check, severity, fill(what, {some_of(of, ", ")}), kClosedPadHint));
+  };
+  add("mask_opening", Severity::error, "The solder mask covers {}", covered);
+  add("mask_opening", Severity::warning, "The solder mask covers {}", bare);
+  add("paste_opening", Severity::warning, "The stencil has no opening for {}", dry);
+}
+
+std::string on_net(const Json& net) { return net.as_text().empty() ? "on no net" : "on " + net.as_text(); }
+
+}  // namespace
 
 Json board_fault(std::string_view check, Severity severity, std::string message, std::string_view hint,
                  const Json& at) {
@@ -10,6 +122,176 @@ Json board_fault(std::string_view check, Severity severity, std::string message,
   if (!at.is_null()) fault.set("at", at);
   if (!hint.empty()) fault.set("hint", hint);
   return fault;
+}
+
+std::string some_of(const std::vector<std::string>& texts, std::string_view between) {
+  const std::size_t named = std::min(texts.size(), kNamed), more = texts.size() - named;
+  return join({texts.begin(), texts.begin() + static_cast<std::ptrdiff_t>(named)}, between) +
+         (more > 0 ? fill("{}and {} more", {between, std::to_string(more)}) : "");
+}
+
+Json::Array rule_faults(const Json& drc, const Json& limits) {
+  Json::Array faults;
+  std::int64_t listed = 0;
+  for (const BrokenRule& rule : broken_rules(drc["violations"], limits)) {
+    faults.push_back(board_fault(
+        "run_drc", rule.certain ? Severity::error : Severity::warning,
+        fill("{}: {} error(s), at {}", {rule.rule, std::to_string(rule.places.size()), some_of(rule.places, "; ")}),
+        kRuleHint, rule.first));
+    listed += std::ssize(rule.places);
+  }
+  if (const std::int64_t more = drc["errors"].as_int() - listed; more > 0)
+    faults.push_back(
+        board_fault("run_drc", Severity::error, fill("{} more error(s)", {std::to_string(more)}), kRuleHint));
+  return faults;
+}
+
+Json::Array connection_faults(const Json& state) {
+  Json::Array faults;
+  std::map<std::string, int> pads;
+  for (const Json& pad : state["pads"].items())
+    if (!pad["ref"].as_text().empty()) ++pads[pad["net"].as_text()];
+  const auto joins = [](const auto& net) { return !net.first.empty() && net.second > 1; };
+  if (pads[""] > 1 && std::ranges::none_of(pads, joins))
+    faults.push_back(board_fault("connections", Severity::error, "No net joins any two pads",
+                                 "A board gets its nets from its schematic, or from fusion_build_board's nets."));
+
+  std::int64_t open = state["unconnected"].as_int();
+  std::vector<std::string> nets;
+  for (const Json& split : state["splitNets"].items()) {
+    const std::string& net = split["net"].as_text();
+    const std::int64_t milled_apart = split["milledApart"].as_int();
+    if (milled_apart > 0)
+      faults.push_back(board_fault("connections", Severity::error,
+                                   fill("The milling cuts the pours of {}, which alone join {}",
+                                        {net, some_of(text_items(split["pads"]), ", ")}),
+                                   kMilledHint));
+    if (split["pieces"].as_int() - 1 > milled_apart) nets.push_back(net);
+    open -= milled_apart;
+  }
+  if (open > 0)
+    faults.push_back(board_fault(
+        "connections", Severity::error,
+        fill("{} connection(s) are still to be routed, of the nets {}", {std::to_string(open), join(nets, ", ")})));
+  return faults;
+}
+
+Json::Array feature_faults(const Json& board, const Json& measured) {
+  Json::Array faults;
+  const auto add = [&](std::string_view check, Severity severity, std::string message, std::string_view hint,
+                       const Json& at = {}) {
+    faults.push_back(board_fault(check, severity, std::move(message), hint, at));
+  };
+  if (board["outlineClosed"].is_false())
+    add("outline", Severity::error, "The board's edge is open: " + board["outlineProblem"].as_text(), kOpenEdgeHint);
+  if (const std::vector<std::string> parts = text_items(measured["partsOffBoard"]); !parts.empty())
+    add("parts_off_board", Severity::error, fill("{} lie(s) beside the board", {join(parts, ", ")}),
+        "Fusion puts new parts there: place them with fusion_move_parts.");
+  for (const Json& pair : measured["partsThatMeet"].items())
+    add("parts_on_one_place", Severity::error, fill("{} have pads in one place", {join(text_items(pair), " and ")}),
+        kSamePlaceHint);
+  for (const Json& cut : measured["copperAtHoles"].items())
+    add("copper_at_hole", Severity::error,
+        fill("The hole at {} is drilled through {}", {place_text(cut["hole"]), cut["copper"].as_text()}), kDrilledHint,
+        cut["hole"]);
+  for (const Json& cut : measured["copperAtMilling"].items())
+    add("copper_at_milling", Severity::error,
+        fill("The milling from {} to {} cuts through {}",
+             {place_text(cut["from"]), place_text(cut["to"]), cut["copper"].as_text()}),
+        kMilledHint, cut["from"]);
+  add_closed_pads(board["pads"], faults);
+  for (const Json& pour : measured["poursAtEdge"].items())
+    add("pour_at_edge", Severity::warning,
+        fill("The plane of {} on {} reaches the board's edge, where the cutter tears it",
+             {pour["net"].as_text(), pour["layer"].as_text()}),
+        kPlaneHint);
+  for (const Json& pour : measured["poursWithoutCopper"].items())
+    add("empty_pour", Severity::warning,
+        fill("The pour of {} on {} has no copper at all", {pour["net"].as_text(), pour["layer"].as_text()}),
+        kEmptyPourHint);
+  if (board["uncutPanel"].is_text())
+    add("uncut_panel", Severity::warning, fill(kOnePlate, {board["uncutPanel"].as_text()}), {});
+  return faults;
+}
+
+Json::Array comparison_faults(const Json& compared) {
+  Json::Array faults;
+  if (compared["compared"].is_false())
+    faults.push_back(board_fault("cross_check", Severity::warning,
+                                 "The board was compared with no schematic: " + compared["why"].as_text()));
+  const auto add = [&](std::string_view list, std::string_view what, const auto& tell) {
+    std::vector<std::string> texts;
+    for (const Json& one : compared[list].items()) texts.push_back(tell(one));
+    if (!texts.empty())
+      faults.push_back(board_fault("cross_check", Severity::error, fill(what, {some_of(texts, "; ")}), kOutOfStepHint));
+  };
+  const auto name = [](const Json& ref) { return ref.as_text(); };
+  const auto both = [](const Json& one) {
+    return fill("{} is {} there and {} here",
+                {one["ref"].as_text(), one["schematic"].as_text(), one["board"].as_text()});
+  };
+  add("onSheetNotOnBoard", "The schematic has parts that the board lacks: {}", name);
+  add("strayParts", "The board has parts that its schematic lacks: {}", name);
+  add("valuesDiffer", "The schematic has other values than the board: {}", both);
+  add("footprintsDiffer", "The schematic has other footprints than the board: {}", both);
+  add("joinedDifferently", "The schematic joins pads otherwise than the board: {}", [](const Json& pad) {
+    return fill("{} is {} there and {} here", {pad["pad"].as_text(), on_net(pad["schematic"]), on_net(pad["board"])});
+  });
+  if (const std::vector<std::string> parts = text_items(compared["unwiredParts"]); !parts.empty())
+    faults.push_back(board_fault("cross_check", Severity::warning,
+                                 fill("No net joins {} to anything", {some_of(parts, ", ")}), kUnwiredHint));
+  return faults;
+}
+
+Json::Array placement_faults(const Json& board, const Json& placement) {
+  std::set<std::string> assembled;
+  for (const Json& part : board["components"].items())
+    if (!part["fitted"].is_false() && !part["soldered"].is_false()) assembled.insert(part["ref"].as_text());
+  std::map<std::string, std::set<std::string>> beside;
+  for (const char* list : {"collisions", "onLeads"})
+    for (const Json& pair : placement[list].items()) {
+      const std::string &a = pair["parts"][0].as_text(), &b = pair["parts"][1].as_text();
+      if (!assembled.contains(a) || !assembled.contains(b)) continue;
+      beside[a].insert(b);
+      beside[b].insert(a);
+    }
+  // One large part may seem to meet thirty others: it is told once.
+  Json::Array faults;
+  const auto has_fewer = [](const auto& a, const auto& b) { return a.second.size() < b.second.size(); };
+  for (auto most = std::ranges::max_element(beside, has_fewer); most != beside.end() && !most->second.empty();
+       most = std::ranges::max_element(beside, has_fewer)) {
+    const std::string part = most->first;
+    const std::set<std::string> others = std::move(most->second);
+    beside.erase(most);
+    for (const std::string& other : others) beside[other].erase(part);
+    faults.push_back(board_fault(
+        "placement_check", Severity::warning,
+        fill("{} and {} seem to stand in each other", {part, some_of({others.begin(), others.end()}, ", ")}),
+        kMeetingHint));
+  }
+  return faults;
+}
+
+Json::Array bill_faults(const Json& checks) {
+  Json::Array faults;
+  for (const Json& one : checks["inconsistent"].items())
+    if (one["wrongPart"].is_true())
+      faults.push_back(board_fault("bom", Severity::error,
+                                   fill("{} have one part number and different {}s: {}",
+                                        {join(text_items(one["designators"]), ", "), one["field"].as_text(),
+                                         join(text_items(one["values"]), ", ")}),
+                                   kWrongPartHint));
+  if (const std::vector<std::string> parts = text_items(checks["withoutPaste"]); !parts.empty())
+    faults.push_back(board_fault("bom", Severity::warning,
+                                 fill("The stencil has no opening for any pad of {}", {join(parts, ", ")}),
+                                 kNoPasteHint));
+  for (const Json& one : checks["numbersDiffer"].items())
+    faults.push_back(board_fault(
+        "bom", Severity::warning,
+        fill("{} has the {} number {} in the schematic and {} on the board",
+             {one["ref"].as_text(), one["number"].as_text(), one["schematic"].as_text(), one["board"].as_text()}),
+        kTwoNumbersHint));
+  return faults;
 }
 
 }  // namespace eda

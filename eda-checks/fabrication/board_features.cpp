@@ -1,6 +1,7 @@
 #include "eda-checks/fabrication/board_features.h"
 
 #include <algorithm>
+#include <set>
 
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
@@ -208,11 +209,14 @@ class NearestToEdge {
   double least_ = 0;
 };
 
-/// Parts with a pad beside the board, as where Fusion puts new ones.
+/// Fitted parts with a pad beside the board, as where Fusion puts new ones.
 Json parts_off_board(const BoardModel& board, const NearestToEdge& edge) {
+  std::set<NameId> left_out;
+  for (const Component& component : board.components)
+    if (!component.fitted) left_out.insert(component.ref);
   Json refs = Json::array();
   for (const Pad& pad : board.pads) {
-    if (pad.ref <= 0 || !edge.is_beside_board(pad)) continue;
+    if (pad.ref <= 0 || left_out.contains(pad.ref) || !edge.is_beside_board(pad)) continue;
     const Json ref = (*pad.json)["ref"];
     if (std::ranges::find(refs.items(), ref) == refs.items().end()) refs.push_back(ref);
   }
@@ -271,7 +275,7 @@ void add_edge_clearance(const BoardModel& board, const Json::Array& pours, Json&
   measured.set("poursAtEdge", at_edge);
   if (is_poured) measured.set("poursWithoutCopper", empty);
   measured.set("partsOffBoard", parts_off_board(board, nearest));
-  measured.set("partsThatMeet", meeting_parts(board));
+  measured.set("partsThatMeet", parts_on_one_place(board));
 }
 
 // ---- holes

@@ -7,6 +7,7 @@
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
+#include "eda-checks/fabrication/board_faults.h"
 #include "eda-checks/fabrication/board_features.h"
 #include "eda-checks/fabrication/fab_record.h"
 
@@ -25,6 +26,12 @@ constexpr const char* kCheckedHint =
     "lists limits the input gave nothing to measure against (pass rules, stack or silk). Read fab.notes: costlier "
     "options and recommended sizes are there. Fix the board (set_track_width, add_rule, a footprint change) or choose "
     "the fab's advanced service; then run run_drc.";
+
+// The record holds for 1 oz. Who passes the limits for more has looked them up.
+constexpr std::string_view kHeavyCopper =
+    "The outer copper is {} oz: heavier copper needs wider tracks and gaps than those that were checked";
+constexpr std::string_view kHeavyCopperHint =
+    "Check again with the fab's limits for it, in mm: limits {minTrack, minClearance}.";
 
 struct LeastLimit {
   const char* limit;
@@ -243,6 +250,10 @@ Json engine_fab_check(const CheckInput& input) {
       found.set("source", source);
     });
   }
+  Json::Array faults = feature_faults(*board->json, measured);
+  if (summary["copperNote"].is_text() && !(given.contains("minTrack") && given.contains("minClearance")))
+    faults.push_back(board_fault("heavy_copper", Severity::warning,
+                                 fill(kHeavyCopper, {json_text(summary["copperOz"])}), kHeavyCopperHint));
   const bool has_limits = !limits.empty();
   return Json::object({{"success", true},
                        {"fab", summary},
@@ -252,6 +263,8 @@ Json engine_fab_check(const CheckInput& input) {
                        {"notChecked", not_checked},
                        {"fits", has_limits ? Json(outside.empty()) : Json()},
                        {"costlierOrBelowRecommended", Json::array()},
+                       {"limits", limits},
+                       {"faults", std::move(faults)},
                        {"_hint", has_limits ? kCheckedHint : kMeasuredHint}});
 }
 

@@ -25,7 +25,7 @@ _MILLING_LAYER = "46"
 # A pad's switch for an opening, and the layers on which a footprint may draw that opening itself.
 _OPENINGS = {"mask": ("stop", ("29", "30")), "paste": ("cream", ("31", "32"))}
 _BODY_LAYERS = ("51", "21")
-_LEAST_BODY = 0.05  # of the largest line's area: a smaller one is a mark
+_LEAST_BODY = 0.05  # of the largest line's area, and of the box round the pads: a smaller one is a mark
 
 
 @dataclass(frozen=True)
@@ -101,15 +101,28 @@ def component_record(part):
 
 
 def drawn_bodies(part):
-    """The closed lines that show where the part itself is: the innermost, since others show the room round it."""
+    """The closed lines that show where the part itself is: the innermost, since others show the room round it.
+
+    None where all that is closed are marks, such as the dot at pin 1: many outlines have gaps.
+    """
+    between_pads = _area_between_pads(part.package)
     for layer in _BODY_LAYERS:
         rings = closed_rings(part.package, part.placement, layer)
         areas = [_area(ring) for ring in rings]
-        rings = [ring for ring, area in zip(rings, areas) if area > _LEAST_BODY * max(areas)]
+        rings = [ring for ring, area in zip(rings, areas) if area > _LEAST_BODY * max(*areas, between_pads)]
         inner = [ring for ring in rings if not any(_is_within(other, ring) for other in rings if other is not ring)]
         if inner:
             return [[rounded_point(point) for point in ring] for ring in inner]
     return []
+
+
+def _area_between_pads(package):
+    """Of the box round all of their middles."""
+    middles = [(number(shape, "x"), number(shape, "y")) for shape in package if shape.tag in ("pad", "smd")]
+    if not middles:
+        return 0
+    x0, y0, x1, y1 = bounds(middles)
+    return (x1 - x0) * (y1 - y0)
 
 
 def _area(ring):

@@ -1,7 +1,7 @@
 """Fusion's own checks. It keeps what they find in the document, which then counts as modified.
 
-    run_drc      limit? (200) -> violationCount, violations [{rule, code, severity, layer, at, objects, approved}],
-                 truncated, errors, warnings, airwires, summary, notes, source
+    run_drc      limit? (200) -> violationCount, violations [{rule, code, severity, layer, at, objects, approved, gapMm}],
+                 truncated, errors, warnings, airwires, summary, notes, source. gapMm lies between the two objects
     routing_drc  the same for copper alone, and splitNets: the nets whose pads lie on separate pieces
     run_erc      -> messages [{class, code, severity, text, sheet, at, approved}], messageCount, errorCount,
                  warningCount, byClass, byCode, schematic
@@ -11,6 +11,7 @@ Errors and warnings are counted without those that the user approved.
 
 from board_arguments import count_of
 from board_copper import Copper, fixed_copper, gap, poured_copper
+from board_geometry import rounded
 from copper_texts import texts_across_nets
 from open_board import OpenBoard, find_board
 from open_design import Refused, asked_design
@@ -75,31 +76,34 @@ def _short(text):
         "at": text["at"],
         "objects": text["objects"],
         "approved": False,
+        "gapMm": 0,
     }
 
 
 def _violation(board, there, finding):
     layer = board.rules.copper_layer(finding.where)
     names = {row.get("number"): row.get("name") for row in board.drawing.iterfind("layers/layer")}
+    objects = _objects(there, layer, tuple(finding.at)) if layer else []
     return {
         "rule": finding.text,
         "code": finding.code,
         "severity": finding.severity,
         "layer": layer or names.get(str(finding.where), ""),
         "at": finding.at,
-        "objects": _objects(there, layer, tuple(finding.at)) if layer else [],
+        "objects": list(map(str, objects)),
         "approved": finding.approved,
+        "gapMm": rounded(gap(*objects, _BESIDE_MM)) if len(objects) == 2 else None,
     }
 
 
 def _objects(there, layer, at):
     """The two pieces of copper that are nearest to the place, of two nets."""
     place = Copper("", "", frozenset([layer]), [at])
-    near = [(gap(place, copper, _BESIDE_MM), str(copper), copper.net) for copper in there if copper.shares_layer(place)]
+    near = [(gap(place, copper, _BESIDE_MM), str(copper), copper) for copper in there if copper.shares_layer(place)]
     nearest = {}
-    for distance, what, net in sorted(near):
+    for distance, _, copper in sorted(near, key=lambda one: one[:2]):
         if distance < _BESIDE_MM:
-            nearest.setdefault(net, what)
+            nearest.setdefault(copper.net, copper)
     return list(nearest.values())[:2]
 
 

@@ -91,16 +91,12 @@ TEST(board_report, EscapesWhatComesFromOutside) {
   EXPECT_TRUE(report["picture"].is_true());
 }
 
-TEST(board_report, DrawsTheTopSideWithinTheOutline) {
-  const Json input = json(
-      "{'board': {'outline': [[0, 0], [20, 0], [20, 10], [0, 10]], 'components': [{'ref': 'R<1', 'side': 'top'}, "
-      "{'ref': 'C1', 'side': 'bottom'}], 'pads': [{'ref': 'R<1', 'x': 5, 'y': 4, 'sizeX': 1, 'sizeY': 2, 'layer': "
-      "'F.Cu'}, {'ref': 'C1', 'x': 9, 'y': 4, 'sizeX': 1, 'sizeY': 2, 'layer': 'B.Cu'}]}}");
-  const std::string page = run("board_report", input)["text"].as_text();
-  EXPECT_TRUE(contains(page, R"(viewBox="-0.5 -10.5 21 11"><clipPath id="edge">)"));
-  EXPECT_TRUE(contains(page, R"(d="M0 0L20 0L20 -10L0 -10Z")"));
-  EXPECT_TRUE(contains(page, ">R&lt;1</text>"));
-  EXPECT_FALSE(contains(page, ">C1</text>"));
+TEST(board_report, TellsWhatKeepsTheBoardFromBeingMadeWithoutAFabsLimits) {
+  const Json report =
+      run("board_report", json("{'board': {'pads': [{'ref': 'U1', 'key': 'U1.1', 'closed': ['mask']}]}}"));
+  EXPECT_TRUE(section_of(report, "Fab limits")["ok"].is_false());
+  EXPECT_TRUE(contains(report["text"].as_text(), "The solder mask covers U1.1"));
+  EXPECT_TRUE(report["picture"].is_false());
 }
 
 TEST(board_report, PrintsTheTimeItIsGiven) {

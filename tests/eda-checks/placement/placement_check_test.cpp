@@ -76,14 +76,12 @@ TEST(placement_check, APartIsWhereItsPadsAndItsBodyAre) {
     const char* name;
     std::string bodies;
     const char* collisions;
-    bool room_between;
   } kCases[] = {
-      {"rows with a body each", fill("{'ref': 'J1', 'points': {}}", {kRow}), "[]", true},
-      {"one body over both", fill("{'ref': 'J1', 'points': {}}", {kRoom}), "[{parts:[J1,R1],side:top,overlapMm:1.2}]",
-       false},
+      {"rows with a body each", fill("{'ref': 'J1', 'points': {}}", {kRow}), "[]"},
+      {"one body over both", fill("{'ref': 'J1', 'points': {}}", {kRoom}), "[{parts:[J1,R1],side:top,overlapMm:1.2}]"},
       {"a row round the other part", fill("{'ref': 'J1', 'points': {}}, {'ref': 'R1', 'points': {}}", {kRow, kRow}),
-       "[{parts:[J1,R1],side:top,overlapMm:1.2}]", true},
-      {"nothing drawn: between its pads", "", "[{parts:[J1,R1],side:top,overlapMm:1.2}]", false},
+       "[{parts:[J1,R1],side:top,overlapMm:1.2}]"},
+      {"nothing drawn: between its pads", "", "[{parts:[J1,R1],side:top,overlapMm:1.2}]"},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.name);
@@ -94,7 +92,19 @@ TEST(placement_check, APartIsWhereItsPadsAndItsBodyAre) {
     EXPECT_EQ(plain(answer["collisions"]), c.collisions);
     EXPECT_EQ(plain(answer["courtyardOverlaps"]), "[{parts:[J1,R1],side:top,overlapMm:1.2}]") << "by their boxes";
     input.set("args", json("{'at': {'x': 4.5, 'y': 5}, 'sizeMm': [0.5, 0.5], 'radiusMm': 0.5}"));
-    EXPECT_EQ(run("find_space", input)["success"].is_true(), c.room_between);
+    EXPECT_EQ(run("find_space", input)["errorCode"], Json("no_space")) << "the box round all pads is taken";
+  }
+}
+
+TEST(placement_check, ABoxThatHoldsHalfOfTheOtherPartsIsNobodysBody) {
+  const std::string rows = "{'ref': 'J1', 'x': 2, 'y': 5}, {'ref': 'J1', 'x': 12, 'y': 5}, ";
+  for (const std::string body : {"", "{'ref': 'J1', 'points': [[0, 0], [14, 0], [14, 10], [0, 10]]}"}) {
+    Json input = board_with(
+        rows + "{'ref': 'R1', 'x': 5, 'y': 5}, {'ref': 'R2', 'x': 7, 'y': 5}, {'ref': 'R3', 'x': 9, 'y': 5}");
+    input.member("board").set("drawnBodies", json("[" + body + "]"));
+    EXPECT_EQ(plain(run("placement_check", input)["collisions"]), "[]") << body;
+    input.set("args", json("{'at': {'x': 7, 'y': 7.5}, 'sizeMm': [0.5, 0.5], 'radiusMm': 0.5}"));
+    EXPECT_TRUE(run("find_space", input)["success"].is_true()) << body;
   }
 }
 
