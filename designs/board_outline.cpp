@@ -62,10 +62,25 @@ LbrElements rectangle(const std::vector<double>& rect, double corner_radius) {
   return closed_polygon({low, {high.x, low.y}, high, {low.x, high.y}});
 }
 
-LbrElements polygon(const std::vector<std::vector<double>>& points) {
-  if (points.size() < 3) throw LbrError::refused("outline.points is [[x, y], ...] in mm, three at least");
+/// The list's first `count` numbers; further items are ignored. `form` says how it is written.
+std::vector<double> numbers_of(const Json& list, std::size_t count, std::string_view form) {
+  Json first = Json::array();
+  for (std::size_t i = 0; i < count; ++i) first.push_back(list[i]);
+  try {
+    return *arg_numbers(Json::object({{"numbers", first}}), "numbers", count);
+  } catch (const BadArgument&) {
+    throw LbrError::refused(std::string(form));
+  }
+}
+
+LbrElements polygon(const Json& points) {
+  constexpr std::string_view kForm = "outline.points is [[x, y], ...] in mm, three at least";
+  if (points.size() < 3) throw LbrError::refused(std::string(kForm));
   std::vector<LbrPoint> corners;
-  for (const std::vector<double>& point : points) corners.push_back({point[0], point[1]});
+  for (const Json& point : points.items()) {
+    const std::vector<double> at = numbers_of(point, 2, kForm);
+    corners.push_back({at[0], at[1]});
+  }
   return closed_polygon(corners);
 }
 
@@ -73,9 +88,10 @@ LbrElements polygon(const std::vector<std::vector<double>>& points) {
 
 LbrElements outline_wires(const Json& outline) {
   check_members(outline, {"rect", "cornerRadius", "points"});
-  if (const auto rect = arg_numbers(outline, "rect", 4))
-    return rectangle(*rect, exact_number(outline, "cornerRadius", 0));
-  if (!outline["points"].is_null()) return polygon(number_rows_arg(outline, "points", 2));
+  if (!outline["rect"].is_null())
+    return rectangle(numbers_of(outline["rect"], 4, "outline.rect is [x0, y0, w, h] in mm"),
+                     exact_number(outline, "cornerRadius", 0));
+  if (!outline["points"].is_null()) return polygon(outline["points"]);
   throw LbrError::refused("outline is {rect: [x0, y0, w, h], cornerRadius?} or {points: [[x, y], ...]} (mm)");
 }
 

@@ -1,11 +1,10 @@
 #include "designs/footprint_swap.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
-#include <ranges>
 #include <set>
 
-#include "core/base/choice.h"
 #include "core/base/text.h"
 #include "designs/board_xml.h"
 #include "designs/footprint_diff.h"
@@ -19,6 +18,8 @@ using namespace lbr;
 namespace designs {
 
 namespace {
+
+constexpr double kSameLand = 0.25;  // how much farther from their middle the pads may lie
 
 bool is_attribute(const LbrElement& element, std::string_view key, std::string_view value) {
   return ascii_iequals(lbr_attr_text(element.attributes, key), value);
@@ -42,11 +43,7 @@ LbrElement& find_part(LbrElement& board, const std::optional<std::string>& desig
     if (LbrElement* part = lbr_find_named_ci(elements->children, "element", *designator)) return *part;
     throw LbrError::refused(fill("no part {} on the board", {*designator}));
   }
-  const auto told = [](const LbrElement& part) {
-    return Json::object({{"designator", lbr_name(part)}, {"footprint", lbr_attr_text(part.attributes, "package")}});
-  };
-  auto parts = elements->children | std::views::filter([](const LbrElement& one) { return one.tag == "element"; });
-  return *the_one("part", "the board", parts, told, "Pass its designator.");
+  return *lbr_find_child(elements->children, "element");
 }
 
 LbrElement& own_library(LbrElement& board, const std::string& name) {
@@ -99,7 +96,38 @@ std::string name_on_board(const LbrElement& board, const LbrElement& changed, co
                                                                           : name;
 }
 
-/// The numbers of a part with another footprint buy the old one.
+std::vector<double> pad_spread(const std::vector<PadPlace>& pads) {
+  LbrPoint middle;
+  for (const PadPlace& pad : pads) middle = {middle.x + pad.at.x / pads.size(), middle.y + pad.at.y / pads.size()};
+  std::vector<double> distances;
+  for (const PadPlace& pad : pads) distances.push_back(std::hypot(pad.at.x - middle.x, pad.at.y - middle.y));
+  std::ranges::sort(distances);
+  return distances;
+}
+
+/// Whether one part fits both, as with a corrected footprint.
+bool is_same_land(const LbrElement& one, const LbrElement& other) {
+  const std::vector<PadPlace> pads = package_pads(one), others = package_pads(other);
+  const auto names = [](const std::vector<PadPlace>& of) {
+    std::multiset<std::string> found;
+    for (const PadPlace& pad : of) found.insert(pad.name);
+    return found;
+  };
+  return names(pads) == names(others) &&
+         std::ranges::equal(pad_spread(pads), pad_spread(others),
+                            [](double a, double b) { return std::abs(a - b) <= kSameLand * std::max(a, b); });
+}
+
+/// The part's footprint as the board has it; null when the board lacks it.
+const LbrElement* own_package(const LbrElement& board, const LbrElement& part) {
+  const LbrElement* library =
+      lbr_find_named(lbr_contents(board, "libraries"), "library", lbr_attr_text(part.attributes, "library"));
+  return library ? lbr_find_named_ci(lbr_contents(*library, "packages"), "package",
+                                     lbr_attr_text(part.attributes, "package"))
+                 : nullptr;
+}
+
+/// The numbers of a part with another land buy the old one.
 void drop_order_numbers(LbrElement& part, const std::vector<std::string>& kept, Json& dropped) {
   part.children.remove_if([&](const LbrElement& attribute) {
     const std::string& name = lbr_name(attribute);
@@ -160,22 +188,6 @@ std::vector<std::pair<std::string, std::string>> inherited(const Json& old_nets,
   return assigns;
 }
 
-/// A part that lost a net without a word would be sold as a board that doesn't work.
-void refuse_lost_nets(const FootprintSwapReport& report,
-                      const std::vector<std::pair<std::string, std::string>>& assigns) {
-  std::vector<std::string> lost;
-  for (const Json& old : report.old_nets.items()) {
-    const std::string& net = old["net"].as_text();
-    if (std::ranges::none_of(assigns, [&](const auto& pad_and_net) { return pad_and_net.second == net; }))
-      lost.push_back(fill("{} (pad {})", {net, old["pad"].as_text()}));
-  }
-  if (lost.empty()) return;
-  throw LbrError::refused(
-      fill("no component of the library tells which pads of {} take over these nets of {}: {}. Pass "
-           "all of its nets as assigns, such as 1=GND;2=VCC",
-           {report.to, report.designator, join(lost, ", ")}));
-}
-
 LbrElement& signal_named(LbrElement& signals, const std::string& name) {
   LbrElement* signal = lbr_find_named(signals.children, "signal", name);
   return signal ? *signal : signals.children.emplace_back(lbr_element_with_attrs("signal", {{"name", name}}));
@@ -210,6 +222,8 @@ FootprintSwapReport swap_footprint(LbrElement& board_document, const FootprintSw
   LbrElement& board = board_element(board_document);
   LbrElement& part = find_part(board, swap.designator);
   LbrElement& library = own_library(board, swap.library_name);
+  const LbrElement* old = own_package(board, part);
+  const bool same_land = old && is_same_land(*old, package);
   const std::string name = name_on_board(board, part, library, package);
   FootprintSwapReport report{
       .designator = lbr_name(part), .from = lbr_attr_text(part.attributes, "package"), .to = name};
@@ -224,17 +238,15 @@ FootprintSwapReport swap_footprint(LbrElement& board_document, const FootprintSw
   set_or_remove(part, "library_urn", lbr_attr_text(library.attributes, "urn"));
   set_or_remove(part, "package3d_urn", body);
   forget_old_footprint(part, package);
-  if (!ascii_iequals(report.from, lbr_name(wanted_package(swap))))
+  if (!same_land && !ascii_iequals(report.from, lbr_name(wanted_package(swap))))
     drop_order_numbers(part, swap.kept_attributes, report.numbers_dropped);
 
   LbrElement& signals = board_section(board, "signals");
   disconnect(signals, report.designator, report.old_nets);
-  auto assigns = swap.assigns;
-  if (assigns.empty()) {
-    assigns = inherited(report.old_nets, heirs(swap.library, report.from, lbr_name(wanted_package(swap))));
-    refuse_lost_nets(report, assigns);
-  }
-  connect(signals, package, assigns, report);
+  const auto of_pins = [&] {
+    return inherited(report.old_nets, heirs(swap.library, report.from, lbr_name(wanted_package(swap))));
+  };
+  connect(signals, package, swap.assigns.empty() ? of_pins() : swap.assigns, report);
   return report;
 }
 

@@ -15,9 +15,9 @@ struct FootprintSwap {
   const lbr::LbrElement& library;         // the whole document that the footprint comes from
   std::string library_name;               // what the board calls it
   std::string footprint;                  // letter case may differ
-  std::optional<std::string> designator;  // not needed where the board has one part
+  std::optional<std::string> designator;  // the first part without it
   /// Pads and the nets to join them to. "1" also means the pads "1@1" and "1@2". Without any, nets follow the pins of
-  /// the library's components that have both footprints; refused where one of them would be left out.
+  /// the library's components that have both footprints; other pads are left open.
   std::vector<std::pair<std::string, std::string>> assigns;
   std::vector<std::string> kept_attributes = {};  // of those that say what to order
 };
@@ -33,7 +33,7 @@ struct FootprintSwapReport {
 };
 
 /// The part stays where it is, and its pads leave all nets but those of `assigns`, or of their pins. Throws
-/// LbrError when it can't be done, and Ambiguous; `board_document` is of no use then.
+/// LbrError when it can't be done; `board_document` is of no use then.
 FootprintSwapReport swap_footprint(lbr::LbrElement& board_document, const FootprintSwap& swap);
 
 }  // namespace designs

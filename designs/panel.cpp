@@ -207,25 +207,17 @@ double room_needed(const PartBox& part, const std::vector<PartBox>& parts, const
 }
 
 /// A part may reach over the edge, as plugs and antennas do, but not as far as the next copy.
-void refuse_parts_on_next_copy(const LbrElement& board, const Json& plan, const LbrBox& edge) {
+void find_parts_on_next_copy(const LbrElement& board, const Json& plan, const LbrBox& edge, BuiltPanel& built) {
   if (edge.empty()) return;
-  const double gap = plan["gapMm"].as_double();
   const std::vector<PartBox> parts = part_boxes(board);
-  double most = 0;
-  std::string names;
   for (const PartBox& part : parts) {
     double room = 0;
     if (plan["cols"].as_int() > 1) room = room_needed(part, parts, edge, &LbrPoint::x, &LbrPoint::y);
     if (plan["rows"].as_int() > 1) room = std::max(room, room_needed(part, parts, edge, &LbrPoint::y, &LbrPoint::x));
-    if (room <= gap + kEdgeTolerance) continue;
-    most = std::max(most, room);
-    names += (names.empty() ? "" : ", ") + part.name;
+    if (room <= plan["gapMm"].as_double() + kEdgeTolerance) continue;
+    built.parts_on_next_copy.push_back(part.name);
+    built.gap_needed = std::max(built.gap_needed, std::ceil(room));
   }
-  if (names.empty()) return;
-  throw LbrError::refused(
-      fill("{} would lie on the next copy or on its parts: there must be {} mm between the copies, and there are {}. "
-           "Pass gapMm {} or more, with separation none or tabs",
-           {names, num_text(std::round(most * 10) / 10), num_text(gap), num_text(std::ceil(most))}));
 }
 
 std::set<std::string> beyond_board(const LbrElement& board, LbrBox box) {
@@ -310,7 +302,7 @@ BuiltPanel build_panel(LbrElement& document, const Json& plan) {
   board.children.remove_if([](const LbrElement& child) { return child.tag == "boardshape"; });
   BuiltPanel built;
   const LbrBox edge = board_box(plan, shifts.front());
-  refuse_parts_on_next_copy(board, plan, edge);
+  find_parts_on_next_copy(board, plan, edge, built);
   built.beyond_board = beyond_board(board, edge);
   const bool are_cut = plan["separation"]["kind"] != Json("none");
   BoardCopies copies(board, are_cut);

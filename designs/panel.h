@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "core/base/json.h"
 #include "lbr/element.h"
@@ -21,6 +22,9 @@ struct BuiltPanel {
   /// What is made and reaches beyond the board's box, such as "polygon of GND on layer 1". The outline
   /// cut it off; in the panel it lies on the neighbours and the rails.
   std::set<std::string> beyond_board;
+  /// Parts that lie on the next copy or on its parts, and how far apart the copies must be so that none does.
+  std::vector<std::string> parts_on_next_copy;
+  double gap_needed = 0;
 };
 
 /// Turns the board document into the panel. The first copy keeps the board's names; in

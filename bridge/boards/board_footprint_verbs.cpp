@@ -28,6 +28,10 @@ constexpr std::string_view kOpenBoardHint =
     "Fusion swaps a footprint on a board kept as EAGLE source. On an open cloud design, a part takes another of its "
     "component's footprints in Fusion's PACKAGE command, or another component with fusion_sch_swap_part.";
 
+constexpr std::string_view kNetsOfAssigns = "Pads not in assigns have no net.";
+constexpr std::string_view kNetsOfPins =
+    "Without assigns, its pads have the nets of the same pins; oldNets has all that there were.";
+
 std::string read_board(const std::string& path) {
   const FileText file = read_file(path);
   if (!file) refuse("board_unreadable", fill("{}: {}", {path, file.problem}));
@@ -89,14 +93,13 @@ Json handle_swap_footprint(const Json& args, HandlerContext& context) {
   if (args["open"].is_false()) return reply;
   const OpenedBoard board = open_and_read_back(context, path, backup);
   const PartOnBoard part = part_on_board(board, report.designator);
+  reply.set("documentName", board.document);
   reply.set("data",
             Json::object(
                 {{"placed", report.designator}, {"padsOnComp", part.pads}, {"bodiesOnComp", part.has_body ? 1 : 0}}));
-  reply.set("_hint",
-            fill("{} now carries {}, reopened in Fusion as {}. oldNets has the nets of its old pads: those that no "
-                 "pad has now can be given with assigns. Tracks stay where they were, and may touch the new pads: "
-                 "fusion_run_drc tells. fusion_show_3d_board to see it.",
-                 {report.designator, report.to, board.document}));
+  const bool of_pins = args["assigns"].empty() && report.pads_wired > 0;
+  reply.set("_hint", fill("{} now carries {}, reopened in Fusion as {}. {} fusion_show_3d_board to see it.",
+                          {report.designator, report.to, board.document, of_pins ? kNetsOfPins : kNetsOfAssigns}));
   board.tell(reply);
   return reply;
 }
@@ -133,10 +136,6 @@ std::vector<OpenedLibrary> read_libraries(const Json& args) {
   return libraries;
 }
 
-bool is_named(const OpenedLibrary& library, std::string_view name) {
-  return ascii_iequals(library_name_from_path(library.path), name);
-}
-
 /// Its name, library and package, and what became of the package.
 Json plan_row(const LbrElement& part, const LbrElement& board, const std::vector<OpenedLibrary>& libraries) {
   const std::string& footprint = lbr::lbr_attr_text(part.attributes, "package");
@@ -149,23 +148,8 @@ Json plan_row(const LbrElement& part, const LbrElement& board, const std::vector
   const auto package_in = [&](const OpenedLibrary& one) {
     return lbr::lbr_find_named_ci(designs::library_packages(one.root).children, "package", footprint);
   };
-  std::vector<const OpenedLibrary*> having;
-  for (const OpenedLibrary& one : libraries)
-    if (package_in(one)) having.push_back(&one);
-  // Of several, the part's own library is meant.
-  if (having.size() > 1 && std::ranges::any_of(having, [&](const auto* one) { return is_named(*one, own_library); }))
-    std::erase_if(having, [&](const auto* one) { return !is_named(*one, own_library); });
-  if (having.size() > 1) {
-    Json several = row(own_library, "ambiguous");
-    Json::Array paths;
-    for (const OpenedLibrary* one : having) paths.push_back(one->path);
-    several.set("candidates", paths);
-    several.set("why", "several of the libraries given have a package of that name: pass the one that is meant");
-    return several;
-  }
-  const OpenedLibrary* source = having.empty() ? nullptr : having.front();
-  const LbrElement* wanted = source ? package_in(*source) : nullptr;
-  if (!wanted) {
+  const auto source = std::ranges::find_if(libraries, package_in);  // the first that has it
+  if (source == libraries.end()) {
     Json missing = row(own_library, "library_not_found");
     missing.set("why", "no package of that name in the libraries given");
     return missing;
@@ -178,7 +162,7 @@ Json plan_row(const LbrElement& part, const LbrElement& board, const std::vector
     missing.set("why", "the board holds no copy of its package");
     return missing;
   }
-  const Json diff = designs::footprint_diff(*copy, *wanted);
+  const Json diff = designs::footprint_diff(*copy, *package_in(*source));
   if (diff.is_null()) return row(source->path, "up_to_date");
   Json differs = row(source->path, "differs");
   differs.set("diff", diff);

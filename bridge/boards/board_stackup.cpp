@@ -8,7 +8,6 @@
 #include <filesystem>
 #include <vector>
 
-#include "bridge/common/design_views.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/open_designs.h"
 #include "bridge/verbs.h"
@@ -75,12 +74,12 @@ Json stack_members(const std::vector<designs::StackLayer>& stack) {
     numbers.push_back(layer.number);
     copper.push_back(layer.copper_mm);
     if (&layer == &stack.back()) break;
-    dielectrics.push_back(layer.dielectric_mm ? Json(plain_number_text(*layer.dielectric_mm) + "mm") : Json());
+    dielectrics.push_back(layer.dielectric_mm);
   }
   return Json::object({{"copperLayers", numbers},
                        {"copperCount", numbers.size()},
                        {"copperThickness_mm", copper},
-                       {"dielectricThickness_raw", dielectrics}});
+                       {"dielectricThickness_mm", dielectrics}});
 }
 
 /// The failure of an add-in command in its own words.
@@ -114,7 +113,6 @@ Json handle_board_stackup(const Json& args, HandlerContext& context) {
   const auto measure = [&] { measured = run_script(context, embedded_script("scripts/board_thickness.py")); };
   // Else it may be of some other design.
   const bool is_boards = shown["success"].is_true() && look_at(context, shown["data"]["documentId"], measure);
-  close_new_views(context, shown);
   Json reply = success({{"documentName", exported["documentName"]}, {"documentId", exported["documentId"]}});
   reply.merge(stackup_of_board(board.text));
   reply.set("fr4", is_boards ? measured_board(measured) : Json());
@@ -160,5 +158,5 @@ Json measured_board(const Json& answer) {
 }
 
 VerbTable board_stackup_verbs() {
-  return {{.name = "board_stackup", .handler = handle_board_stackup, .turn = Turn::keeps}};
+  return {{.name = "board_stackup", .handler = handle_board_stackup, .turn = Turn::reads}};
 }

@@ -10,7 +10,8 @@
 /// A design rule's value in the text of a board file.
 std::optional<std::string> brd_design_param(std::string_view board, std::string_view name);
 
-/// `layerSetup`, `copperLayers`, `copperCount`, `copperThickness_mm`, `dielectricBonds`, `dielectricThickness_raw`.
+/// `layerSetup`, `copperLayers`, `copperCount`, `copperThickness_mm`, `dielectricBonds`, `dielectricThickness_raw`, and
+/// `dielectricThickness_mm` where the board has Fusion's own stack.
 Json stackup_of_board(std::string_view board);
 /// {x_mm, y_mm, dielectric_mm} out of what board_thickness.py printed, as the add-in answered it; else null.
 Json measured_board(const Json& answer);

@@ -193,9 +193,8 @@ Json render_board_layers(const Json& args, HandlerContext& context) {
   const std::string preset = arg_str(args, "preset").value_or("all");
   choose_layers(request, preset);
   if (request["outputPath"].is_null()) {
-    const std::string name =
-        fill("{}-{}.png", {file_word(asked_design_name(context, args, "board")), shown_in_name(args, preset)});
-    request.set("outputPath", asked_design_folder(context, args, "zurn-board-layers") + "/" + name);
+    const std::string folder = asked_design_folder(context, args, "zurn-board-layers");
+    request.set("outputPath", fill("{}/{}.png", {folder, shown_in_name(args, preset)}));
   }
 
   Json answer = keeping_changes(context, {request["outputPath"].as_text()},

@@ -58,8 +58,9 @@ std::vector<PlacedPart> parts_arg(const Json& args, const LbrElement& packages) 
     check_members(part, {"ref", "footprint", "x", "y", "rotation", "comment", "value", "side", "layer", "mirror"});
     refuse_bottom(part);
     const std::string ref = text_arg(part, "ref"), footprint = text_arg(part, "footprint");
-    if (ref.empty()) throw BadArgument("ref", "is required");
-    if (footprint.empty()) throw BadArgument("footprint", "is required");
+    if (ref.empty() || footprint.empty())
+      refuse("bad_args",
+             fill("parts[{}]: ref and footprint are required", {std::to_string(parts.size() + missing.size())}));
     if (const LbrElement* package = lbr::lbr_find_named_ci(packages.children, "package", footprint))
       parts.push_back(part_arg(part, lbr::lbr_name(*package)));
     else
@@ -135,6 +136,7 @@ void add_read_back(const OpenedBoard& opened, const std::vector<PlacedPart>& par
                    Json& reply) {
   const Json& board = opened.state;
   const Json missing = missing_parts(board, parts);
+  reply.set("documentName", opened.document);
   reply.set("revision", board["revision"]);
   reply.set("counts", board["counts"]);
   reply.set("placed", parts.size() - missing.size());

@@ -37,6 +37,11 @@ constexpr const char* kBeyondBoard =
     "these reach beyond the board's edge, so in the panel they may lie on the neighbouring copies and the rails: draw "
     "them within the outline and panelize again";
 
+constexpr std::string_view kOnNextCopy =
+    "these reach over the board's edge and lie on the next copy or on its parts: panelize again with gapMm {} or more, "
+    "and "
+    "separation none or tabs";
+
 Json with_plan(Json reply, const Json& plan) {
   reply.set("plan", plan);
   return reply;
@@ -53,7 +58,7 @@ Json read_open_board(const Json& args, const Json& plan, HandlerContext& context
 std::string panel_path(const Json& args, const Json& board, const Json& plan, HandlerContext& context) {
   if (const auto path = arg_path(args, "outputPath")) return *path;
   const std::string name = file_word(text_member(board, "documentName", "board"));
-  const std::string folder = DesignFiles(context, board).folder(Json::object(), "zurn-panels/" + not_a_device(name));
+  const std::string folder = DesignFiles(context, board).folder(Json::object(), "zurn-panels");
   return fill("{}/{}-panel-{}x{}.brd", {folder, name, json_text(plan["rows"]), json_text(plan["cols"])});
 }
 
@@ -106,6 +111,11 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
     const Json::Array items(built.beyond_board.begin(), built.beyond_board.end());
     reply.member("warnings").push_back(Json::object({{"beyondBoard", items}, {"why", kBeyondBoard}}));
   }
+  if (!built.parts_on_next_copy.empty())
+    reply.member("warnings")
+        .push_back(Json::object({{"partsOnNextCopy", built.parts_on_next_copy},
+                                 {"gapMm", built.gap_needed},
+                                 {"why", fill(kOnNextCopy, {json_text(Json(built.gap_needed))})}}));
   if (args["open"].is_false()) {
     reply.set("_hint", "The panel is written (open:false); the board you panelized is untouched.");
     return reply;

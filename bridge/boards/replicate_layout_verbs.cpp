@@ -154,7 +154,6 @@ Json replicate_layout(const Json& args, HandlerContext& context) {
                                 Json::object({{"boardId", board["boardId"]},
                                               {"expectDocument", args["expectDocument"]},
                                               {"expectedRevision", board["revision"]},
-                                              {"allowShorts", args["allowShorts"]},
                                               {"parts", with_own_names(moves, parts)}}));
   if (!moved["success"].is_true()) {
     moved.set("moves", moves);

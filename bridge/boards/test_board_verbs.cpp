@@ -154,6 +154,7 @@ WrittenBoard write_parts(const Json& args, const std::string& path, const Librar
 /// What the board in Fusion says of the last part placed.
 void add_read_back(Json& reply, const OpenedBoard& board, const std::vector<std::string>& placed) {
   const PartOnBoard last = part_on_board(board, placed.back());
+  reply.set("documentName", board.document);
   reply.set("count", board.state["components"].items().size());
   reply.set("revision", board.state["revision"]);
   reply.set("padsOnComp", last.pads);

@@ -12,7 +12,6 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
-#include "core/desktop/document_closing.h"
 #include "core/log.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
@@ -22,17 +21,11 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// Begins the design of a document that has no file yet: it ends with the document.
-constexpr std::string_view kUnsaved = "unsaved:";
-
 fs::path notes_path(const HandlerContext& context) { return context.settings_dir() / "design-files.json"; }
 
 fs::path saved_path(const HandlerContext& context) { return context.settings_dir() / "saved-designs.json"; }
 
 std::string key_of(const fs::path& path) { return folded_name(path_text(absolute_path(path))); }
-
-/// "Amp 1" and "Amp_1" give files of one name.
-std::string name_in_files(std::string_view document) { return lower(file_word(document)); }
 
 bool is_below(const std::string& path, const std::string& folder) { return path.starts_with(folder + "/"); }
 
@@ -61,14 +54,14 @@ void change_notes(const HandlerContext& context, const std::function<void(Json&)
   if (!problem.empty()) log_line("design-files.json: " + problem);
 }
 
-}  // namespace
-
-Json keeping_changes(HandlerContext& context, const std::vector<std::string>& paths,
-                     const std::function<Json()>& write) {
+/// Runs a step that writes these files, and keeps in copies what is there, but for what it may replace: `is_own` says
+/// so by a file's note.
+Json keeping_others(HandlerContext& context, const std::vector<std::string>& paths,
+                    const std::function<bool(const Json& note)>& is_own, const std::function<Json()>& write) {
   struct Earlier {
     std::string path;
     Json content;
-    std::string copy = {};  // of what somebody has changed
+    std::string copy = {};
   };
   std::vector<Earlier> files;
   const Json notes = read_record(context);
@@ -76,7 +69,8 @@ Json keeping_changes(HandlerContext& context, const std::vector<std::string>& pa
     if (!is_absolute_path(path)) continue;
     const FileText old = read_file(path);
     Earlier& file = files.emplace_back(Earlier{path, old ? Json(sha256_hex(old.text)) : Json()});
-    if (file.content.is_null() || file.content == notes[key_of(path)]["content"]) continue;
+    const Json& note = notes[key_of(path)];
+    if (file.content.is_null() || (file.content == note["content"] && is_own(note))) continue;
     file.copy = path_text(free_path(path + ".bak"));
     if (const std::string problem = write_file(file.copy, old.text); !problem.empty())
       return write_failed(file.copy, problem);
@@ -97,6 +91,14 @@ Json keeping_changes(HandlerContext& context, const std::vector<std::string>& pa
   if (!written.empty()) change_notes(context, [&](Json& all) { all.merge(written); });
   add_copies(Json::object({{"keptCopies", copies}}), reply);
   return reply;
+}
+
+}  // namespace
+
+Json keeping_changes(HandlerContext& context, const std::vector<std::string>& paths,
+                     const std::function<Json()>& write) {
+  return keeping_others(
+      context, paths, [](const Json&) { return true; }, write);
 }
 
 Json write_keeping_changes(HandlerContext& context, const std::string& path, std::string_view bytes) {
@@ -139,30 +141,10 @@ DesignFiles::~DesignFiles() {
   }
 }
 
-Json DesignFiles::read_notes() {
+Json DesignFiles::read_notes() const {
   Json notes = read_record(context_);
   notes.merge(written_);
-  const auto is_unsaved = [&](const auto& entry) {
-    const std::string& design = entry.second["design"].as_text();
-    return design != design_ && design.starts_with(kUnsaved);
-  };
-  // Asked here, as the record may be locked when an owner is looked for, and Fusion busy for long.
-  if (open_.is_null() && std::ranges::any_of(notes.members(), is_unsaved)) {
-    const auto open = list_open_documents(context_.addin_call());
-    open_ = open ? Json(*open) : Json("not told");
-  }
   return notes;
-}
-
-DesignFiles::Owner DesignFiles::owner(const Json& note) const {
-  const std::string& design = note["design"].as_text();
-  if (latest_key(design) == latest_key(design_)) return Owner::this_design;
-  if (design.starts_with(kUnsaved) && design.ends_with(document_id_)) return Owner::this_design;  // it is saved now
-  if (!design.starts_with(kUnsaved)) return design.empty() ? Owner::nobody : Owner::another;
-  const bool may_be_open = !open_.is_array() || std::ranges::any_of(open_.items(), [&](const Json& document) {
-    return design.ends_with(document["documentId"].as_text());
-  });
-  return may_be_open ? Owner::another : Owner::nobody;
 }
 
 const std::string& DesignFiles::latest_key(const std::string& design) const {
@@ -170,25 +152,21 @@ const std::string& DesignFiles::latest_key(const std::string& design) const {
   return saved.is_text() ? saved.as_text() : design;
 }
 
-/// What bears another design's name may stay beside this one's files.
-void DesignFiles::refuse_others(const fs::path& path, const Json& note) const {
-  const std::string other = name_in_files(note["name"].as_text());
-  const bool bears_its_name = name_in_files(path_text(path.filename())).starts_with(other);
-  if ((!bears_its_name || other == name_in_files(name_)) && owner(note) == Owner::another)
-    refuse("file_of_another_design",
-           fill("{} is a file of another design, '{}'.", {path_text(path), note["name"].as_text()}),
-           "Give each design an outputDir of its own.");
+bool DesignFiles::is_own(const Json& note) const {
+  const std::string& design = note["design"].as_text();
+  // One that had no file yet was known by its document.
+  return latest_key(design) == latest_key(design_) || design.ends_with(document_id_);
 }
 
 std::string DesignFiles::free_folder(const std::string& wanted, const Json& notes) const {
-  const auto is_others = [&](const std::string& candidate) {
+  const auto is_taken = [&](const std::string& candidate) {
     return std::ranges::any_of(notes.members(), [&](const auto& entry) {
       const std::string key = key_of(candidate);
-      return (entry.first == key || is_below(entry.first, key)) && owner(entry.second) == Owner::another;
+      return (entry.first == key || is_below(entry.first, key)) && is_others(entry.second);
     });
   };
   std::string chosen = wanted;
-  for (int number = 2; is_others(chosen); ++number) chosen = fill("{}-{}", {wanted, std::to_string(number)});
+  for (int number = 2; is_taken(chosen); ++number) chosen = fill("{}-{}", {wanted, std::to_string(number)});
   return chosen;
 }
 
@@ -208,7 +186,7 @@ std::string DesignFiles::folder(const Json& args, const std::string& folder) {
 std::string DesignFiles::path(const std::string& wanted) {
   const Json notes = read_notes();
   fs::path chosen = wanted;
-  for (int number = 2; owner(notes[key_of(chosen)]) == Owner::another; ++number)
+  for (int number = 2; is_others(notes[key_of(chosen)]); ++number)
     chosen.replace_filename(fs::path(wanted).stem().concat("-" + std::to_string(number)) +=
                             fs::path(wanted).extension());
   return path_text(chosen);
@@ -216,16 +194,11 @@ std::string DesignFiles::path(const std::string& wanted) {
 
 void DesignFiles::clear(const std::vector<fs::path>& earlier) {
   const Json notes = read_notes();
-  std::vector<std::pair<fs::path, const Json*>> own;
   for (const fs::path& path : earlier) {
     if (entry_kind(path) != EntryKind::file) continue;
     const Json& note = notes[key_of(path)];
-    refuse_others(path, note);
-    if (note.is_null() || owner(note) != Owner::another) own.emplace_back(path, &note);
-  }
-  for (const auto& [path, note] : own) {
     std::error_code error;
-    if (is_as_written(path, *note)) {
+    if (is_own(note) && is_as_written(path, note)) {
       error = remove_entry(path);
     } else {
       const fs::path copy = free_path(path_text(path) + ".bak");
@@ -243,8 +216,8 @@ void DesignFiles::write(const std::string& path, std::string_view text) {
 }
 
 Json DesignFiles::let_write(const std::string& path, const std::function<Json()>& step) {
-  if (entry_kind(path) == EntryKind::file) refuse_others(path, read_notes()[key_of(path)]);
-  Json answer = keeping_changes(context_, {path}, step);
+  Json answer = keeping_others(
+      context_, {path}, [&](const Json& note) { return is_own(note); }, step);
   if (is_as_written(path, read_record(context_)[key_of(path)])) note(path);
   return answer;
 }
@@ -260,7 +233,7 @@ void DesignFiles::tell(Json& reply) const {
   if (copies_.empty()) return;
   add_copies(Json::object({{"keptCopies", copies_}}), reply);
   if (Json notes = reply["notes"]; notes.is_array()) {
-    notes.push_back("What somebody had written into the earlier files isn't in the new ones, only in these copies: " +
+    notes.push_back("What somebody else had written there isn't in the new ones, only in these copies: " +
                     join(text_items(copies_), ", "));
     reply.set("notes", notes);
   }

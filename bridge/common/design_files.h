@@ -43,14 +43,14 @@ class DesignFiles {
   /// `wanted`, with a number behind its stem where a file of another design is.
   std::string path(const std::string& wanted);
 
-  /// Clears what an earlier run has written. What the user has changed since, or has written himself, goes to a copy
-  /// beside it, "NAME.bak". Nothing is touched when a file of another design is in the way: then this throws Refusal.
+  /// Clears what an earlier run has written. What the user has changed since, or has written himself, and what is
+  /// another design's goes to a copy beside it, "NAME.bak".
   void clear(const std::vector<std::filesystem::path>& earlier);
 
   /// Writes the file after clearing its place. Throws Refusal when it doesn't reach the disk.
   void write(const std::string& path, std::string_view text);
-  /// Lets a step write the file that doesn't know what is there, such as a command of Fusion's. Throws Refusal when
-  /// that is another design's; for the rest it is `keeping_changes`.
+  /// Lets a step write the file that doesn't know what is there, such as a command of Fusion's: as `keeping_changes`,
+  /// and another design's file is kept, too.
   Json let_write(const std::string& path, const std::function<Json()>& step);
   /// Notes a file that somebody else has written for this verb, such as Fusion. Nothing for what is no path.
   void note(const Json& path);
@@ -60,20 +60,18 @@ class DesignFiles {
   void tell(Json& reply) const;
 
  private:
-  /// Whose a noted file is.
-  enum class Owner { this_design, another, nobody };
-  Owner owner(const Json& note) const;
+  /// Whether this design has written it.
+  bool is_own(const Json& note) const;
+  bool is_others(const Json& note) const { return note["design"].is_text() && !is_own(note); }
   const std::string& latest_key(const std::string& design) const;
-  void refuse_others(const std::filesystem::path& path, const Json& note) const;
   /// `wanted`, with a number behind it where the notes have another design's files in there.
   std::string free_folder(const std::string& wanted, const Json& notes) const;
   /// All that is noted, by path, with what this verb has written so far.
-  Json read_notes();
+  Json read_notes() const;
 
   HandlerContext& context_;
   const Json saved_as_;  // by the path of the file that a design was opened from
   const std::string design_, document_id_, name_;
-  Json open_;                      // the documents that are open; null until an unsaved design's files are met
   Json written_ = Json::object();  // notes that go into the record at the end, in one go
   Json copies_ = Json::array();
 };

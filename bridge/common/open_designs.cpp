@@ -2,7 +2,6 @@
 
 #include "bridge/common/design_files.h"
 #include "bridge/common/output_files.h"
-#include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
@@ -19,9 +18,8 @@ std::string asked_design_name(HandlerContext& context, const Json& args, std::st
 }
 
 std::string asked_design_folder(HandlerContext& context, const Json& args, std::string_view folder) {
-  const Json asked = docs_script_call(context, "asked_design", args);
-  const std::string name = not_a_device(file_word(text_member(asked, "name", "design")));
-  return DesignFiles(context, asked).folder(Json::object(), fill("{}/{}", {folder, name}));
+  return DesignFiles(context, docs_script_call(context, "asked_design", args))
+      .folder(Json::object(), std::string(folder));
 }
 
 Json write_design_file(HandlerContext& context, const Json& args, std::string_view ending,
@@ -33,11 +31,7 @@ Json write_design_file(HandlerContext& context, const Json& args, std::string_vi
   DesignFiles files(context, design);
   const std::string name = safe_file_stem(design["boardName"].as_text());
   const std::string path = fill("{}/{}{}", {whole["outputDir"].as_text(), name, ending});
-  try {
-    return files.let_write(path, [&] { return write(whole); });
-  } catch (Refusal& refusal) {
-    return std::move(refusal.reply);
-  }
+  return files.let_write(path, [&] { return write(whole); });
 }
 
 Json saving_design(HandlerContext& context, const Json& args, const std::function<Json()>& save) {

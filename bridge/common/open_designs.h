@@ -14,11 +14,11 @@ Json docs_script_call(HandlerContext& context, std::string_view action, const Js
 /// The name of the design that `args` mean; `otherwise` when none is open.
 std::string asked_design_name(HandlerContext& context, const Json& args, std::string_view otherwise);
 
-/// FOLDER/NAME below the system's temporary folder, for that design's files alone.
+/// `folder` below the system's temporary one, with a number behind it where another design's files are in there.
 std::string asked_design_folder(HandlerContext& context, const Json& args, std::string_view folder);
 
-/// Has Fusion write the board's file "NAME`ending`" into the caller's `outputDir`. Another board may have that name:
-/// its file isn't replaced, and what somebody has changed in this one's stays in a copy.
+/// Has Fusion write the board's file "NAME`ending`" into the caller's `outputDir`. Another board's file of that
+/// name stays in a copy, and so does what somebody has changed in this one's.
 Json write_design_file(HandlerContext& context, const Json& args, std::string_view ending,
                        const std::function<Json(const Json& args)>& write);
 

@@ -27,7 +27,7 @@ constexpr double kBetweenDocuments = 2;
 constexpr std::size_t kLongestName = 64;
 constexpr const char* kCreatedHint =
     "An empty schematic and board, open in Fusion as a new design. Save it to the cloud with fusion_save_to_cloud "
-    "{documentId, name, projectName, folderPath}; the EAGLE files stay in project as the source. ";
+    "{name, projectName, folderPath}; the EAGLE files stay in project as the source. ";
 constexpr const char* kRenamedHint = " In Fusion the design is called {}: that is its name in expectDocument.";
 
 struct NewProject {

@@ -33,13 +33,13 @@ constexpr std::string_view kStartedHint =
     "fusion_eagle_import_status {runId:\"{0}\"} until stage is done: it carries boardDocument, schematicDocument, "
     "partsPlaced and the hints. Meanwhile fusion_get_app_state keeps answering.";
 
-/// {0} is the board's name, {1} the schematic's, and {2} its documentId.
+/// {0} is the board's name, {1} the schematic's.
 constexpr std::string_view showcase_opened_hint =
     "Showcase opened as two local documents, dialog-free: {0} (the board with the placed parts, ACTIVE now) and "
     "{1} (the sheet with the symbols). NEXT: fusion_show_3d_board {capture:true} then fusion_view "
     "{action:\"orbit\", degrees:45} / {action:\"iso\"} to turn the board (the bound 3D bodies render where the "
-    "library carries package3d urns); fusion_show_2d_board for copper; fusion_activate_document {name:\"{2}\"} then "
-    "fusion_schematic {action:\"show\", capture:true} for the sheet; fusion_save_to_cloud {documentId, name} to keep "
+    "library carries package3d urns); fusion_show_2d_board for copper; fusion_activate_document {name:\"{1}\"} then "
+    "fusion_schematic {action:\"show\", capture:true} for the sheet; fusion_save_to_cloud {name} to keep "
     "either. No nets were drawn: this is a display, not a circuit.";
 
 std::string document_base(const Json& args, const std::string& library_name) {
@@ -151,7 +151,8 @@ Json placed_parts(HandlerContext& context, const Document& board) {
 
 ActivityBanner show_banner(std::size_t parts, const std::string& library, HandlerContext& context) {
   return ActivityBanner(context, fill("Showcase: {} part(s) from {}", {std::to_string(parts), library}),
-                        "A schematic and a board", timing_eta_known(context.settings_dir(), "make_test_project"));
+                        "a schematic and a board from EAGLE source, opened dialog-free",
+                        timing_eta_known(context.settings_dir(), "make_test_project"));
 }
 
 Json make_showcase(const std::string& path, const Json& args, HandlerContext& context) {
@@ -168,23 +169,21 @@ Json make_showcase(const std::string& path, const Json& args, HandlerContext& co
   write_document(board, showcase.board);
   const ActivityBanner banner = show_banner(parts.size(), name, context);
   const Json steps = open_documents(schematic, board, context);
-  Json reply =
-      success({{"documentName", board.name},
-               {"documentId", board.id},
-               {"boardDocument", board.name},
-               {"schematicDocument", schematic.name},
-               {"brdDocumentId", board.id},
-               {"schDocumentId", schematic.id},
-               {"libraryPath", path},
-               {"schPath", schematic.path},
-               {"brdPath", board.path},
-               {"parts", parts_json(parts, showcase)},
-               {"partsExpected", parts.size()},
-               {"partsPlaced", placed_parts(context, board)},
-               {"boardMm", Json::object({{"width", showcase.width}, {"height", showcase.height}})},
-               {"steps", steps},
-               {"_hint", fill_names(showcase_opened_hint,
-                                    {{"{0}", board.name}, {"{1}", schematic.name}, {"{2}", schematic.id.as_text()}})}});
+  Json reply = success({{"documentName", board.name},
+                        {"documentId", board.id},
+                        {"boardDocument", board.name},
+                        {"schematicDocument", schematic.name},
+                        {"brdDocumentId", board.id},
+                        {"schDocumentId", schematic.id},
+                        {"libraryPath", path},
+                        {"schPath", schematic.path},
+                        {"brdPath", board.path},
+                        {"parts", parts_json(parts, showcase)},
+                        {"partsExpected", parts.size()},
+                        {"partsPlaced", placed_parts(context, board)},
+                        {"boardMm", Json::object({{"width", showcase.width}, {"height", showcase.height}})},
+                        {"steps", steps},
+                        {"_hint", fill_names(showcase_opened_hint, {{"{0}", board.name}, {"{1}", schematic.name}})}});
   if (!skipped.empty()) reply.set("skipped", skipped);
   return reply;
 }

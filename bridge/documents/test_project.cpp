@@ -41,12 +41,12 @@ constexpr const char* testproject_opened_hint =
     "Document.newDesignFromLocal or open_board. Generated from NOTHING but the component's .lbr - no cloud, no "
     "sign-in.";
 
+/// The one that the caller names, else the library's first.
 std::string component_meant(const LbrElement& library, const std::string& asked) {
   if (!asked.empty()) return asked;
   const std::vector<std::string> components = lbr::lbr_list_library(library).devicesets;
-  const std::string* only = only_component(components, "deviceset");
-  if (!only) throw lbr::LbrError::refused("no deviceset found in the library");
-  return *only;
+  if (components.empty()) throw lbr::LbrError::refused("no deviceset found in the library");
+  return components.front();
 }
 
 /// In a library with one footprint any 3D package is that footprint's, even one that names none.
@@ -83,7 +83,8 @@ ProjectPart series_resistor(const std::optional<LbrElement>& sample, const fs::p
 }
 
 ActivityBanner show_banner(const std::string& deviceset, HandlerContext& context) {
-  return ActivityBanner(context, fill("Generating a test project around {}", {deviceset}), "A schematic and a board",
+  return ActivityBanner(context, fill("Generating a test project around {}", {deviceset}),
+                        "a schematic and a board from EAGLE source, then Fusion imports both",
                         timing_eta_known(context.settings_dir(), kEstimate));
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -23,6 +24,7 @@
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
+#include "core/desktop/document_closing.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
 #include "core/version_warning.h"
@@ -142,6 +144,16 @@ Json check_assembly(HandlerContext& context, const Json& args, BoardFaults& foun
   return assembly;
 }
 
+/// Two agents may have built boards from one path, and under one name.
+void note_earlier_copies(HandlerContext& context, const std::string& document, BoardFaults& found) {
+  std::set<std::string> copies;
+  for (const Json& open : list_open_documents(context.addin_call()).value_or(Json::Array()))
+    if (const std::string& name = open["name"].as_text(); name.starts_with(document + " (earlier")) copies.insert(name);
+  if (!copies.empty())
+    found.notes.push_back("An earlier copy with changes of its own is open, too, and isn't what is ordered here: " +
+                          join({copies.begin(), copies.end()}, ", "));
+}
+
 // The files
 
 Json addin_data_or_reply(const Json& answer) { return answer["data"].is_object() ? answer["data"] : answer; }
@@ -238,6 +250,7 @@ Json order(const Json& args, HandlerContext& context) {
   if (const std::string warning = VersionWarning::take(); !warning.empty()) found.add_issue("cloud", warning);
   const Json fab = check_board(context, args["expectDocument"], limit_request(context, args), found);
   add_limits(fab, found);
+  note_earlier_copies(context, document, found);
   const Json gerbers = write_gerbers(context, args, folder, found);
   const Json files = write_assembly_files(context, args, folder, found);
   design_files.note(gerbers["path"]);

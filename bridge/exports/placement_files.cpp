@@ -49,7 +49,7 @@ Layout layout_arg(const Json& args) {
 }
 
 std::vector<Side> sides_arg(const Json& args) {
-  const std::string side = word_arg(args, "side", {"front", "top", "back", "bottom", "both"});
+  const std::string side = word_arg(args, "side", {"front", "top", "back", "bottom", "both"});  // another word: both
   if (side == "front" || side == "top") return {kFront};
   if (side == "back" || side == "bottom") return {kBack};
   return {kFront, kBack};
@@ -144,7 +144,7 @@ Json export_pos(const Json& args, HandlerContext& context) {
 
   const std::string name = file_word(text_member(board, "documentName", "board"));
   DesignFiles design_files(context, board);
-  const std::string stem = design_files.folder(args, "zurn-pos/" + not_a_device(name)) + "/" + name;
+  const std::string stem = design_files.folder(args, "zurn-pos") + "/" + name;
   const bool inches = exact_word(args, "units", {"mm", "in"}) == "in";
   Json files = Json::array(), parts = Json::object();
   const auto write = [&](const std::string& path, const std::string& text) {

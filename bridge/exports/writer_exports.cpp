@@ -56,7 +56,7 @@ WrittenText write_text(HandlerContext& context, const Json& args, const Json& bo
   const std::string stem = safe_file_stem(document_name(board));
   DesignFiles files(context, board);
   const std::string path =
-      fill("{}/{}{}", {files.folder(args, fill("{}/{}", {file.default_folder, stem})), stem, file.extension});
+      fill("{}/{}{}", {files.folder(args, std::string(file.default_folder)), stem, file.extension});
   files.write(path, result["text"].as_text());
   files.tell(result);
   return {path, std::move(result)};
@@ -146,7 +146,7 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
     throw BadArgument("layers", "is required: names of board layers, such as Edge.Cuts, F.Cu and F.SilkS");
   const std::string document = document_name(board);
   DesignFiles design_files(context, board);
-  const std::string folder = design_files.folder(args, "zurn-board-dxf/" + safe_file_stem(document));
+  const std::string folder = design_files.folder(args, "zurn-board-dxf");
   const DxfLayers layers(args);
   Json files = Json::array(), notes = Json::array(), engine_result;
   if (!layers.engine.empty()) {

@@ -6,6 +6,7 @@
 
 #include "core/base/arguments.h"
 #include "core/base/text.h"
+#include "eda-checks/base/designators.h"
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
@@ -171,8 +172,35 @@ std::string order_number(const BomRecord& record) {
   return record.param(kMpnNames).empty() ? ascii_upper(record.param(kLcscNames)) : part_number(record);
 }
 
+/// "R" for a resistor, "U" for a chip; "" for what people call by several letters.
+std::string_view kind_of(const BomRecord& record) {
+  const std::string prefix = designator_prefix(record.designator);
+  return prefix == "IC" || prefix == "U" ? "U" : prefix == "R" ? "R" : prefix == "C" ? "C" : prefix == "L" ? "L" : "";
+}
+
+/// Whether they name different types, as AMS1117-3.3 and AMS1117-5.0 do. "AMS1117" may be either of them.
+bool types_differ(const std::vector<std::string>& values) {
+  std::vector<std::string> numbers;
+  for (const std::string& value : values) {
+    std::string digits = value;
+    std::erase_if(digits, [](char c) { return c < '0' || c > '9'; });
+    if (digits.size() > 2) numbers.push_back(std::move(digits));  // a type's; 3.3V is none
+  }
+  return std::ranges::any_of(numbers, [&](const std::string& number) {
+    return !number.starts_with(numbers.front()) && !numbers.front().starts_with(number);
+  });
+}
+
+/// Whether parts of these values can't be the same product.
+bool products_differ(const Group& group, const std::vector<std::string>& values) {
+  std::set<std::string_view> kinds;
+  for (const BomRecord* record : group) kinds.insert(kind_of(*record));
+  kinds.erase("");
+  return kinds.size() > 1 || amounts_differ(values) || (kinds.contains("U") && types_differ(values));
+}
+
 /// Where parts of one number disagree: one of them is likely to be ordered wrongly. With `wrongPart` it is certain, as
-/// for coils of 10uH and 15nH, or for a part on pads of two sizes.
+/// for coils of 10uH and 15nH, a resistor and a chip, or for a part on pads of two sizes.
 Json inconsistencies(const std::vector<BomRecord>& records) {
   std::map<std::string, Group> groups;
   for (const BomRecord* record : fitted_records(records))
@@ -185,7 +213,7 @@ Json inconsistencies(const std::vector<BomRecord>& records) {
       found.push_back(Json::object({{"field", field}, {"designators", designators_json(group)}, {"values", values}}));
       const bool other_pads = std::ranges::any_of(
           group, [&](const BomRecord* record) { return !record->shares_land_with(*group.front()); });
-      if (field == std::string_view("value") ? amounts_differ(values)
+      if (field == std::string_view("value") ? products_differ(group, values)
                                              : field == std::string_view("footprint") && other_pads)
         found.mutable_items().back().set("wrongPart", true);
     };

@@ -1,7 +1,5 @@
 #include "eda-checks/fabrication/order_files.h"
 
-#include <algorithm>
-
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"

@@ -1,7 +1,7 @@
 """Fusion's own checks. It keeps what they find in the document, which then counts as modified.
 
-    run_drc      limit? (200) -> violationCount, violations [{rule, code, severity, layer, at, objects, approved, gapMm}],
-                 truncated, errors, warnings, airwires, summary, notes, source. gapMm lies between the two objects
+    run_drc      limit? (200) -> violationCount, violations [{rule, code, severity, layer, at, objects, approved,
+                 gapMm between the two objects}], truncated, errors, warnings, airwires, summary, notes, source
     routing_drc  the same for copper alone, and splitNets: the nets whose pads lie on separate pieces
     run_erc      -> messages [{class, code, severity, text, sheet, at, approved}], messageCount, errorCount,
                  warningCount, byClass, byCode, schematic

@@ -1,21 +1,17 @@
 """Parts of the board.
 
-    move_parts    parts [{ref, x?, y?, rotation?, side?}], allowShorts? -> moved. What isn't given stays; `rotation` is
-                  a number of degrees, or EAGLE's text such as "MR180", which tells the side as well; `side` is "top" or
-                  "bottom". No pad comes to lie on copper of another net, and without allowShorts no track that follows.
-                  `conflicts` tells what else is too close now
+    move_parts    parts [{ref, x?, y?, rotation?, side?}] -> moved. What isn't given stays; `rotation` is a number of
+                  degrees, or EAGLE's text such as "MR180", which tells the side as well; `side` is "top" or "bottom".
+                  `conflicts` tells where the parts, or tracks that followed them, are too close to other copper now
     remove_parts  refs -> removed
 """
 
-import copy
 import re
 
 from argument_values import number_in
-from board_arguments import bad_args, flag, number_of, rows, texts
+from board_arguments import bad_args, number_of, rows, texts
 from board_changes import alike, unexpected
-from board_clearances import BOARD_EDGE, Clearances
-from board_copper import fixed_copper, hangs_on, touch
-from board_model import board_model
+from board_clearances import Clearances
 from editor_lines import at_point, quoted
 from open_design import Refused
 from route_net import MOST_LISTED
@@ -25,7 +21,6 @@ _FOLLOWING = ("pads", "tracks", "arcs", "polygons", "outlineEdges")  # what a pa
 
 
 def move_parts(edit, args):
-    allows_shorts = flag(args, "allowShorts")
     parts = {part["ref"]: part for part in edit.board.model["components"]}
     moves = {}
     for row in rows(args, "parts", "ref", "x", "y", "rotation", "side"):
@@ -35,12 +30,9 @@ def move_parts(edit, args):
     moves = {ref: move for ref, move in moves.items() if lines[ref]}  # the others stand there already
     if not moves:
         return {"moved": 0, "mutated": False}
-    _refuse_short_circuits(edit.board, {ref: target for ref, (_, target) in moves.items()})
     edit.run([line for of_part in lines.values() for line in of_part])
     _check(edit, moves)
     conflicts = Clearances(edit.board).conflicts_of_parts(moves)
-    if not allows_shorts:
-        _undo_short_circuits(edit, moves, conflicts)
     answer = {"moved": len(moves), "_hint": "fusion_placement_check tells whether parts meet."}
     if conflicts:
         answer["conflicts"] = conflicts[:MOST_LISTED]
@@ -54,70 +46,6 @@ def move_parts(edit, args):
             "route them again; fusion_routing_drc is the proof."
         )
     return answer
-
-
-def _refuse_short_circuits(board, targets):
-    """Tracks that hang on the parts follow them, and are not in the way."""
-    elements = board.content.find("elements")
-    moved = copy.copy(board.content)
-    moved[:] = [_moved_elements(elements, targets) if section is elements else section for section in moved]
-    before, after = (fixed_copper(model) for model in (board.model, board_model(moved)))
-    pads = [piece for piece in before if piece.part in targets]
-    staying = [piece for piece in after if piece.part or not any(hangs_on(piece, pad) for pad in pads)]
-    known = {(str(piece), other.net) for piece, other in _short_circuits(pads, before)}
-    found = [
-        (str(piece), str(other))
-        for piece, other in _short_circuits([piece for piece in after if piece.part in targets], staying)
-        if (str(piece), other.net) not in known
-    ]
-    if found:
-        raise Refused(
-            "short_circuit",
-            f"{found[0][0]} would lie on {found[0][1]}. No part was moved",
-            conflicts=[{"copper": piece, "with": other} for piece, other in found[:MOST_LISTED]],
-            _hint="fusion_find_space finds free places. Parts that make room for each other move in one call.",
-        )
-
-
-def _undo_short_circuits(edit, moves, conflicts):
-    """Where a track leads after its part has moved, only Fusion knows."""
-
-    def shorts(conflicts):
-        return [one for one in conflicts if one["gapMm"] == 0 and one["with"] != BOARD_EDGE]
-
-    found = shorts(conflicts)
-    if found:
-        known = {(one["net"], one["with"]) for one in shorts(Clearances(edit.before).conflicts_of_parts(moves))}
-        found = [one for one in found if (one["net"], one["with"]) not in known]
-    if found:
-        edit.undo(
-            f"Tracks follow their parts, and one of {found[0]['net']} would touch {found[0]['with']}",
-            "short_circuit",
-            conflicts=[{name: one[name] for name in ("net", "at", "with")} for one in found[:MOST_LISTED]],
-            _hint="Take the parts' tracks away first (fusion_remove_items). Or pass allowShorts: then conflicts names "
-            "the tracks to take away afterwards.",
-        )
-
-
-def _moved_elements(elements, targets):
-    moved = copy.copy(elements)
-    for index, element in enumerate(elements):
-        target = targets.get(element.get("name"))
-        if target:
-            moved[index] = copy.deepcopy(element)  # a shallow one shares its attributes with the board as it was
-            side = "M" if target["side"] == "bottom" else ""
-            moved[index].attrib.update(x=str(target["x"]), y=str(target["y"]), rot=f"{side}R{target['rotation']:g}")
-    return moved
-
-
-def _short_circuits(pieces, others):
-    """Pairs that touch, of two nets and not of one part."""
-    return [
-        (piece, other)
-        for piece in pieces
-        for other in others
-        if piece.net != other.net and piece.part != other.part and touch(piece, other)
-    ]
 
 
 def _part(parts, ref):

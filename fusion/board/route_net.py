@@ -162,7 +162,7 @@ def read_route(board, args):
     if not isinstance(paths, list) or not paths or not all(isinstance(path, list) and len(path) > 1 for path in paths):
         raise bad_args(f"paths is [[{_STOP}, ...], ...], each with two stops or more")
     name = net(board, args.get("net"))
-    width = max(DEFAULT_WIDTH_MM, NetClasses(board.content).width(name))
+    width = max(board.rules.length("msWidth", DEFAULT_WIDTH_MM), NetClasses(board.content).width(name))
     route = Route(name, length(args, "width", width), size, drill)
     for path in paths:
         _add_path(board, route, path, args.get("layer"))

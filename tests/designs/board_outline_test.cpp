@@ -38,9 +38,10 @@ TEST(outline_wires, DrawRectanglesAndPolygons) {
       {R"({"rect": [0, 0, 10, 10], "cornerRadius": 50})", "5,0 10,5 arc; 10,5 5,10 arc; 5,10 0,5 arc; 0,5 5,0 arc; "},
       {R"({"rect": null, "points": [[0, 0], ["10", 0], [10, 5.12345]]})", "0,0 10,0; 10,0 10,5.1235; 10,5.1235 0,0; "},
       {R"({"rect": [0, 0, 0, 5]})", "outline.rect: w and h must be above 0"},
-      {R"({"rect": [0, 0, 5]})", "rect must be a list of 4 numbers, not [0,0,5]"},
+      {R"({"rect": [0, 0, 5]})", "outline.rect is [x0, y0, w, h] in mm"},
+      {R"({"points": [[0, 0, 7], [10, 0], [10, 5]]})", "0,0 10,0; 10,0 10,5; 10,5 0,0; "},
       {R"({"points": [[0, 0], [10, 0]]})", "outline.points is [[x, y], ...] in mm, three at least"},
-      {R"({"points": [[0, 0], [10, 0], "x"]})", "points[2] must be a list of 2 numbers, not \"x\""},
+      {R"({"points": [[0, 0], [10, 0], "x"]})", "outline.points is [[x, y], ...] in mm, three at least"},
       {R"({})", "outline is {rect: [x0, y0, w, h], cornerRadius?} or {points: [[x, y], ...]} (mm)"},
   };
   for (const Case& c : cases) EXPECT_EQ(drawn(c.outline), c.wires) << c.outline;

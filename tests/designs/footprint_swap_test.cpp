@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "core/base/choice.h"
 #include "core/base/text.h"
 #include "lbr/error.h"
 #include "lbr/xml.h"
@@ -100,13 +99,19 @@ TEST(swap_footprint, DropsWhatBoughtTheOldFootprint) {
   const Case cases[] = {
       {"SOD323", {}, "DNP", R"({"LCSC":"C1","Mfr. Part #":"SS14"})"},
       {"SOD323", {"lcsc"}, "LCSC DNP", R"({"Mfr. Part #":"SS14"})"},
-      {"sma", {}, "LCSC Mfr. Part # DNP", "{}"},  // a corrected one
+      {"sma", {}, "LCSC Mfr. Part # DNP", "{}"},
+      {"SMA_CORRECTED", {}, "LCSC Mfr. Part # DNP", "{}"},
   };
-  const LbrElement library =
-      lbr_parse("<eagle><library><packages><package name='SOD323'/><package name='SMA'/></packages></library></eagle>");
+  const LbrElement library = lbr_parse(
+      "<eagle><library><packages><package name='SOD323'><smd name='1' x='0' y='0'/><smd name='2' x='2' "
+      "y='0'/></package>"
+      "<package name='SMA'/><package name='SMA_CORRECTED'><smd name='1' x='0' y='0'/><smd name='2' x='4.4' y='0'/>"
+      "</package></packages></library></eagle>");
   for (const Case& c : cases) {
     LbrElement board = lbr_parse(
-        "<eagle><board><libraries/><elements><element name='D1' library='p' package='SMA' value='SS14'>"
+        "<eagle><board><libraries><library name='p'><packages><package name='SMA'><smd name='1' x='-2' y='0'/>"
+        "<smd name='2' x='2' y='0'/></package></packages></library></libraries>"
+        "<elements><element name='D1' library='p' package='SMA' value='SS14'>"
         "<attribute name='LCSC' value='C1'/><attribute name='Mfr. Part #' value='SS14'/>"
         "<attribute name='DNP' value='1'/></element></elements></board></eagle>");
     const auto report = designs::swap_footprint(board, {library, "q", c.footprint, {}, {}, c.kept});
@@ -128,8 +133,7 @@ TEST(swap_footprint, FollowsThePinsOfTheLibrarysComponents) {
   };
   const std::string turned = component("<connect gate='G' pin='B' pad='2 3'/><connect gate='G' pin='E' pad='1'/>");
   const std::string straight = component("<connect gate='G' pin='B' pad='1'/><connect gate='G' pin='E' pad='2'/>");
-  const std::pair<std::string, std::string> cases[] = {
-      {turned, "IN:2 IN:3 GND:1"}, {turned + straight, "refused"}, {"", "refused"}};
+  const std::pair<std::string, std::string> cases[] = {{turned, "IN:2 IN:3 GND:1"}, {turned + straight, ""}, {"", ""}};
   for (const auto& [components, expected] : cases) {
     const LbrElement library = lbr_parse(
         "<eagle><library><packages><package name='NEW'><smd name='1'/><smd name='2'/>"
@@ -140,13 +144,8 @@ TEST(swap_footprint, FollowsThePinsOfTheLibrarysComponents) {
         "<signal name='IN'><contactref element='Q1' pad='1'/></signal>"
         "<signal name='GND'><contactref element='Q1' pad='2'/></signal></signals></board></eagle>");
     std::string joined;
-    try {
-      designs::swap_footprint(board, {library, "p", "NEW", {}, {}});
-    } catch (const LbrError& error) {
-      EXPECT_TRUE(contains(error.what(), "these nets of Q1: IN (pad 1), GND (pad 2).")) << error.what();
-      EXPECT_EQ(expected, "refused");
-      continue;
-    }
+    const auto report = designs::swap_footprint(board, {library, "p", "NEW", {}, {}});
+    EXPECT_EQ(json_text(report.old_nets), R"([{"pad":"1","net":"IN"},{"pad":"2","net":"GND"}])");
     for (const LbrElement* signal : lbr_find_all_deep(board, "signal"))
       for (const LbrElement* contact : lbr_find_all_deep(*signal, "contactref"))
         joined += (joined.empty() ? "" : " ") + lbr_name(*signal) + ":" + lbr_attr_text(contact->attributes, "pad");
@@ -154,15 +153,7 @@ TEST(swap_footprint, FollowsThePinsOfTheLibrarysComponents) {
   }
 }
 
-TEST(swap_footprint, AsksWhichPartIsMeant) {
-  try {
-    swap("SOT23", {});
-    ADD_FAILURE();
-  } catch (const Ambiguous& several) {
-    EXPECT_EQ(json_text(several.answer()["candidates"]),
-              R"([{"designator":"R1","footprint":"0603"},{"designator":"R2","footprint":"bare"}])");
-  }
-}
+TEST(swap_footprint, TakesTheFirstPartWithoutADesignator) { EXPECT_EQ(swap("SOT23", {}).report.designator, "R1"); }
 
 TEST(swap_footprint, SaysWhyItCant) {
   struct Case {

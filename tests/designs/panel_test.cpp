@@ -108,7 +108,7 @@ TEST(build_panel, CopiesWhatOnlyFusionWrites) {
     EXPECT_NE(text.find(piece), std::string::npos) << piece << text;
 }
 
-TEST(build_panel, RefusesPartsThatWouldLieOnTheNextCopy) {
+TEST(build_panel, TellsPartsThatLieOnTheNextCopy) {
   // An antenna reaches 4 mm over the right edge of a board of 10 by 9 mm; its keep-out reaches farther, and so does a
   // note for the fab.
   constexpr std::string_view board =
@@ -139,12 +139,8 @@ TEST(build_panel, RefusesPartsThatWouldLieOnTheNextCopy) {
     const Json plan = *parse_json(fill(R"({"copyShift": [[0, 0]], "boardsAt": [[0, 0]], "boardMm": [10, 9],
         "panelMm": [50, 20], "rows": {}, "cols": {}, "gapMm": {}})",
                                        {c.rows, c.cols, c.gap}));
-    try {
-      build_panel(document, plan);
-      EXPECT_TRUE(c.fits);
-    } catch (const LbrError& error) {
-      EXPECT_TRUE(!c.fits && std::string(error.what()).find("would lie on the next copy") != std::string::npos)
-          << error.what();
-    }
+    const BuiltPanel built = build_panel(document, plan);
+    EXPECT_EQ(built.parts_on_next_copy.empty(), c.fits);
+    EXPECT_EQ(built.gap_needed > plan["gapMm"].as_double(), !c.fits);
   }
 }

@@ -30,31 +30,20 @@ class Parts(BoardTest):
         track = self.read("routing_state")["tracks"][0]
         self.assertNotEqual(track["start"], {"x": 5.85, "y": 10}, "the track follows the pad")
 
-    def test_no_pad_comes_to_lie_on_copper_of_another_net(self):
+    def test_what_lies_in_the_way_is_told(self):
         """IN's track runs from R1 to R2 at y = 10, and follows them."""
         cases = [
-            ("on a track", [{"ref": "R10", "x": 10, "y": 10, "rotation": 0}], "short_circuit"),
-            ("on a part", [{"ref": "R10", "x": 15, "y": 10}], "short_circuit"),
-            ("on the other side of the board", [{"ref": "R10", "x": 10, "y": 10, "side": "bottom"}], None),
-            ("over its own track", [{"ref": "R1", "x": 8}], None),
-            ("in the place of a part that leaves", [{"ref": "R3", "y": 2}, {"ref": "R10", "x": 15, "y": 5}], None),
+            ("on a track", [{"ref": "R10", "x": 10, "y": 10, "rotation": 0}], True),
+            ("on a part", [{"ref": "R10", "x": 15, "y": 10}], True),
+            ("on the other side of the board", [{"ref": "R10", "x": 10, "y": 10, "side": "bottom"}], False),
+            ("over its own track", [{"ref": "R1", "x": 8}], False),
+            ("two parts that change places", [{"ref": "R3", "x": 25, "y": 15}, {"ref": "R10", "x": 15, "y": 5}], False),
         ]
-        for name, parts, code in cases:
+        for name, parts, in_the_way in cases:
             with self.subTest(name):
                 self.open("amp.brd", BOARD)
-                self.assertEqual(self.act("move_parts", parts=parts).get("errorCode"), code)
-
-    def test_tracks_follow_onto_other_copper_only_when_allowed(self):
-        answer = self.read("move_parts", parts=[{"ref": "R1", "x": 5, "y": 16}, {"ref": "R2", "x": 15}])
-        self.assertEqual((answer["moved"], "conflicts" in answer), (1, False), "R2 stands there already")
-        self.read("place_vias", vias=[{"net": "GND", "x": 10, "y": 10}])
-        back = [{"ref": "R1", "x": 5, "y": 10}]
-        refused = self.act("move_parts", parts=back)
-        self.assertEqual((refused["errorCode"], refused["mutated"]), ("short_circuit", False), refused)
-        self.assertEqual(self.part("R1")[:2], [5, 16])
-        answer = self.read("move_parts", parts=back, allowShorts=True)
-        self.assertEqual([(one["net"], one["with"]) for one in answer["conflicts"]], [("IN", "a via of GND")])
-        self.assertEqual(self.read("remove_items", tracks=answer["conflicts"])["removed"], 1)
+                answer = self.read("move_parts", parts=parts)
+                self.assertEqual((answer["moved"], "conflicts" in answer), (len(parts), in_the_way), answer)
 
     def test_parts_that_leave_the_board_are_told(self):
         answer = self.read("move_parts", parts=[{"ref": "R10", "x": -5}])

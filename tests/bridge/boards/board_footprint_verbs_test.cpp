@@ -74,9 +74,9 @@ TEST_F(BoardFootprints, ComparedWithLibraries) {
       << plan;
 
   const Json others = Json::array({library("others.lbr", "<package name='PIN'/>"), second});
-  const Json unclear =
+  const Json several =
       run_with(Json::object({{"libraries", others}, {"refs", Json::array({"J1"})}}), "update_footprints_from_library");
-  EXPECT_EQ(unclear["footprints"][0]["candidates"], others) << "neither is the part's own library";
+  EXPECT_EQ(several["footprints"][0]["library"], others[0]) << "the first that has it";
 
   const Json refused =
       run_with(Json::object({{"libraryPath", first}, {"apply", true}}), "update_footprints_from_library");

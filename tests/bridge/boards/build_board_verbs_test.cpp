@@ -41,7 +41,7 @@ TEST(build_board, RefusesBeforeItWrites) {
       {R"({"pcbPath": "a.brd.txt"})", "pcbPath (the .brd to write) is required"},
       {R"({"parts": []})", "parts [{ref, footprint, x, y, rotation, comment?}] is required"},
       {R"({"parts": [{}], "layers": 3})", "layers is 2, 4, 6 or 8 in Fusion"},
-      {R"({"parts": [{"ref": "R1", "footprint": "x"}, {"ref": "R2"}]})", "parts[1].footprint is required"},
+      {R"({"parts": [{"ref": "R1", "footprint": "x"}, {"ref": "R2"}]})", "parts[1]: ref and footprint are required"},
       {R"({"parts": [{"ref": "R1", "footprint": "SOT", "side": "bottom"}]})",
        "parts[0].side can't be bottom: all parts stand on the top"},
       {R"({"parts": [{"ref": "R1", "footprint": "x"}]})", "a footprint is not in the library: nothing was built"},

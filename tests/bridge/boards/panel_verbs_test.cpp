@@ -37,7 +37,7 @@ TEST(panelize, BuildsAPanelBesideTheOpenBoard) {
   args.set("dryRun", false);
   const Json panel = program.run("panelize", args);
   EXPECT_TRUE(panel["success"].is_true()) << panel;
-  EXPECT_TRUE(panel["pcbPath"].as_text().ends_with("/zurn-panels/amp/amp-panel-2x2.brd")) << panel["pcbPath"];
+  EXPECT_TRUE(panel["pcbPath"].as_text().ends_with("/zurn-panels/amp-panel-2x2.brd")) << panel["pcbPath"];
   EXPECT_EQ(panel["documentName"], Json("amp-panel-2x2"));
   EXPECT_EQ(json_text(panel["readBack"]), R"({"components":8,"expected":8,"unconnected":4,"outlineClosed":true})");
   EXPECT_EQ(json_text(panel["built"]), R"({"copies":4,"parts":8,"holes":3,"fiducials":3})");

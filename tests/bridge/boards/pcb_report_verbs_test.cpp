@@ -72,7 +72,7 @@ TEST_F(BoardInNumbers, InnerLayersAreCountedThroughTheStack) {
 
 TEST_F(BoardInNumbers, PicturesOfLayers) {
   const Json drill = run("render_board_layers", R"({"preset": "drill", "dpi": 100})");
-  EXPECT_TRUE(drill["path"].as_text().ends_with("/zurn-board-layers/amp/amp-drill.png")) << drill;
+  EXPECT_TRUE(drill["path"].as_text().ends_with("/zurn-board-layers/drill.png")) << drill;
   EXPECT_GT(drill["widthPx"].as_int(), 0);
   const std::string path = path_text(fusion.home() / "top.png");
   EXPECT_EQ(run_with(Json::object({{"outputPath", path}, {"layers", Json::array({"F.Cu", "B.Cu ", " 48", 20})}}),
@@ -101,5 +101,5 @@ TEST_F(BoardInNumbers, PicturesOfLayers) {
   EXPECT_TRUE(fusion.asked("addin", "export_board_image")
                   .back()["args"]["outputPath"]
                   .as_text()
-                  .ends_with("/zurn-board-layers/amp/amp-______x.png"));
+                  .ends_with("/zurn-board-layers/______x.png"));
 }

@@ -12,7 +12,7 @@ TEST_F(BoardReport, IsOnePageWithAllChecksAndAPicture) {
   ASSERT_EQ(report["path"], Json(folder + "/amp-report.html")) << report;
   const std::string page = read_file(report["path"].as_text()).text;
   EXPECT_EQ(report["sizeBytes"], Json(page.size()));
-  EXPECT_TRUE(contains(page, "<h1>amp</h1>") && contains(page, "<svg role=\"img\""));
+  EXPECT_TRUE(contains(page, "<h1>amp</h1>") && contains(page, "src=\"data:image/png;base64,iVBO"));
   EXPECT_TRUE(report["drcStoredInBoard"].is_true());
   for (const Json& section : report["sections"].items())
     EXPECT_FALSE(contains(section["summary"].as_text(), "pass ")) << section << " lacks something";
@@ -21,7 +21,7 @@ TEST_F(BoardReport, IsOnePageWithAllChecksAndAPicture) {
   const Json plain = run("board_report", R"({"drc": false, "fab": {"vendor": "Mine"}, "title": "Amp <2>"})");
   EXPECT_TRUE(plain["drcStoredInBoard"].is_false());
   EXPECT_TRUE(plain["picture"].is_true()) << plain;
-  EXPECT_EQ(plain["sections"][2]["title"], Json("Fab limits (Mine)"));
+  EXPECT_EQ(plain["sections"][1]["title"], Json("Fab limits (Mine)"));
   EXPECT_TRUE(contains(read_file(plain["path"].as_text()).text, "<h1>Amp &lt;2&gt;</h1>"));
 }
 
@@ -46,6 +46,6 @@ TEST_F(BoardReport, CountsPlanesThatWereNotPouredWhenTheBoardWasOpened) {
     const std::vector<std::string> rows = split(read_file(report["path"].as_text()).text, "B.Cu</th><td>");
     ASSERT_EQ(rows.size(), 2u) << report;
     EXPECT_GT(std::stod(rows[1]), 70) << "percent of the board " << name;
-    EXPECT_EQ(report["sections"][2]["title"], Json("Fab limits")) << "of a vendor that nobody knows";
+    EXPECT_EQ(report["sections"][1]["title"], Json("Fab limits")) << "of a vendor that nobody knows";
   }
 }

@@ -95,9 +95,10 @@ TEST_F(Namesakes, KeepTheirGerbersInOneFolder) {
   const Json first = run("export_gerbers", R"({"outputDir": "{}"})", board);
   ASSERT_TRUE(first["success"].is_true()) << first;
   const std::string zip = first["data"]["zipPath"].as_text(), written = read_file(zip).text;
-  EXPECT_EQ(run("export_gerbers", R"({"outputDir": "{}"})", other_board)["errorCode"], Json("file_of_another_design"));
-  EXPECT_EQ(read_file(zip).text, written);
-  EXPECT_TRUE(run("export_gerbers", R"({"outputDir": "{}"})", board)["success"].is_true()) << "its own is replaced";
+  const Json other = run("export_gerbers", R"({"outputDir": "{}"})", other_board);
+  ASSERT_EQ(other["keptCopies"].size(), 1u) << other;
+  EXPECT_TRUE(read_file(other["keptCopies"][0].as_text()).text == written);
+  EXPECT_FALSE(run("export_gerbers", R"({"outputDir": "{}"})", other_board).contains("keptCopies")) << "its own";
 }
 
 TEST_F(Namesakes, AreExportedInTheBackgroundAsTheyWereMeant) {

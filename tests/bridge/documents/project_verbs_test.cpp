@@ -125,15 +125,15 @@ TEST(make_test_project, IsShownAgainLater) {
   EXPECT_EQ(board["components"].size(), 2u) << board;
 }
 
-TEST(make_test_project, AsksWhichOfSeveralComponentsIsMeant) {
-  const TemporaryProgram program;
+TEST(make_test_project, TakesTheLibrarysFirstComponent) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
   const TemporaryFolder folder;
   constexpr std::string_view kEnd = "</devicesets>";
   const std::string two = replace_all(kLibrary, kEnd, fill(R"(<deviceset name="LED"/>{})", {kEnd}));
   const std::string library = path_text(folder.write("parts.lbr", two));
   const Json reply = program.run("make_test_project", Json::object({{"libraryPath", library}}));
-  EXPECT_EQ(reply["errorCode"], Json("ambiguous_component")) << reply;
-  EXPECT_EQ(json_text(reply["candidates"]), R"([{"deviceset":"SHUNT 5m"},{"deviceset":"LED"}])");
+  EXPECT_EQ(reply["deviceset"], Json("SHUNT 5m")) << reply;
 }
 
 TEST(project_create, MakesAProjectThatIsTheUsers) {

@@ -27,13 +27,13 @@ class Manufacturing : public OpenDesign {
 TEST_F(Manufacturing, PutsASetIntoOneFolder) {
   into_folder("export_manufacturing", R"({"silkPrep": false, "formats": ["odb"]})");
   ASSERT_EQ(write_file(folder / "bom/costs.txt", "the caller's"), "");
-  const Json set = into_folder("export_manufacturing", R"({"formats": ["odb", "ipc2581", "gencad"]})");
+  const Json set = into_folder("export_manufacturing", R"({"formats": ["odb", "ipc2581"]})");
   EXPECT_TRUE(set["success"].is_true()) << set;
   EXPECT_TRUE(set["errorCode"].is_null());
   EXPECT_EQ(json_text(set["files"]),
             R"(["assembly/amp-cpl-jlcpcb.csv","assembly/amp-pos-back.csv","assembly/amp-pos-front.csv",)"
             R"("bom/bom-digikey.csv","bom/bom-jlcpcb.csv","bom/bom-mouser.csv","bom/bom.csv","bom/costs.txt",)"
-            R"("bom/cpl-jlcpcb.csv","gencad/amp.cad","gerber/amp-gerbers.zip","ipc2581/amp.xml","odb/amp.odb.tgz"])");
+            R"("bom/cpl-jlcpcb.csv","gerber/amp-gerbers.zip","ipc2581/amp.xml","odb/amp.odb.tgz"])");
   EXPECT_GT(set["steps"]["silkPrep"]["moved"].as_int(), 0);
   EXPECT_TRUE(set["mutated"].is_true());
   EXPECT_GE(set["steps"]["bom"]["fittedParts"].as_int(), 4);
@@ -45,7 +45,7 @@ TEST_F(Manufacturing, PutsASetIntoOneFolder) {
   EXPECT_EQ(failed["errorCode"], Json("manufacturing_incomplete"));
   EXPECT_EQ(json_text(failed["issues"]),
             R"([{"from":"export_gerbers","what":"CAM is busy"},)"
-            R"({"from":"export_step","what":"step is not a format here: odb, ipc2581 or gencad"}])");
+            R"({"from":"export_step","what":"step is not a format here: odb or ipc2581"}])");
   EXPECT_EQ(failed["files"], set["files"]);
 }
 
@@ -57,14 +57,16 @@ TEST_F(Manufacturing, ABoardWithoutASchematicHasABillOfItsOwn) {
   EXPECT_GT(set["steps"]["bom"]["lines"].as_int(), 0);
 }
 
-TEST_F(Manufacturing, LeavesTheSetOfAnotherDesignInItsFolder) {
+TEST_F(Manufacturing, KeepsTheSetOfAnotherDesignInCopies) {
   into_folder("export_manufacturing", R"({"silkPrep": false})");
   const std::string bill = text("bom/bom.csv");
   open("radio.brd", replace_all(routed_board(), "U1", "U9"));
   const Json args = Json::object({{"expectDocument", "radio"}, {"outputDir", path_text(folder)}, {"silkPrep", false}});
-  EXPECT_EQ(program.run("export_manufacturing", args)["errorCode"], Json("file_of_another_design"));
-  EXPECT_EQ(text("bom/bom.csv"), bill);
-  EXPECT_NE(text("gerber/amp-gerbers.zip"), "");
+  EXPECT_TRUE(program.run("export_manufacturing", args)["success"].is_true());
+  EXPECT_EQ(text("bom/bom.csv.bak"), bill);
+  EXPECT_NE(text("bom/bom.csv"), bill);
+  EXPECT_EQ(text("gerber/amp-gerbers.zip"), "") << "beside the other's bill";
+  EXPECT_NE(text("gerber/amp-gerbers.zip.bak"), "");
 }
 
 TEST_F(Manufacturing, PoursAnewForEveryFormat) {

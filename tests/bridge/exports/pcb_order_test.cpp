@@ -110,8 +110,9 @@ TEST_F(PcbOrder, LeavesTheFilesOfANamesakeAlone) {
   named.set("outputDir", path_text(folder));
   program.run("jlcpcb_order", named);
   second.set("outputDir", path_text(folder));
-  EXPECT_EQ(program.run("jlcpcb_order", second)["errorCode"], Json("file_of_another_design"));
-  EXPECT_EQ(files(), complete);
+  EXPECT_EQ(program.run("jlcpcb_order", second)["keptCopies"].size(), complete.size())
+      << "the first one's, all of them";
+  EXPECT_EQ(files().size(), 2 * complete.size());
 }
 
 TEST_F(PcbOrder, ListsWhatIsWrongAndGoesOn) {
@@ -167,7 +168,7 @@ TEST_F(PcbOrder, IsNotReadyWhileTheBoardHasFaults) {
        "C1, R1 have one part number and different values: 100n, 1k"},
       {"a part where Fusion puts new ones", R"(x="5" y="5"/>)", R"(x="-10" y="5"/>)", "J1 lie(s) beside the board"},
       {"a plane up to the edge", net, replace_all(plane, "{}", "40"), "minEdgeClearance 0"},
-      {"a plane beyond the edge", net, replace_all(plane, "{}", "45"), "reaches the board's edge"},
+      {"a plane beyond the edge", net, replace_all(plane, "{}", "45"), "minEdgeClearance 0"},
       {"a plane that keeps its distance", net, replace_all(plane, "{}", "39"), ""},
       {"an open edge round a window", R"(x2="0" y2="0" width="0" layer="20"/>)",
        R"(x2="0" y2="0.05" width="0" layer="20"/>)" + window, "edge is open"},
@@ -194,15 +195,14 @@ TEST_F(PcbOrder, NamesTheWayToAThicknessThatIsUnknown) {
   open("bare.brd", replace_all(routed_board(), R"(<param name="mt)", R"(<param name="no)"));
   const Json args = *parse_json(R"({"expectDocument": "bare", "lcscMissing": []})");
   const Json unknown = program.run("jlcpcb_order", args);
-  EXPECT_TRUE(unknown["orderForm"]["outerCopperOz"].is_null() && unknown["ready"].is_false()) << unknown;
-  ASSERT_EQ(unknown["issues"].size(), 1u);
-  EXPECT_TRUE(contains(unknown["issues"][0]["what"].as_text(), "fusion_set_design_rules"));
+  EXPECT_TRUE(unknown["orderForm"]["outerCopperOz"].is_null() && unknown["ready"].is_true()) << unknown;
+  EXPECT_TRUE(contains(json_text(unknown["notes"]), "give no thickness"));
 
   program.run("set_design_rules", Json::object({{"expectDocument", "bare"},
                                                 {"druText", "mtCopper = 0.035mm 0.035mm\nmtIsolate = 1.53mm"}}));
   const Json known = program.run("jlcpcb_order", args);
   EXPECT_EQ(known["orderForm"]["outerCopperOz"], Json(1.0)) << known;
-  EXPECT_TRUE(known["ready"].is_true());
+  EXPECT_FALSE(contains(json_text(known["notes"]), "give no thickness"));
 }
 
 TEST_F(PcbOrder, HoldsNoFilesOfABoardThatCameToTheFrontMeanwhile) {

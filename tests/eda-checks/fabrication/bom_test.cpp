@@ -219,6 +219,26 @@ TEST(bom, PlacesPartsByTheMiddleOfTheirPads) {
   }
 }
 
+TEST(bom, OneNumberForTwoProductsIsAWrongPart) {
+  const struct {
+    const char *one, *one_value, *other, *other_value;
+    bool wrong;
+  } kCases[] = {{"U1", "AMS1117-3.3", "U2", "AMS1117-5.0", true},
+                {"U1", "AMS1117", "U2", "AMS1117-5.0", false},
+                {"U1", "LM358D", "IC2", "LM358N", false},
+                {"U1", "3.3V REG", "U2", "AMS1117-3.3", false},
+                {"R1", "10k", "U2", "LM358", true},
+                {"J1", "USB2", "J2", "USB-C 16P", false}};
+  for (const auto& c : kCases) {
+    const Json answer =
+        bom(fill("{'designator': '{}', 'value': '{}', 'params': {'LCSC': 'C1'}},"
+                 "{'designator': '{}', 'value': '{}', 'params': {'LCSC': 'C1'}}",
+                 {c.one, c.one_value, c.other, c.other_value}));
+    EXPECT_EQ(answer["checks"]["inconsistent"][0]["wrongPart"].is_true(), c.wrong)
+        << c.one_value << " and " << c.other_value;
+  }
+}
+
 TEST(bom, WritesNoCellThatASpreadsheetTakesForAFormula) {
   const Json answer =
       bom("{'designator': 'J1', 'value': '@SUM(1,2)'}, {'designator': 'J2', 'value': '+3V3', 'description': '=cmd'}");
