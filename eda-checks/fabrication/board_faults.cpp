@@ -112,6 +112,20 @@ void add_closed_pads(const Json& pads, Json::Array& faults) {
   add("paste_opening", Severity::warning, "The stencil has no opening for {}", dry);
 }
 
+/// What one hole or one line of the milling cuts, which the records list piece by piece.
+std::vector<std::pair<Json, std::vector<std::string>>> by_place(const Json& cuts,
+                                                                std::initializer_list<std::string_view> place) {
+  std::vector<std::pair<Json, std::vector<std::string>>> places;
+  for (const Json& cut : cuts.items()) {
+    Json at = Json::array();
+    for (const std::string_view key : place) at.push_back(cut[key]);
+    auto known = std::ranges::find(places, at, [](const auto& one) { return one.first; });
+    if (known == places.end()) known = places.insert(known, {at, {}});
+    known->second.push_back(cut["copper"].as_text());
+  }
+  return places;
+}
+
 std::string on_net(const Json& net) { return net.as_text().empty() ? "on no net" : "on " + net.as_text(); }
 
 }  // namespace
@@ -190,15 +204,15 @@ Json::Array feature_faults(const Json& board, const Json& measured) {
   for (const Json& pair : measured["partsThatMeet"].items())
     add("parts_on_one_place", Severity::error, fill("{} have pads in one place", {join(text_items(pair), " and ")}),
         kSamePlaceHint);
-  for (const Json& cut : measured["copperAtHoles"].items())
+  for (const auto& [hole, copper] : by_place(measured["copperAtHoles"], {"hole"}))
     add("copper_at_hole", Severity::error,
-        fill("The hole at {} is drilled through {}", {place_text(cut["hole"]), cut["copper"].as_text()}), kDrilledHint,
-        cut["hole"]);
-  for (const Json& cut : measured["copperAtMilling"].items())
+        fill("The hole at {} is drilled through {}", {place_text(hole[0]), some_of(copper, ", ")}), kDrilledHint,
+        hole[0]);
+  for (const auto& [ends, copper] : by_place(measured["copperAtMilling"], {"from", "to"}))
     add("copper_at_milling", Severity::error,
         fill("The milling from {} to {} cuts through {}",
-             {place_text(cut["from"]), place_text(cut["to"]), cut["copper"].as_text()}),
-        kMilledHint, cut["from"]);
+             {place_text(ends[0]), place_text(ends[1]), some_of(copper, ", ")}),
+        kMilledHint, ends[0]);
   add_closed_pads(board["pads"], faults);
   for (const Json& pour : measured["poursAtEdge"].items())
     add("pour_at_edge", Severity::warning,
@@ -274,13 +288,16 @@ Json::Array placement_faults(const Json& board, const Json& placement) {
 
 Json::Array bill_faults(const Json& checks) {
   Json::Array faults;
-  for (const Json& one : checks["inconsistent"].items())
-    if (one["wrongPart"].is_true())
-      faults.push_back(board_fault("bom", Severity::error,
-                                   fill("{} have one part number and different {}s: {}",
-                                        {join(text_items(one["designators"]), ", "), one["field"].as_text(),
-                                         join(text_items(one["values"]), ", ")}),
-                                   kWrongPartHint));
+  std::map<std::string, std::string> differences;  // by the parts of one number
+  for (const Json& one : checks["inconsistent"].items()) {
+    if (!one["wrongPart"].is_true()) continue;
+    std::string& all = differences[join(text_items(one["designators"]), ", ")];
+    all += fill("{}different {}s: {}",
+                {all.empty() ? "" : "; ", one["field"].as_text(), join(text_items(one["values"]), ", ")});
+  }
+  for (const auto& [parts, difference] : differences)
+    faults.push_back(board_fault("bom", Severity::error, fill("{} have one part number and {}", {parts, difference}),
+                                 kWrongPartHint));
   if (const std::vector<std::string> parts = text_items(checks["withoutPaste"]); !parts.empty())
     faults.push_back(board_fault("bom", Severity::warning,
                                  fill("The stencil has no opening for any pad of {}", {join(parts, ", ")}),

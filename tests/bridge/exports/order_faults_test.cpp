@@ -227,7 +227,7 @@ const Fault kFaults[] = {
     {"copper that isn't in the stack",
      "layer 5 has copper",
      {{R"(<signal name="VIN">)", R"(<signal name="VIN"><wire x1="1" y1="1" x2="9" y2="1" width="0.25" layer="5"/>)"}}},
-    {"a part below, on a small board", "on the bottom: K2", {{R"(x="25" y="5")", R"(x="25" y="5" rot="MR0")"}}},
+    {"a part below, on a small board", "1 part(s) on the bottom", {{R"(x="25" y="5")", R"(x="25" y="5" rot="MR0")"}}},
     {"parts on both sides, and nothing for the camera",
      "1 fiducial(s)",
      {{R"(x1="40" y1="0" x2="40" y2="30")", R"(x1="90" y1="0" x2="90" y2="90")"},

@@ -1,0 +1,48 @@
+#include "eda-checks/fabrication/board_faults.h"
+
+#include "tests/eda-checks/input.h"
+
+namespace eda {
+namespace {
+
+/// "error: message | warning: message"
+std::string told(const Json::Array& faults) {
+  std::vector<std::string> texts;
+  for (const Json& fault : faults) texts.push_back(fault["severity"].as_text() + ": " + fault["message"].as_text());
+  return join(texts, " | ");
+}
+
+}  // namespace
+
+TEST(rule_faults, AreCertainWhereTheFabCannotMakeTheGap) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"'rule': 'Clearance', 'gapMm': 0.1", "error: Clearance: 1 error(s), at (1, 2), 0.1 mm apart"},
+      {"'rule': 'Clearance', 'gapMm': 0.126", "warning: Clearance: 1 error(s), at (1, 2), 0.126 mm apart"},
+      {"'rule': 'Clearance'", "warning: Clearance: 1 error(s), at (1, 2)"},
+      {"'rule': 'Overlap'", "error: Overlap: 1 error(s), at (1, 2)"},
+      {"'rule': 'Recouvrement', 'gapMm': 0", "error: Recouvrement: 1 error(s), at (1, 2)"},
+      {"'rule': 'Overlap', 'approved': true", ""},
+  };
+  for (const auto& [violation, expected] : cases)
+    EXPECT_EQ(told(rule_faults(json(fill("{'violations': [{'severity': 'error', 'at': [1, 2], {}}]}", {violation})),
+                               json("{'minClearance': 0.127}"))),
+              expected);
+}
+
+TEST(connection_faults, TellABoardWithoutNets) {
+  const char* kPads =
+      "{'pads': [{'ref': 'R1', 'net': '{}'}, {'ref': 'R2', 'net': '{}'}, {'ref': 'R2', 'net': ''}, "
+      "{'ref': 'R1', 'net': ''}]}";
+  EXPECT_EQ(told(connection_faults(json(fill(kPads, {"A", "B"})))), "error: No net joins any two pads");
+  EXPECT_EQ(told(connection_faults(json(fill(kPads, {"A", "A"})))), "");
+}
+
+TEST(placement_faults, ALargePartIsOneLine) {
+  const Json board =
+      json("{'components': [{'ref': 'J1'}, {'ref': 'C1'}, {'ref': 'C2'}, {'ref': 'C3', 'fitted': false}]}");
+  const Json placement =
+      json("{'collisions': [{'parts': ['C1', 'J1']}, {'parts': ['C2', 'J1']}, {'parts': ['C3', 'J1']}]}");
+  EXPECT_EQ(told(placement_faults(board, placement)), "warning: J1 and C1, C2 seem to stand in each other");
+}
+
+}  // namespace eda
