@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
-#include <unordered_map>
 
 namespace {
 
@@ -17,32 +16,16 @@ bool differs(const std::uint8_t* a, const std::uint8_t* b) {
   return false;
 }
 
-/// The colour that most pixels have.
-std::array<std::uint8_t, 3> paper_of(const Picture& picture) {
-  std::unordered_map<std::uint32_t, std::size_t> counts;
-  for (std::size_t y = 0; y < picture.height; ++y)
-    for (std::size_t x = 0; x < picture.width; ++x) {
-      const std::uint8_t* pixel = picture.pixel(x, y);
-      ++counts[static_cast<std::uint32_t>(pixel[0]) << 16 | static_cast<std::uint32_t>(pixel[1]) << 8 | pixel[2]];
-    }
-  const std::uint32_t most =
-      std::ranges::max_element(counts, {}, [](const auto& entry) { return entry.second; })->first;
-  return {static_cast<std::uint8_t>(most >> 16), static_cast<std::uint8_t>(most >> 8), static_cast<std::uint8_t>(most)};
-}
-
 }  // namespace
 
 PictureChanges compare_pictures(const Picture& before, const Picture& after) {
   if (before.width != after.width || before.height != after.height)
     return {.percent = 100, .box = {{0, 0, after.width - 1, after.height - 1}}, .marked = {}};
   PictureChanges changes;
-  const std::array<std::uint8_t, 3> paper = paper_of(before);
-  std::size_t count = 0, drawn = 0;
+  std::size_t count = 0;
   for (std::size_t y = 0; y < after.height; ++y)
     for (std::size_t x = 0; x < after.width; ++x) {
-      const bool changed = differs(before.pixel(x, y), after.pixel(x, y));
-      if (changed || differs(before.pixel(x, y), paper.data())) ++drawn;
-      if (!changed) continue;
+      if (!differs(before.pixel(x, y), after.pixel(x, y))) continue;
       if (!changes.box) {
         changes.box = {x, y, x, y};
         changes.marked = after;
@@ -56,7 +39,7 @@ PictureChanges compare_pictures(const Picture& before, const Picture& after) {
       pixel[1] = pixel[2] = 0;
       ++count;
     }
-  if (count > 0) changes.percent = static_cast<double>(count) * 100 / static_cast<double>(drawn);
+  if (count > 0) changes.percent = static_cast<double>(count) * 100 / static_cast<double>(after.width * after.height);
   return changes;
 }
 

@@ -8,8 +8,7 @@
 #include "core/base/picture.h"
 
 struct PictureChanges {
-  /// Of the pixels that show something in either picture: paper is most of a sheet.
-  double percent = 0;
+  double percent = 0;  // of all pixels
   /// First column, first row, last column, last row; nothing when nothing changed.
   std::optional<std::array<std::size_t, 4>> box;
   /// The new picture with every changed pixel in red; only when single pixels were compared.

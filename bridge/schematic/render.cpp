@@ -3,9 +3,11 @@
 // record of how that was made.
 
 #include <stdexcept>
+#include <vector>
 
 #include "bridge/common/design_files.h"
 #include "bridge/common/open_designs.h"
+#include "bridge/common/output_files.h"
 #include "bridge/schematic/picture_changes.h"
 #include "bridge/schematic/schematic.h"
 #include "core/base/arguments.h"
@@ -24,21 +26,14 @@ std::string sheet_word(const Json& sheet) {
   return sheet.as_double(-1) >= 0 ? fixed_text(sheet.as_double(), 0) : "1";  // 2.0 is sheet 2
 }
 
-/// All files of a sheet's renders begin with this. Without a name of the caller's, each design has its own.
-std::string file_base(const Json& args, HandlerContext& context) {
-  const std::string name = arg_str(args, "name").value_or("");
-  const auto wanted = arg_path(args, "outputDir");
-  const std::string folder = wanted ? *wanted : asked_design_folder(context, args, "zurn-schematic-renders");
-  return folder + "/" + file_word(name.empty() ? asked_design_name(context, args, "schematic") : name) + "-s" +
-         sheet_word(args["sheet"]);
-}
-
 struct RenderFiles {
   explicit RenderFiles(const std::string& base)
       : picture(base + ".png"),
         baseline(base + ".baseline.png"),
         record(base + ".baseline.json"),
         diff(base + ".diff.png") {}
+
+  std::vector<std::string> all() const { return {picture, baseline, record, diff}; }
 
   std::string picture, baseline, record, diff;
 };
@@ -134,17 +129,23 @@ Json render(const Json& args, HandlerContext& context, const RenderFiles& files)
   if (reply["success"].is_true())
     reply.set(
         "_hint",
-        "driftPercent is of what is drawn; ignoredMm has what saving alone changes, such as the frame's date. "
         "changedRegionMm maps the changed pixels back to the sheet through the drawn extent (mm, y up), to within a "
         "text's overhang. A paper or extent change reads as a size change; rendererChanged means Fusion's version "
-        "changed since the baseline.");
+        "changed since the baseline. ignoredMm has what saving alone changes, such as the frame's date.");
   return reply;
 }
 
 }  // namespace
 
 Json render_schematic(const Json& args, HandlerContext& context) {
-  const RenderFiles files(file_base(args, context));
-  return keeping_changes(context, {files.picture, files.baseline, files.record, files.diff},
-                         [&] { return render(args, context, files); });
+  const std::string folder = export_output_dir(context, args, "zurn-schematic-renders");
+  const std::string name = text_arg(args, "name"), sheet = "-s" + sheet_word(args["sheet"]);
+  DesignFiles of_design(context, docs_script_call(context, "asked_design", args));
+  // A caller's own name is taken as it is. Without one, another design's baseline may be there.
+  const std::string picture = name.empty() ? of_design.path(fill("{}/schematic{}.png", {folder, sheet}))
+                                           : fill("{}/{}{}.png", {folder, file_word(name), sheet});
+  const RenderFiles files(picture.substr(0, picture.size() - std::string_view(".png").size()));
+  Json reply = keeping_changes(context, files.all(), [&] { return render(args, context, files); });
+  for (const std::string& path : files.all()) of_design.note(path);
+  return reply;
 }

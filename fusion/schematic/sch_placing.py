@@ -6,16 +6,17 @@
 """
 
 import re
+from xml.etree.ElementTree import Element
 
 from argument_values import whole_number_in
-from board_geometry import turned
 from editor_lines import at_point, confirmed, quoted
 from sch_arguments import number_of, require, text_of
 from sch_compare import same_cover
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
 from sch_drawing import outline_points
-from sch_geometry import MIL, box_round
-from sch_library import named
+from sch_extent import text_corners
+from sch_geometry import MIL, at, box_round
+from sch_library import named, pin_side, transform
 from sch_order_numbers import order_numbers
 from sch_products import attributes_after, dropped, give, value_command
 from sch_reading import sfail
@@ -110,17 +111,27 @@ def _free_spot(edit, device, gate, args):
     """Where the gate's symbol touches nothing: near the sheet's lower left corner, or beside a frame that is full."""
     element = named(device.deviceset, "gates/gate", gate)
     symbol = named(device.source.element, "symbols/symbol", element.get("symbol"))
-    points = [] if symbol is None else outline_points(symbol)
-    box = box_round([turned(point, _rotation(args)) for point in points or [(0, 0)]])
+    symbol = Element("symbol") if symbol is None else symbol  # of a damaged library
+    box, pins = _outline(symbol, Element("instance", x="0", y="0", rot=f"R{_rotation(args)}"))
     frame, room = frame_of(edit.before, edit.sheet), Room(edit.sheet)
-    spot = room.free_spot(box, _LOWER_LEFT, frame and frame["rect"])
+    spot = room.free_spot(box, pins, _LOWER_LEFT, frame and frame["rect"])
     if spot is None and frame:
         _, low, right, _ = frame["rect"]
         beside = [round((edge + 25.4) / GRID) * GRID for edge in (right - box[0], low - box[1])]
-        spot = room.free_spot(box, beside)
+        spot = room.free_spot(box, pins, beside)
     if spot is None:
         sfail("no_room", "No free place was found on the sheet: pass x and y, or another sheet")
     return spot
+
+
+def _outline(symbol, instance):
+    """The box round a symbol with its texts, and its pins that will have labels: supply symbols are labels themselves."""
+    pins = symbol.findall("pin")
+    texts = [corner for text in symbol.findall("text") for corner in text_corners(text, text.text or "")]
+    points = outline_points(symbol) + texts
+    rows = [{"at": transform(instance, at(pin)), "side": pin_side(instance, pin)} for pin in pins]
+    is_supply = {pin.get("direction") for pin in pins} == {"sup"}
+    return box_round([transform(instance, point) for point in points or [(0, 0)]]), [] if is_supply else rows
 
 
 _WIRE_IT = (

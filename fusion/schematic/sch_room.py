@@ -18,6 +18,7 @@ OUTWARD = {"left": (-1, 0), "right": (1, 0), "top": (0, 1), "bottom": (0, -1)}  
 _CLEAR = 0.5  # mm between a text and a symbol: how wide letters run is only estimated
 _REFERENCE = "/1.A4"  # what a label with a cross-reference shows behind the net's name
 _REACH = 60  # grid steps from the place that was asked for to the farthest one tried
+_FOR_A_LABEL = 20.32  # mm out of an open pin: a short wire, and a name of some ten letters
 
 
 class Room:
@@ -145,22 +146,44 @@ class Room:
 
     def crowding(self, box):
         """How many texts, labels and wires lie under the box."""
-        texts = sum(_overlap(box, other) for _, other in self._texts)
-        return texts + sum(_runs_through(box, start, end) for start, end, _ in self._wires)
+        return len(self.texts_under(box)) + sum(_runs_through(box, start, end) for start, end, _ in self._wires)
 
-    def free_spot(self, box, near, frame=None):
-        """The nearest place where a symbol with that box round its own origin touches nothing; None without one."""
+    def texts_under(self, box):
+        return [name for name, other in self._texts if _overlap(box, other)]
+
+    def free_spot(self, box, pins, near, frame=None):
+        """The nearest place where a symbol touches nothing; None without one.
+
+        Its `box` and its `pins`, rows with `at` and `side`, are as seen from its own origin. They get room for their
+        labels, and leave that of other open pins.
+        """
         inside = frame or (0, 0, math.inf, math.inf)
+        own = [[*shifted(box[:2], (-GRID, -GRID)), *shifted(box[2:], (GRID, GRID))], *label_places(pins)]
+        x1, y1, x2, y2 = box_round([corner for one in own for corner in (one[:2], one[2:])])
+        kept = label_places([pin for pin in self._pins if not pin["net"] and not self._sheet.symbol_net(pin)])
         steps = [2 * GRID * step for step in range(-_REACH, _REACH + 1)]
         for by in sorted(((dx, dy) for dx in steps for dy in steps), key=lambda by: math.hypot(*by)):
             spot = shifted(near, by)
-            low, high = (shifted(spot, corner) for corner in (box[:2], box[2:]))
-            place = [*shifted(low, (-GRID, -GRID)), *shifted(high, (GRID, GRID))]
-            if not all(inside[i] <= place[i] and place[i + 2] <= inside[i + 2] for i in (0, 1)):
+            low, high = shifted(spot, (x1, y1)), shifted(spot, (x2, y2))
+            if not all(inside[i] <= low[i] and high[i] <= inside[i + 2] for i in (0, 1)):
                 continue
-            if not self.covered(place) and not self.crowding(place):
+            places = [[*shifted(spot, one[:2]), *shifted(spot, one[2:])] for one in own]
+            if not any(
+                self.covered(place) or self.crowding(place) or any(_overlap(place, other) for other in kept)
+                for place in places
+            ):
                 return spot
         return None
+
+
+def label_places(pins):
+    """The boxes in which the labels of these pins will stand: one for each side of each part."""
+    sides = {}
+    for pin in pins:
+        end = shifted(pin["at"], OUTWARD[pin["side"]], _FOR_A_LABEL)
+        sides.setdefault((pin.get("ref"), pin.get("gate"), pin["side"]), []).extend((pin["at"], end))
+    boxes = [box_round(points) for points in sides.values()]
+    return [[*shifted(box[:2], (-GRID / 2, -GRID / 2)), *shifted(box[2:], (GRID / 2, GRID / 2))] for box in boxes]
 
 
 def label_box(net, label):

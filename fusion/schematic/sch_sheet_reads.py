@@ -107,7 +107,8 @@ def _power_ports(design, sheet):
         ref = part.get("name")
         pins = [pin for pin in sheet.pins if (pin["ref"], pin["gate"]) == (ref, instance.get("gate"))]
         where, net = (pins[0]["at"], pins[0]["net"]) if pins else (rounded(at(instance)), None)
-        rows.append({"id": f"power:{ref}", "ref": ref, "net": net, "text": design.lib.label(part), "at": where})
+        text = part.get("value") or part.get("deviceset")
+        rows.append({"id": f"power:{ref}", "ref": ref, "net": net or text, "at": where, "text": text})
     return rows
 
 
@@ -179,8 +180,9 @@ def sch_pins(design, sheet, args):
         "pins": rows,
         "count": len(rows),
         **({"notOnThisSheet": missing} if missing else {}),
-        "_hint": "name is what the edits take as pin, number its pad(s); at is the connection point (mm, y up); "
-        "side is where it leaves the body. connectedPins are the pins on the same wire segment.",
+        "_hint": "pin is the symbol pin name and number the pad(s) it maps to; at is the connection point (mm, y up); "
+        "side is where it leaves the body. connectedPins are the pins on the same wire segment. name is what the edits "
+        "take as pin: with its gate where the name alone could mean another pin.",
     }
 
 

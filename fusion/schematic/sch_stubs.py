@@ -24,7 +24,7 @@ class Stub(NamedTuple):
     net: str
     way: list
     label: dict  # its x, y, rot and xref; None without one
-    lies_on: list  # the symbols that wire and label couldn't avoid
+    lies_on: list  # what wire and label couldn't avoid
 
     def commands(self, room):
         commands = [confirmed("YES", f"NET {quoted(self.net)} {at_points(self.way)}")]
@@ -67,13 +67,14 @@ def tidy_stub(room, pin, net, kind="label", length=None):
             continue
         x, y = way[-1]
         label = {"x": x, "y": y, "rot": _TURNS[side], "xref": "yes" if kind == "port" else "no"}
-        box = label_box(net, label)
+        box, texts = label_box(net, label), []
         lies_on, crowding = near.crossed(way), near.crossings(way) + _IN_THE_WAY * near.shut_in(way, pin)
         if kind != "wire":
             lies_on, crowding = list(dict.fromkeys(lies_on + near.covered(box))), crowding + near.crowding(box)
+            texts = near.texts_under(box)
         cost = len(lies_on) * _ON_A_SYMBOL + crowding
         if best is None or cost < least:
-            best, least = Stub(pin, net, way, None if kind == "wire" else label, lies_on), cost
+            best, least = Stub(pin, net, way, None if kind == "wire" else label, lies_on + texts), cost
         if not cost:
             break
     if best is None:

@@ -23,7 +23,7 @@ TEST(compare_pictures, CountsWhatTheEyeWouldSee) {
   after.pixel(7, 5)[2] = 0;
   after.pixel(1, 8)[0] = 100;  // of the line
   const PictureChanges changes = compare_pictures(before, after);
-  EXPECT_EQ(changes.percent, 37.5) << "3 of the 8 pixels that show something in either picture";
+  EXPECT_EQ(changes.percent, 3) << "of 100 pixels";
   EXPECT_EQ(changes.box, (std::array<std::size_t, 4>{1, 3, 7, 8}));
   EXPECT_EQ(changes.marked->pixel(2, 3)[0], 255);
   EXPECT_EQ(changes.marked->pixel(2, 3)[1], 0);
@@ -38,7 +38,7 @@ TEST(compare_pictures, AnotherSizeIsAnotherPicture) {
 
 TEST(take_over, LeavesABoxOutOfTheComparison) {
   const Picture before = grey(10, 10);
-  for (const auto& [x, y, percent] : {std::tuple{2, 3, 0.0}, {4, 4, 0.0}, {5, 4, 100.0}, {2, 5, 100.0}}) {
+  for (const auto& [x, y, percent] : {std::tuple{2, 3, 0.0}, {4, 4, 0.0}, {5, 4, 1.0}, {2, 5, 1.0}}) {
     Picture after = before;
     after.pixel(x, y)[0] = 0;
     take_over(after, before, {-3, 2.4, 4.6, 4.6});

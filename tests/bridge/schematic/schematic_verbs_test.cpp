@@ -117,7 +117,7 @@ TEST(render_schematic, EachSheetHasItsOwnBaseline) {
   const std::string folder = path_text(open.fusion.home() / "renders");
   const Json stored =
       open.program.run("render_schematic", Json::object({{"outputDir", folder}, {"sheet", 2.0}, {"baseline", "set"}}));
-  EXPECT_EQ(stored["baseline"], Json(folder + "/amp-s2.baseline.png")) << stored;
+  EXPECT_EQ(stored["baseline"], Json(folder + "/schematic-s2.baseline.png")) << stored;
 }
 
 TEST(render_schematic, ComparesASheetWithItsBaseline) {
