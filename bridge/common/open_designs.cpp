@@ -34,6 +34,19 @@ Json write_design_file(HandlerContext& context, const Json& args, std::string_vi
   return files.let_write(path, [&] { return write(whole); });
 }
 
+Json write_single_file(HandlerContext& context, const Json& args, std::string_view wanted,
+                       const std::function<Json(const Json& args)>& write) {
+  Json whole = with_whole_paths(args);
+  if (const auto path = arg_path(whole, "outputPath"))
+    return keeping_changes(context, {*path}, [&] { return write(whole); });
+  const Json design = docs_script_call(context, "asked_design", args);
+  DesignFiles files(context, design);
+  const std::string name = safe_file_stem(text_member(design, "name", "design"));
+  const std::string path = files.path(export_output_dir(context, Json::object(), fill(wanted, {name})));
+  whole.set("outputPath", path);
+  return files.let_write(path, [&] { return write(whole); });
+}
+
 Json saving_design(HandlerContext& context, const Json& args, const std::function<Json()>& save) {
   const Json before = docs_script_call(context, "asked_design", args);
   Json answer = save();

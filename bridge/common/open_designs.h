@@ -22,6 +22,11 @@ std::string asked_design_folder(HandlerContext& context, const Json& args, std::
 Json write_design_file(HandlerContext& context, const Json& args, std::string_view ending,
                        const std::function<Json(const Json& args)>& write);
 
+/// Has Fusion write a file to the caller's `outputPath`. Without one it is `wanted`, below the system's temporary
+/// folder, in which {} stands for the design's name; a number comes behind it where another design's file is.
+Json write_single_file(HandlerContext& context, const Json& args, std::string_view wanted,
+                       const std::function<Json(const Json& args)>& write);
+
 /// Runs the step that saves the design that `args` mean to the cloud; the files about it stay its own.
 Json saving_design(HandlerContext& context, const Json& args, const std::function<Json()>& save);
 

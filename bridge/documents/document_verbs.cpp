@@ -3,16 +3,16 @@
 #include <algorithm>
 #include <optional>
 
-#include "bridge/common/design_files.h"
 #include "bridge/common/design_views.h"
 #include "bridge/common/open_designs.h"
-#include "bridge/common/output_files.h"
 #include "bridge/documents/project_rename.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
+#include "core/base/names.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
+#include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
@@ -28,12 +28,15 @@ Json handle_electronics_query(const Json& args, HandlerContext& context) {
   return run_module(context, "documents/electronics_query.py", "electronics_query", args);
 }
 
-constexpr const char* kScratchStays = "it was never saved: pass includeScratch to close it";
-constexpr const char* kWorkStays = "it has changes and was never saved: fusion_save_to_cloud gives it a place";
+constexpr const char* kScratchStays = "scratch (never saved): pass includeScratch to close it";
+constexpr const char* kWorkStays =
+    "never saved and changed: Fusion would ask where to save it; save it with fusion_save_to_cloud first";
 constexpr const char* kUsersStays = "the user is at work in it: only its documentId closes it";
-constexpr const char* kCloseAllHint =
-    "keptOpen lists what stays open. fusion_close_document {documentId, save: false} gives the changes of one up. "
-    "Fusion keeps one blank design open when the last document closes.";
+constexpr const char* kSomeStayHint =
+    "keptOpen lists what still needs a decision. Fusion keeps one blank design open when the last document closes. "
+    "fusion_close_document {documentId, save: false} gives the changes of one up.";
+constexpr const char* kAllClosedHint =
+    "Everything asked was closed. Fusion keeps one blank design open when the last document closes.";
 constexpr double kCloseSeconds = 60;
 
 Json listed_as_kept(const Json& row, const Json& why) {
@@ -75,7 +78,7 @@ Json close_all_documents(const Json& args, HandlerContext& context) {
                   {"saved", saved},
                   {"keptOpen", kept},
                   {"remaining", left ? Json(left->size()) : Json()},
-                  {"_hint", kCloseAllHint}});
+                  {"_hint", kept.empty() ? kAllClosedHint : kSomeStayHint}});
 }
 
 /// The add-in's list of what is open, with more about the document in front.
@@ -102,8 +105,10 @@ Json draw_board_3d(const Json& args, HandlerContext& context) {
 }
 
 Json render_board_3d(const Json& args, HandlerContext& context) {
-  const Json whole = with_whole_paths(args);
-  return keeping_changes(context, {text_arg(whole, "outputPath")}, [&] { return draw_board_3d(whole, context); });
+  const std::string side = file_word(ascii_lower(text_arg(args, "side", "top")));
+  const std::string format = file_word(ascii_lower(text_arg(args, "format", "png")));
+  return write_single_file(context, args, fill("zurn-render/board-{}.{}", {side, format}),
+                           [&](const Json& whole) { return draw_board_3d(whole, context); });
 }
 
 /// How far the outline's points reach along x (0) or y (1); null without points.

@@ -56,7 +56,7 @@ Json components_to_bom_rows(const Json& schematic) {
     if (!has_pads(component)) continue;
     const Json& params = component["params"];
     rows.push_back(Json::object({{"designator", component["designator"]},
-                                 {"value", component["comment"]},
+                                 {"value", component["value"]},
                                  {"libRef", component["libReference"]},
                                  {"description", description(params)},
                                  {"pins", pin_pad_rows(component)},

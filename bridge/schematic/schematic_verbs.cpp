@@ -2,8 +2,7 @@
 // by the module in fusion/schematic/; what it can't do from there stands here.
 
 #include "bridge/accepted_args.h"
-#include "bridge/common/design_files.h"
-#include "bridge/common/output_files.h"
+#include "bridge/common/open_designs.h"
 #include "bridge/schematic/design_comparison.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/standard_verbs.h"
@@ -28,6 +27,12 @@ constexpr std::string_view kEdits[] = {
     "sch_reset_fields", "sch_split_wire",       "sch_swap_part", "sch_text",        "sheet_params",
     "variants",
 };
+
+/// The files of callers who name none.
+struct OwnFile {
+  std::string_view verb, path;
+};
+constexpr OwnFile kOwnFiles[] = {{"export_spice", "zurn-spice/{}.net"}, {"sch_zoom", "zurn-sch-zoom/sch_zoom.png"}};
 
 Json run_action(HandlerContext& context, std::string_view action, const Json& args) {
   return run_module(context, "schematic/schematic.py", action, args, "schematic");
@@ -67,11 +72,7 @@ Json run_batch(HandlerContext& context, const Json& args) {
   return reply;
 }
 
-Json module_verb(const Json& args, HandlerContext& context) {
-  const Json whole = with_whole_paths(args);
-  return keeping_changes(context, {text_arg(whole, "outputPath")},
-                         [&] { return run_sch_verb(context, context.verb, whole); });
-}
+Json module_verb(const Json& args, HandlerContext& context) { return run_sch_verb(context, context.verb, args); }
 
 /// Each op takes what its verb takes.
 Json sch_batch(const Json& args, HandlerContext& context) {
@@ -118,6 +119,10 @@ Json update_pcb(const Json& args, HandlerContext& context) {
 Json run_sch_verb(HandlerContext& context, std::string_view verb, const Json& args) {
   if (!args.is_object()) return run_sch_verb(context, verb, Json::object());
   if (verb == "render_schematic") return render_schematic(args, context);
+  for (const OwnFile& file : kOwnFiles)
+    if (verb == file.verb)
+      return write_single_file(context, args, file.path,
+                               [&](const Json& whole) { return run_action(context, verb, whole); });
   const bool edits_batch = verb == "sch_batch" && !args["dryRun"].is_true();
   Json reply = edits_batch ? run_batch(context, args) : run_action(context, verb, args);
   save_changes(context, args, reply);  // after the batch's last check, which makes Fusion call the design changed

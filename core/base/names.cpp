@@ -1,15 +1,22 @@
 #include "core/base/names.h"
 
+#include <algorithm>
+
 #include "core/base/text.h"
 
 namespace {
 
+bool is_plain(char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); }
+
 std::string with_underscores(std::string_view text, std::string_view kept_signs) {
+  const bool other_letters_stay = std::ranges::none_of(text, is_plain);
   std::string word;
   for (const char c : text) {
-    const bool kept = (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') ||
-                      static_cast<unsigned char>(c) >= 0x80 || kept_signs.find(c) != std::string_view::npos;
-    word += kept ? c : '_';
+    const auto byte = static_cast<unsigned char>(c);
+    if (is_plain(c) || kept_signs.find(c) != std::string_view::npos || (byte >= 0x80 && other_letters_stay))
+      word += c;
+    else if (byte < 0x80 || byte >= 0xC0)  // the bytes between go on with a letter
+      word += '_';
   }
   return word;
 }

@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
-/// Of ASCII, only letters, digits, "-" and "_" stay: "my parts.rev" gives "my_parts_rev". All else stays, or designs
-/// named in other scripts would have one file.
+/// Only ASCII letters and digits, "-" and "_" stay: "my parts.rev" gives "my_parts_rev", and "Größe" "Gr__e". A name
+/// without any of those letters and digits keeps its own, or designs named in other scripts would have one file.
 std::string file_word(std::string_view text);
 /// The same, but "." stays: "my parts.rev" gives "my_parts.rev". Nothing but dots gets a "_" in front, since ".." is a
 /// folder, and so does a device's name.

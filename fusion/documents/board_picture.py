@@ -81,7 +81,7 @@ class Wanted:
         self.format = str(args.get("format") or (extension if extension in FORMATS else "png")).lower()
         if self.format not in FORMATS:
             raise bad_args(f"format is one of {', '.join(FORMATS)}")
-        self.path = output_path(args.get("outputPath"), "zurn-render", board, f"-{self.side}.{self.format}")
+        self.path = output_path(args.get("outputPath"), "zurn-render", f"board-{self.side}.{self.format}")
         self.width = pixels(args, "width", 1600)
         self.height = pixels(args, "height", 900)
         self.transparent = args.get("background") == "transparent" and self.format == "png"

@@ -1,22 +1,15 @@
 """Files that Fusion writes for a caller."""
 
 import contextlib
-import hashlib
 import os
 import tempfile
 
-from host_files import file_stem, move_over
-from open_design import design_key, plain_name
+from host_files import move_over
 
 
-def output_path(wanted, folder, document, ending):
-    """Where a file about a document goes: where the caller wants it, else into the temporary folder, under its name.
-
-    Documents share names, so there each has a folder of its own.
-    """
-    own = hashlib.sha1(design_key(document).encode()).hexdigest()[:8]
-    path = str(wanted or os.path.join(tempfile.gettempdir(), folder, own, file_stem(plain_name(document)) + ending))
-    return path.replace("\\", "/")
+def output_path(wanted, folder, name):
+    """Where a file goes: where the caller wants it, else into that folder of the temporary one, under that name."""
+    return str(wanted or os.path.join(tempfile.gettempdir(), folder, name)).replace("\\", "/")
 
 
 @contextlib.contextmanager

@@ -133,13 +133,14 @@ def _component(design, part, placed, args):
         "libReference": part.get("deviceset"),
         "device": part.get("device", ""),
         "library": part.get("library"),
-        "comment": lib.label(part),
+        "comment": part.get("value") or part.get("deviceset"),
         "package": lib.package(part),
         "description": "" if deviceset is None else (deviceset.findtext("description") or "").strip()[:300],
         "gates": gates,
         "xMm": gates[0]["at"][0],
         "yMm": gates[0]["at"][1],
         "rotation": gates[0]["rotation"],
+        "value": lib.label(part),  # as the board and its bill have it
     }
     if args.get("pins") is not False:
         row["pins"] = [pin for gate in lib.gates(part) for pin in _gate_pins(lib, part, gate)]

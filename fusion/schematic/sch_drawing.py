@@ -19,7 +19,7 @@ def _drawing(design, sheet):
     for pin in sheet.pins:
         part = design.lib.parts[pin["ref"]]
         if design.lib.is_supply(part):
-            power.append({"text": design.lib.label(part), "kind": "power", "at": _down(pin["at"])})
+            power.append({"text": part.get("value") or part.get("deviceset"), "kind": "power", "at": _down(pin["at"])})
         else:
             pins.append({"ref": pin["ref"], "number": pin["number"] or pin["pin"], "at": _down(pin["at"])})
     return {

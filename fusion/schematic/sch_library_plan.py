@@ -6,7 +6,7 @@
 
 from sch_arguments import names_of
 from sch_device_diff import BoardFacts
-from sch_devices import library_file, library_name
+from sch_devices import library_file
 from sch_library import named
 from sch_reading import sfail
 
@@ -36,15 +36,15 @@ def sch_update_from_library(design, args):
             "never raises. The plan is below.",
             **answer,
             "_hint": "Update the parts in Fusion (Library Manager > Update, or right-click a part > Update); then "
-            "call this again: differs is 0 once the placed parts have it. fusion_run_erc checks the wiring.",
+            "fusion_run_erc. Called again, this tells whether the placed parts have it: differs is 0.",
         }
     return {
         **answer,
         "_hint": "A plan: each placed part against the same-named deviceset in the libraries given (gates, pins, "
-        "symbol drawing, the pads of each pin, the footprint's pads, attributes). Fusion updates parts from their "
-        "library itself (it asks about each one), so apply is refused. Call this again after the update: differs is "
-        "0 once the placed parts have it. droppedWiredPins names pins a new symbol would drop that are wired on the "
-        "sheet.",
+        "symbol drawing, attributes). Fusion updates parts from their library itself (it asks about each one), so "
+        "apply is refused. droppedWiredPins names pins a new symbol would drop that are wired on the sheet. The pads "
+        "of each pin and of the footprint are compared as well. Called again after the update, this tells whether the "
+        "placed parts have it: differs is 0.",
     }
 
 
@@ -66,11 +66,7 @@ def _compare(lib, part, files, wired):
         for deviceset in library.findall("devicesets/deviceset")
         if deviceset.get("name").lower() == name.lower()
     ]
-    own = [one for one in found if library_name(one[0]).lower() == part.get("library", "").lower()]
-    if len(own or found) > 1:
-        why = f"several of the libraries have a component of that name: pass the one that {part.get('name')} is from"
-        return {**row, "library": [path for path, *_ in own or found], "status": "ambiguous", "why": why}
-    path, library, new = (own or found or [(files[0][0], None, None)])[0]
+    path, library, new = (found or [(files[0][0], None, None)])[0]
     if held is None or new is None:
         why = "the schematic holds no copy of it"
         if held is not None:

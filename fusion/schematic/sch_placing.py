@@ -125,7 +125,7 @@ def _free_spot(edit, device, gate, args):
 
 
 def _outline(symbol, instance):
-    """The box round a symbol with its texts, and its pins that will have labels: supply symbols are labels themselves."""
+    """The box round a symbol with its texts, and its pins that will have labels. A supply symbol is a label itself."""
     pins = symbol.findall("pin")
     texts = [corner for text in symbol.findall("text") for corner in text_corners(text, text.text or "")]
     points = outline_points(symbol) + texts

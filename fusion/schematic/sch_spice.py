@@ -5,7 +5,8 @@
 
 import re
 
-from open_design import in_front, told
+from host_files import file_stem
+from open_design import in_front, plain_name, told
 from output_files import output_path
 from sch_files import export_file
 from sch_reading import sch_doc
@@ -13,7 +14,7 @@ from sch_reading import sch_doc
 
 def export_spice(app, args):
     document = sch_doc(app, args)
-    path = output_path(args.get("outputPath"), "zurn-spice", document, ".net")
+    path = output_path(args.get("outputPath"), "zurn-spice", f"{file_stem(plain_name(document))}.net")
     with in_front(app, document):
         problem = f"Fusion did not write the netlist {path}"
         export_file(app, "EXPORT SPICENETLIST {}", path, "export_failed", problem)

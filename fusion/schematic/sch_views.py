@@ -9,7 +9,6 @@ import contextlib
 import struct
 
 from editor_lines import at_points, quoted, type_line
-from host_files import file_stem
 from open_design import in_front
 from output_files import output_path
 from sch_arguments import names_of, number_of, pick_sheet
@@ -37,7 +36,7 @@ def sch_zoom(app, args):
     points += [at(instance) for instance in sheet.instances if instance.get("part") in found]
     x1, y1, x2, y2 = box_round(points)
     frame = rounded((x1 - margin, y1 - margin, x2 + margin, y2 + margin), 3)
-    path = output_path(args.get("outputPath"), "zurn-sch-zoom", design.document, f"-{file_stem(found[0])}-zoom.png")
+    path = output_path(args.get("outputPath"), "zurn-sch-zoom", "sch_zoom.png")
     with in_front(app, design.document):
         if len(design.sheets) > 1:
             type_line(app, show_sheet(sheet.number))

@@ -135,10 +135,9 @@ class Comparing(PartsTest):
         self.assertEqual(self.verb("sch_update_from_library", library=self.library("same.lbr"))["differs"], 0)
         laid_out = self.library("other.lbr", ('width="0.254" layer="94"', 'layer="94" width="0.254"'))
         self.assertEqual(self.verb("sch_update_from_library", library=laid_out)["differs"], 0)
-        own = self.library("parts.lbr")  # named like the library that the parts came from
-        self.assertEqual(self.verb("sch_update_from_library", libraries=[path, own])["differs"], 0)
-        strangers = self.verb("sch_update_from_library", libraries=[path, laid_out], symbols=["R"])["parts"]
-        self.assertEqual({row["status"] for row in strangers}, {"ambiguous"})
+        for libraries, status in [([path, laid_out], "differs"), ([laid_out, path], "up_to_date")]:
+            parts = self.verb("sch_update_from_library", libraries=libraries, symbols=["R"])["parts"]
+            self.assertEqual({(row["status"], row["library"]) for row in parts}, {(status, libraries[0])})
         refused = self.run_verb("sch_update_from_library", library=path, symbols=["r"], apply=True)
         self.assertEqual((refused["errorCode"], refused["differs"]), ("not_supported", 3))
 

@@ -195,7 +195,7 @@ class DesignReads(SchematicTest):
             with self.subTest(part):
                 path.write_text(SCHEMATIC.replace(chip, f'<part name="U1" library="chips" {part}'))
                 rows = self.verb("schematic_data", filePath=str(path), designator="U1")["components"]
-                self.assertEqual(rows[0]["comment"], name)
+                self.assertEqual(rows[0]["value"], name)
 
     def test_parts_in_modules_as_the_board_calls_them(self):
         self.assertNotIn("moduleParts", self.verb("schematic_data"))

@@ -12,7 +12,7 @@ struct RowCase {
 
 const RowCase kRows[] = {
     {"a pin on several pads gives a row for each",
-     R"({"designator": "U1", "comment": "AMP", "libReference": "OPA", "pins": [{"number": "1 2", "name": "GND", "electrical": "pwr", "gate": "A"}]})",
+     R"({"designator": "U1", "value": "AMP", "libReference": "OPA", "pins": [{"number": "1 2", "name": "GND", "electrical": "pwr", "gate": "A"}]})",
      R"({"designator": "U1", "value": "AMP", "libRef": "OPA", "description": "", "pins": [
          {"number": "1", "name": "GND", "electrical": "pwr", "gate": "A"}, {"number": "2", "name": "GND", "electrical": "pwr", "gate": "A"}], "params": []})"},
     {"parts without pads are left out", R"({"designator": "GND1", "pins": [{"number": " "}]})", nullptr},

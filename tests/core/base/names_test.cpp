@@ -11,8 +11,9 @@ TEST(names, BecomeNamesOfFiles) {
   };
   const NameCase cases[] = {
       {"my parts.rev", "my_parts_rev", "my_parts.rev", "my parts.rev"},
-      {"Größe", "Größe", "Größe", "Größe"},
-      {"电源板 2", "电源板_2", "电源板_2", "电源板 2"},
+      {"Größe", "Gr__e", "Gr__e", "Größe"},
+      {"电源板 ü", "电源板_ü", "电源板_ü", "电源板 ü"},
+      {"电源板 2", "____2", "____2", "电源板 2"},
       {"../a:b", "___a_b", ".._a_b", ".._a_b"},
       {"..", "__", "_..", "__"},
       {"amp. ", "amp__", "amp._", "amp__"},

@@ -16,8 +16,9 @@ def temp_folder():
 
 
 def file_stem(name):
-    """A design's name in that of a file, with the letters and digits of every script."""
-    return re.sub(r"[^\w.-]", "_", name)
+    """A design's name in that of a file. Only one without any ASCII letter or digit keeps those of its own script."""
+    letters = "A-Za-z0-9_" if re.search("[A-Za-z0-9]", name) else r"\w"
+    return re.sub(f"[^{letters}.-]", "_", name)
 
 
 def plain_temp_folder():
