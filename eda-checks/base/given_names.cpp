@@ -9,6 +9,12 @@
 namespace eda {
 namespace {
 
+/// ["A", "B"]
+std::string quoted(std::vector<std::string> names) {
+  for (std::string& name : names) name = json_text(name);
+  return fill("[{}]", {join(names, ", ")});
+}
+
 Json net_failure(const BoardModel& board, std::string_view problem) {
   Json failure = engine_fail("no_such_net", problem);
   failure.set("nets", (*board.json)["nets"]);
@@ -27,7 +33,7 @@ std::vector<std::string> missing_parts(const BoardModel& board, const std::vecto
 }
 
 Json no_such_parts(const std::vector<std::string>& refs) {
-  return engine_fail("no_such_part", fill("not parts on this board: {}", {join(refs, ", ")}));
+  return engine_fail("no_such_part", "not parts on this board: " + quoted(refs));
 }
 
 Json no_such_net(const BoardModel& board, const std::string& net) {
@@ -38,7 +44,7 @@ Json no_such_nets(const BoardModel& board, const std::vector<std::string>& nets)
   std::vector<std::string> unknown = nets;
   std::erase_if(unknown, [&](const std::string& name) { return has_net(board, name); });
   if (unknown.empty()) return Json();
-  return net_failure(board, fill("not nets on this board: [\"{}\"]", {join(unknown, "\", \"")}));
+  return net_failure(board, "not nets on this board: " + quoted(unknown));
 }
 
 bool has_net(const BoardModel& board, std::string_view name) {

@@ -13,12 +13,12 @@ namespace eda {
 
 /// Those that aren't parts of the board.
 std::vector<std::string> missing_parts(const BoardModel& board, const std::vector<std::string>& refs);
-/// The answer of a check that finds none of the parts that it was asked about.
+/// The answer of a check that was asked about them.
 Json no_such_parts(const std::vector<std::string>& refs);
 
-// Null when the board has the net, or all of them; else the check's answer.
-
+/// Null when the board has the net, else the check's answer.
 Json no_such_net(const BoardModel& board, const std::string& net);
+/// The same for all of them.
 Json no_such_nets(const BoardModel& board, const std::vector<std::string>& nets);
 /// In any letter case. All are, on a board that doesn't list its nets.
 bool has_net(const BoardModel& board, std::string_view name);

@@ -8,6 +8,7 @@
 #include "core/base/text.h"
 #include "eda-checks/base/copper.h"
 #include "eda-checks/base/designators.h"
+#include "eda-checks/base/given_names.h"
 #include "eda-checks/base/parts.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
@@ -238,7 +239,7 @@ std::optional<std::vector<std::string>> read_refs(const Json& args) {
 std::vector<std::string> missing_parts(const PartMap& parts, const std::vector<std::string>& refs) {
   std::vector<std::string> missing;
   for (const std::string& ref : refs) {
-    if (find_part(parts, ref) == parts.end()) missing.push_back(json_text(ref));
+    if (find_part(parts, ref) == parts.end()) missing.push_back(ref);
   }
   return missing;
 }
@@ -261,9 +262,8 @@ Json engine_check_clearance(const CheckInput& input) {
   }
   const Request request = read_request(input.args(), mode == "pads");
   const PartMap parts = build_part_map(*board, input);
-  if (const auto missing = missing_parts(parts, request.refs.value_or(std::vector<std::string>())); !missing.empty()) {
-    return engine_fail("no_such_part", fill("not parts on this board: [{}]", {join(missing, ", ")}));
-  }
+  if (const auto missing = missing_parts(parts, request.refs.value_or(std::vector<std::string>())); !missing.empty())
+    return no_such_parts(missing);
 
   Findings findings =
       mode == "pads" ? compare_pads(*board, parts, request) : compare_courtyards(*board, input, parts, request);
