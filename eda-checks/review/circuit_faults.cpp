@@ -95,11 +95,6 @@ bool is_spare_supply(const SchPart& part, const SchPin& pin) {
          });
 }
 
-bool is_meant_to_be_open(const SchPin& pin) {
-  static const RE2 names(R"((?i)(?:NC|N/C|DNC)\d*|NC_.*|NO CONNECT)");
-  return pin.type == "not_connected" || RE2::FullMatch(pin.name, names);
-}
-
 bool is_socket(const SchPart& part) {
   return part.role == PartRole::connector ||
          is_one_of(designator_prefix(part.designator), {"BAT", "CON", "JP", "K", "SV", "USB", "X"});

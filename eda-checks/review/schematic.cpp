@@ -1,5 +1,7 @@
 #include "eda-checks/review/schematic.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <set>
 
@@ -215,6 +217,11 @@ std::string normalize_pin_name(std::string_view name) {
   std::string plain = replace_all(name, "~{", "");
   std::erase_if(plain, [](char c) { return contains("}~/#! ", std::string_view(&c, 1)); });
   return ascii_upper(plain);
+}
+
+bool is_meant_to_be_open(const SchPin& pin) {
+  static const RE2 names(R"((?i)(?:NC|N/C|DNC)\d*|NC_.*|NO CONNECT)");
+  return pin.type == "not_connected" || RE2::FullMatch(pin.name, names);
 }
 
 std::string first_text_field(const Json& record, std::initializer_list<std::string_view> names) {

@@ -100,6 +100,9 @@ std::string normalize_pin_type(const Json& electrical);
 /// RESET for reset and for its inverted spellings: ~{RESET}, /RESET, !RESET!.
 std::string normalize_pin_name(std::string_view name);
 
+/// NC and the like, by its name or its type.
+bool is_meant_to_be_open(const SchPin& pin);
+
 /// The first of these members that is a text with at least one character, else "".
 std::string first_text_field(const Json& record, std::initializer_list<std::string_view> names);
 

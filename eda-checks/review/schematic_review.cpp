@@ -1,8 +1,6 @@
 // The schematic review: pins, their electrical types and the compiled netlist
 // against each other, then the design of the parts and the drawing of the sheets.
 
-#include <re2/re2.h>
-
 #include <algorithm>
 #include <map>
 #include <set>
@@ -37,14 +35,9 @@ using Names = std::set<std::string_view>;
 
 Json names_json(const Names& names) { return std::vector<std::string_view>(names.begin(), names.end()); }
 
-bool is_named_unconnected(const SchPin& pin) {
-  static const RE2 names(R"((?i)(?:NC|N/C|DNC)\d*|NC_.*|NO CONNECT)");
-  return RE2::FullMatch(pin.name, names);
-}
-
 void check_unconnected_pins(const Schematic& schematic, SchFindings& findings) {
   for (const auto& [key, pin] : schematic.pins()) {
-    if (pin.net || pin.type == "not_connected" || is_named_unconnected(pin)) continue;
+    if (pin.net || is_meant_to_be_open(pin)) continue;
     if (is_reset_input(schematic.parts().at(pin.designator), pin)) continue;  // reported as floating
     findings.add(
         pin.type == "power" ? Severity::error : Severity::warning,
