@@ -109,6 +109,8 @@ Json limit_issue(const Json& finding) {
 void add_limits(const Json& fab, BoardFaults& found) {
   if (fab["success"].is_false()) found.add_failed("fab_check", fab);
   for (const Json& finding : fab["outsideLimits"].items()) found.issues.push_back(limit_issue(finding));
+  if (!fab["notChecked"].empty())
+    found.notes.push_back("Limits that nothing was compared with: " + join(text_items(fab["notChecked"]), ", "));
 }
 
 Json limit_request(const HandlerContext& context, const Json& args) {
