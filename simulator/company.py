@@ -3,7 +3,7 @@
 With ZURN_SIM_COMPANY=N in the environment, every design gets a changed and unsaved namesake from another folder, and
 the user goes there after the first N steps of a verb, and back after N more. Nobody may change, order, save or close a
 namesake, for it is his work: COMPANY_FILE tells who did, and that test fails, whatever it expected. The file also tells
-whether a name was refused because it fits both: a test that fails after that counts as skipped. What else fails is to
+whether a caller was asked which of both he means: a test that fails after that counts as skipped. What else fails is to
 be looked at.
 """
 
@@ -113,7 +113,7 @@ class Company:
 
     def hear_answer(self, data):
         """What the add-in answers, or a part of it."""
-        if self._steps_there and b"ambiguous_document" in data:
+        if self._steps_there and (b"ambiguous_document" in data or b"document_not_named" in data):
             self._note("refused")
 
     def _note(self, line):

@@ -129,6 +129,8 @@ class Names(OpenDocumentsTest):
         self.ask("show_2d_board")
         self.ask("electron_run", command="MOVE 'R1' (3 3);")
         self.ask("save_to_cloud", folderPath="Audio")
+        self.ask("electron_run", command="RATSNEST;")
+        self.session.mark_modified(self.session.active)  # as it does where there are pours
         new = open_documents.identity(self.open_from("old", "amp.brd", BOARD_FILE))
         self.assertEqual((self.found("amp"), len(open_documents.open_tabs(self.app))), (new, 2))
         self.ask("save_to_cloud", folderPath="Video")

@@ -84,6 +84,19 @@ TEST_F(OneDocument, AnswersAreTheSameHoweverOftenTheUserClicksOnOtherTabsMeanwhi
   }
 }
 
+TEST_F(OneDocument, WithoutANameEachAgentMeansTheOneWithWhichHeWorks) {
+  const auto ask = [&](const char* agent, const char* verb, const char* args) {
+    return program.router().run(verb, *parse_json(args), {agent, {}, {}});
+  };
+  ask("A", "show_schematic", R"({"documentName": "amp"})");
+  ask("B", "show_schematic", R"({"documentName": "other"})");
+  const char* text = R"({"text": "checked", "at": [10, 10]})";
+  EXPECT_EQ(ask("A", "sch_text", text)["errorCode"], Json("document_not_named"));
+  EXPECT_EQ(ask("B", "sch_text", text)["documentName"], Json("other"));
+  ask("A", "show_schematic", R"({"documentName": "amp"})");
+  EXPECT_EQ(ask("A", "sch_text", text)["documentName"], Json("amp"));
+}
+
 TEST_F(OneDocument, WithoutANameTheOneThatWasInFrontAtFirstIsMeant) {
   const std::string glb = path_text(fusion.home() / "it.glb");
   const std::pair<const char*, Json> cases[] = {{"board_stackup", Json::object()},

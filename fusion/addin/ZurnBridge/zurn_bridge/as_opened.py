@@ -124,7 +124,7 @@ def unchanged_copy(app, kind, file):
 
 def has_own_changes(app, document):
     """Whether it holds what neither its file in the cloud has nor, before it was saved there, that on the disk."""
-    return document.isModified if document.isSaved else differs_from_file(app, document)
+    return holds_work(app, document) if document.isSaved else differs_from_file(app, document)
 
 
 def differs_from_file(app, document):

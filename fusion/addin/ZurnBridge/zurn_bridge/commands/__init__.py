@@ -10,7 +10,7 @@ import traceback
 from .. import documents, front_tab, meant_documents, opened_documents, verb_steps
 from ..argument_values import telling_ignored
 from ..design_documents import design_of
-from ..open_documents import newer_version
+from ..open_documents import identified, newer_version
 from ..replies import AnswerFirst, CommandFailed, Refused, raised
 from . import (
     application,
@@ -105,7 +105,10 @@ def version_warning(app, command):
     turn.knows_version = True
     design = design_of(app, document)
     drawings = [design[kind] for kind in (documents.SCHEMATIC, documents.BOARD) if kind in design]
-    newer = [f"{one.name} is open, and version {new} is newer" for one in drawings if (new := newer_version(one))]
+    try:
+        newer = [f"{one.name} is open, and version {new} is newer" for one in drawings if (new := newer_version(one))]
+    except RuntimeError:  # the cloud is out of reach
+        return None
     return f"This is not the newest version in the cloud: {', '.join(newer)}." if newer else None
 
 
@@ -134,8 +137,8 @@ def noting(app, caller):
 def note_shown(app, reply):
     """What was asked for is meant from now on, also when it was in front before."""
     document_id = isinstance(reply, dict) and reply["success"] and reply["data"].get("documentId")
-    if document_id:
-        meant_documents.note_use(app, documents.identified(app, document_id))
+    if document := document_id and identified(app, document_id):
+        meant_documents.note_use(app, document)
 
 
 def outcome(command, app, args):
