@@ -130,8 +130,7 @@ DesignFiles::DesignFiles(HandlerContext& context, const Json& answer)
     : context_(context),
       saved_as_(read_json_file(saved_path(context)).value_or(Json::object())),
       design_(text_member(answer, "design", text_member(answer, "boardId", "?"))),
-      document_id_(text_member(answer, "documentId", "?")),
-      name_(text_member(answer, "documentName", text_member(answer, "name", "board"))) {}
+      document_id_(text_member(answer, "documentId", "?")) {}
 
 DesignFiles::~DesignFiles() {
   try {
@@ -178,7 +177,7 @@ std::string DesignFiles::folder(const Json& args, const std::string& folder) {
     chosen = free_folder(wanted, notes);  // another verb may have taken it meanwhile
     std::error_code error;
     fs::create_directories(chosen, error);  // whoever writes there will say what is wrong
-    notes.set(key_of(chosen), Json::object({{"design", design_}, {"name", name_}}));
+    notes.set(key_of(chosen), Json::object({{"design", design_}}));
   });
   return chosen;
 }
@@ -226,7 +225,7 @@ void DesignFiles::note(const Json& path) {
   if (!path.is_text()) return;
   const Json content = content_of(path.as_text());
   if (content.is_null()) return;
-  written_.set(key_of(path.as_text()), Json::object({{"design", design_}, {"name", name_}, {"content", content}}));
+  written_.set(key_of(path.as_text()), Json::object({{"design", design_}, {"content", content}}));
 }
 
 void DesignFiles::tell(Json& reply) const {

@@ -71,7 +71,7 @@ class DesignFiles {
 
   HandlerContext& context_;
   const Json saved_as_;  // by the path of the file that a design was opened from
-  const std::string design_, document_id_, name_;
+  const std::string design_, document_id_;
   Json written_ = Json::object();  // notes that go into the record at the end, in one go
   Json copies_ = Json::array();
 };

@@ -1,7 +1,6 @@
 #include "bridge/documents/test_project.h"
 
 #include "bridge/boards/board_files.h"
-#include "bridge/common/part_names.h"
 #include "bridge/opening/local_designs.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
@@ -18,6 +17,7 @@
 #include "designs/test_project.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
+#include "lbr/listing.h"
 #include "os-win/os_host.h"
 #include "os-win/programs.h"
 
