@@ -97,12 +97,14 @@ OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board
            fill("Another board was written to {} meanwhile, and Fusion may have opened that one.", {board_path}),
            kOwnPathHint);
   if (state["success"].is_false()) refuse_opening("readback_failed", state["error"], board_path, backup, design.name);
-  return {design.name, design.id, std::move(state), design.earlier_copies};
+  return {design.name, design.id, std::move(state), design.earlier_copies, design.warnings};
 }
 
 void OpenedBoard::tell(Json& reply) const {
   reply.set("documentName", document);
   reply.set("documentId", id);
+  for (const Json& warning : warnings.items())
+    reply.set("_hint", fill("{} {}", {reply["_hint"].as_text(), warning.as_text()}));
   if (earlier_copies.empty()) return;
   std::vector<std::string> names;
   for (const Json& copy : earlier_copies.items()) names.push_back(copy["name"].as_text());

@@ -40,6 +40,7 @@ struct OpenedBoard {
   Json id;               // its documentId
   Json state;            // what routing_state says of it
   Json earlier_copies;   // [{documentId, name}]: what was opened from that file before, and has changes
+  Json warnings;         // of corrections that were saved to the cloud, and that this board lacks
 
   /// Into an answer with its `_hint`: which document it is, and which earlier copies are still there.
   void tell(Json& reply) const;

@@ -46,7 +46,7 @@ LocalDesign open_file(HandlerContext& context, const std::string& file, int poll
   const Json answer =
       patient("execute_text_command",
               Json::object({{"command", "Document.newDesignFromLocal " + file}, {"opens", std::move(note)}}));
-  LocalDesign design{.id = {}, .name = {}, .error = answer["error"].as_text(), .earlier_copies = {}};
+  LocalDesign design{.id = {}, .name = {}, .error = answer["error"].as_text(), .earlier_copies = {}, .warnings = {}};
   if (answer["errorCode"] == Json("open_document_has_changes")) {
     if (const Json& changed = answer["candidates"][0]; changed["openedFrom"].is_text())
       design.id = changed["documentId"];
@@ -72,6 +72,7 @@ LocalDesign in_place_of_earlier(HandlerContext& context, const std::string& file
   const Json args = Json::object({{"documentId", design.id}, {"file", file}});
   const Json answer = when_free(context, [&] { return context.addin("replace_earlier", args); });
   design.earlier_copies = answer["data"]["earlierCopies"];
+  design.warnings = answer["data"]["warnings"];
   return design;
 }
 

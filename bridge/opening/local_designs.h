@@ -15,6 +15,7 @@ struct LocalDesign {
   std::string name;     // as Fusion has it
   std::string error;    // what the add-in said when it refused the command
   Json earlier_copies;  // of a file that was written anew: [{documentId, name}], what somebody has changed there
+  Json warnings;        // of corrections that were saved to the cloud, and that the file lacks
 };
 
 /// Looks at most `polls` times, every 3 seconds, for a design that didn't open at once. One that is open from that

@@ -135,8 +135,21 @@ class Names(OpenDocumentsTest):
         self.assertEqual((self.found("amp"), len(open_documents.open_tabs(self.app))), (new, 2))
         self.ask("save_to_cloud", folderPath="Video")
         self.ask("electron_run", command="MOVE 'R1' (3 3);")
-        refusal = self.refused("open_board", filePath=f"{self.home}/old/amp.brd")
-        self.assertEqual(refusal["errorCode"], "open_document_has_changes")
+        for is_saved in (False, True):  # the file is still the older version
+            with self.subTest(is_saved=is_saved):
+                refusal = self.refused("open_board", filePath=f"{self.home}/old/amp.brd")
+                self.assertEqual((refusal["errorCode"], refusal["documentId"]), ("open_document_has_changes", new))
+                self.ask("save_to_cloud", documentId=new)
+
+    def test_saving_by_the_name_of_another_open_design_is_asked_about(self):
+        """His board in front doesn't become the "amp" that the caller means."""
+        amp = self.open_saved("amp", "Audio")
+        self.open_by_hand("his.brd", BOARD_FILE)
+        his = self.in_front()
+        refusal = self.refused("save_to_cloud", name="Amp")
+        self.assertEqual(refusal["errorCode"], "document_not_named")
+        self.assertEqual([one["documentId"] for one in refusal["candidates"]], [amp, his])
+        self.ask("save_to_cloud", name="amp", documentId=his, folderPath="Video")
 
 
 class WithoutAName(OpenDocumentsTest):

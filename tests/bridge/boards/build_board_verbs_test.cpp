@@ -106,7 +106,13 @@ TEST(build_board, TakesThePlaceOfWhatItMadeBefore) {
   program.run("save_to_cloud", *parse_json(R"({"documentName": "Buck", "name": "Buck"})"));
   const Json fourth = build("R4");
   EXPECT_EQ(fourth["earlierCopies"].size(), 1u) << "the third is in the cloud" << fourth;
+  EXPECT_FALSE(contains(fourth["_hint"].as_text(), "fusion_open_by_urn")) << "and as it was built" << fourth;
   EXPECT_EQ(parts_of("Buck"), R"(["R4"])");
+
+  program.run("electron_run", *parse_json(R"({"command": "MOVE 'R4' (9 9);"})"));
+  program.run("save_to_cloud", *parse_json(R"({"documentName": "Buck", "name": "Buck 2"})"));
+  const Json fifth = build("R5");
+  EXPECT_TRUE(contains(fifth["_hint"].as_text(), "'Buck 2 v1', which was opened from this file before")) << fifth;
 }
 
 TEST(build_board, ReadsItsOwnBoardBackWhenTheUserTurnsToItsNamesake) {

@@ -105,7 +105,11 @@ def refuse_to_hide_changes(app, kind, file):
 
 
 def _is_changed_copy(app, document, file):
-    return documents.opened_from(document) == full_path(file) and has_own_changes(app, document)
+    """What was saved to the cloud is the later version of a file that nobody has written since."""
+    if documents.opened_from(document) != full_path(file):
+        return False
+    is_later = document.isSaved and not is_older_than_file(document) and differs_from_file(app, document)
+    return is_later or has_own_changes(app, document)
 
 
 def _is_changed_namesake(document, file):

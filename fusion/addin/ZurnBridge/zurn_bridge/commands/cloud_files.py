@@ -24,9 +24,11 @@ A file: name, id, fileExtension, versionNumber. A walk that takes too long ends 
 import re
 
 from .. import arguments, as_opened, cloud, designs, documents, opened_documents
+from ..design_documents import design_of
 from ..meant_documents import meant_in_front
+from ..named_documents import told_apart
 from ..open_documents import covered_by_saving, is_older_than_file
-from ..replies import CommandFailed, success
+from ..replies import CommandFailed, Refused, success
 
 SAVED_BY_US = "Saved by Zurn"  # whoever has made it
 MADE_BY_US = "Made by Zurn"
@@ -74,6 +76,7 @@ def save_to_cloud(app, args):
     if not named or documents.identity(document) != named:
         document = behind_view(app, document)
     if not named:
+        refuse_namesake(app, document, arguments.text(args, "name", default=""))
         meant_in_front(app, document)
     name = arguments.text(args, "name", default=documents.plain_name(document)).strip().rstrip("*")
     design = [document, *partners(app, document)]
@@ -103,6 +106,18 @@ def save_to_cloud(app, args):
     if file and (file.name, file.parentFolder.id) != (name, folder.id):
         more["_hint"] = MOVED.format(name, file.name)
     return success(saved, **names, **more)
+
+
+def refuse_namesake(app, document, name):
+    """Whoever asks for "amp" to be saved may mean the open design of that name, and not a new name for another."""
+    named = [tab for tab in documents.open_tabs(app) if documents.plain_name(tab).casefold() == name.strip().casefold()]
+    if named and not any(tab in (document, *design_of(app, document).values()) for tab in named):
+        raise Refused(
+            "document_not_named",
+            f"'{document.name}' is in front, and '{name}' is the name of another open document. Nothing was saved.",
+            candidates=[told_apart(app, one) for one in (*named, document)],
+            _hint="Pass the documentId of the one that you mean. `name` is the name under which that is saved.",
+        )
 
 
 def refuse_to_join(folder, name, wanted):

@@ -1,7 +1,7 @@
 """What is made again takes the place of what it was.
 
     replace_earlier  documentId of a drawing that was opened from `file`, which the program had written anew ->
-                     documentId, earlierCopies [{documentId, name}]
+                     documentId, earlierCopies [{documentId, name}], warnings: of corrections that only the cloud has
 
 What was opened from that file before is closed, unless it has changes that are nowhere else. Then it stays, is listed,
 and gets a name of its own as far as Fusion allows that: the old one means the new document from now on.
@@ -12,20 +12,27 @@ from ..design_documents import design_of
 from ..open_documents import full_path
 from ..replies import success
 
+SAVED_BEFORE = (
+    "'{}', which was opened from this file before, was saved to the cloud with changes that the new one lacks. It has "
+    'closed; fusion_open_by_urn {{"fileId": "{}"}} opens it.'
+)
+
 
 def replace_earlier(app, args):
     document = documents.identified(app, arguments.text(args, "documentId"))
-    staying = replace(app, document, full_path(arguments.text(args, "file")))
-    return success({"documentId": documents.identity(document), "earlierCopies": staying})
+    staying, warnings = replace(app, document, full_path(arguments.text(args, "file")))
+    return success({"documentId": documents.identity(document), "earlierCopies": staying, "warnings": warnings})
 
 
 def replace(app, document, path):
-    staying = []
+    staying, warnings = [], []
     for earlier in as_opened.of_kind(app, documents.product_type(document)):
         if earlier == document or documents.opened_from(earlier) != path:
             continue
         beside = [one for one in design_of(app, earlier).values() if one not in (earlier, document)]
         if not as_opened.has_own_changes(app, earlier) and not any(as_opened.holds_work(app, one) for one in beside):
+            if earlier.isSaved and as_opened.differs_from_file(app, earlier):
+                warnings.append(SAVED_BEFORE.format(earlier.name, documents.file_of(earlier).id))
             for one in [one for one in beside if goes_with(earlier, one)] + [earlier]:
                 if one.isValid:  # a project takes others along
                     closing.close(app, one)
@@ -34,7 +41,7 @@ def replace(app, document, path):
             rename(app, [earlier, *beside])
         staying.append({"documentId": documents.identity(earlier), "name": earlier.name})
     documents.bring_forward(app, document)
-    return staying
+    return staying, warnings
 
 
 def goes_with(earlier, other):

@@ -64,9 +64,8 @@ def open_electronics_file(app, path, beside):
     if "openedId" not in opened:
         return success(documents.state(app))
     document = documents.identified(app, opened["openedId"])
-    if not beside:
-        earlier_copies.replace(app, document, full_path(path))
-    return success(documents.state(app, document))
+    warnings = [] if beside else earlier_copies.replace(app, document, full_path(path))[1]
+    return success(documents.state(app, document), **({"warnings": warnings} if warnings else {}))
 
 
 def open_by_urn(app, args):
