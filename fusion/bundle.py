@@ -2,14 +2,16 @@
 
     python3 fusion/bundle.py documents/save_document.py
 
-The modules below fusion/ import each other by name, as editors and tests expect; in Fusion those files don't exist. So
-the text first makes the modules that are needed, and ends with the module itself.
+The modules below fusion/ import each other by name, as editors and tests expect. Fusion's Python is shared with other
+add-ins and with users' scripts, so there they are parts of the package zurn_velquin, below a name that has their hash.
+They stay until Fusion ends, so the text's last line is enough from the second time on.
 
 A file in fusion/data/ holds what the program's C++ reads as well. To modules it is one more neighbour, and each of its
-keys a constant there.
+keys a constant there. Those in fusion/scripts/ are scripts, which are sent as they are.
 """
 
 import ast
+import hashlib
 import json
 import sys
 from pathlib import Path
@@ -35,15 +37,25 @@ SHARED = [
     )
 ]
 
-LOADER = '''import sys, types
+LOADER = '''import linecache
+import sys
+import types
 
-sys.modules.setdefault("neighbours", types.ModuleType("neighbours")).__path__ = []
 
-
-def load_neighbour(name, source):
-    module = sys.modules[name] = sys.modules["neighbours." + name] = types.ModuleType(name)
-    module.__package__ = "neighbours"  # the add-in's files import each other as parts of one
-    exec(compile(source, name + ".py", "exec"), module.__dict__)
+def load(package, sources):
+    names = [package, *(f"{package}.{name}" for name in sources)]
+    try:
+        sys.modules[package] = types.ModuleType(package)
+        for name, source in zip(names[1:], sources.values()):
+            module = sys.modules[name] = types.ModuleType(name)
+            module.__package__ = package
+            file = name.replace(".", "/") + ".py"
+            linecache.cache[file] = (len(source), None, source.splitlines(True), file)  # for tracebacks
+            exec(compile(source, file, "exec"), module.__dict__)
+    except BaseException:
+        for name in names:
+            sys.modules.pop(name, None)
+        raise
 
 
 '''
@@ -52,9 +64,27 @@ def load_neighbour(name, source):
 def bundle(path):
     """`path` is relative to fusion/."""
     module = TOP / path
-    needed = neighbours(module)
-    loads = [f"load_neighbour({file.stem!r}, {source(file)!r})\n" for file in needed]
-    return (LOADER + "".join(loads) if loads else "") + module.read_text("utf-8")
+    if module.parent.name == "scripts":
+        return module.read_text("utf-8")
+    files = [*neighbours(module), module]
+    names = {file.stem for file in files}
+    sources = {file.stem: as_part(source(file), names) for file in files}
+    package = f"zurn_velquin.{module.stem}_{hashlib.sha256(repr(sources).encode()).hexdigest()[:12]}"
+    return (
+        f"{LOADER}if {package!r} not in sys.modules:\n    load({package!r}, {sources!r})\n"
+        f"from {package}.{module.stem} import *\n"
+    )
+
+
+def as_part(text, names):
+    """The module's text, which imports its neighbours as the parts of a package do."""
+    lines = text.splitlines(True)
+    for node in ast.walk(ast.parse(text)):
+        if isinstance(node, ast.Import) and node.names[0].name in names:
+            lines[node.lineno - 1] = lines[node.lineno - 1].replace("import ", "from . import ", 1)
+        elif isinstance(node, ast.ImportFrom) and not node.level and node.module in names:
+            lines[node.lineno - 1] = lines[node.lineno - 1].replace("from ", "from .", 1)
+    return "".join(lines)
 
 
 def neighbours(module):

@@ -94,6 +94,6 @@ Json run_package_model(HandlerContext& context, const Json& generator, std::stri
   if (const auto model = arg_path(args, "modelPath"))  // Fusion works in another folder
     sent.set("modelPath", path_text(absolute_path(*model)));
   const ReleasedTab released;  // the generator comes forward by itself
-  return run_script(context, module_script("packages3d/package_model.py", action, sent),
+  return ask_module(context, "packages3d/package_model.py", action, sent,
                     own_step ? Json::object({{"ownStepIn", generator}}) : Json::object());
 }

@@ -46,7 +46,7 @@ Json set_preference(const Json& args, HandlerContext& context) {
   if (orientation != "zup" && orientation != "yup")
     return failure("bad_args", "modelingOrientation must be \"zup\" or \"yup\".",
                    "Other preferences: fusion_prefs_open shows Fusion's dialog.");
-  return run_module(context, "scripts/set_orientation.py", "set_orientation", args);
+  return run_module(context, "documents/set_orientation.py", "set_orientation", args);
 }
 
 Json set_driving_badge(const Json& args, HandlerContext& context) {

@@ -113,7 +113,7 @@ void prove_bound_model(HandlerContext& context, const BoundModel& model, const s
 
   Json frame;
   look_at(context, opened["data"]["documentId"], [&] {
-    run_module(context, "scripts/show_solid.py", "show", Json::object());
+    run_module(context, "documents/show_solid.py", "show", Json::object());
     frame = capture_evidence_frame(context, kPackage3dStep);
     frame.set("package", package);
     judge_document(front_document(context), model, frame);

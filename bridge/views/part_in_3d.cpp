@@ -85,7 +85,7 @@ void photograph(HandlerContext& context, const Json& design, const std::string& 
   std::int64_t bodies = 0;
   std::optional<std::string> picture;
   const bool seen = look_at(context, design, [&] {
-    run_module(context, "scripts/show_solid.py", "show", Json::object());
+    run_module(context, "documents/show_solid.py", "show", Json::object());
     sleep_secs(settle_seconds);
     bodies = prove_count_f3d_bodies(context).bodies;
     picture = save_screenshot_png(context, component + "_3d");

@@ -1,6 +1,9 @@
 #include "core/channels/scripts.h"
 
 #include <algorithm>
+#include <functional>
+#include <mutex>
+#include <set>
 
 #include "core/base/ignored_arguments.h"
 #include "core/base/quoting.h"
@@ -12,25 +15,29 @@
 
 std::string_view embedded_script(std::string_view name) { return embedded_file(embedded_scripts(), name); }
 
-std::string module_script(std::string_view module, std::string_view action, const Json& args) {
-  return std::string(embedded_script(module)) +
-         fill("\n\nresult = handle(app, {}, {})\n",
+namespace {
+
+constexpr std::string_view kNotKept = "module not kept";
+
+std::string call_of_module(std::string_view action, const Json& args) {
+  return fill("\nresult = handle(app, {}, {})\n",
               {py_literal(args.is_object() ? args : Json::object()), py_str_literal(action)});
 }
 
-Json run_script(HandlerContext& context, std::string_view script, const Json& more_args) {
-  Json args = Json::object({{"script", script}});
-  args.merge(more_args);
-  return context.addin("run_modeling_script", args);
+/// Its text's last line imports what Fusion keeps of it (fusion/bundle.py).
+std::string kept_module_script(std::string_view module, std::string_view action, const Json& args) {
+  const std::string_view text = trim_end(embedded_script(module));
+  return fill("try:\n    {}\nexcept ImportError:\n    def handle(*_): return {}\n",
+              {std::string(text.substr(text.rfind('\n') + 1)), py_str_literal(kNotKept)}) +
+         call_of_module(action, args);
 }
 
-namespace {
-
-/// The add-in's answer to a module's script.
-Json ask_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args) {
-  Json answer = run_script(context, module_script(module, action, args));
-  if (answer["data"]["result"].is_object()) take_ignored(answer.member("data").member("result"));
-  return answer;
+/// Whether this program has sent it before. The Fusion of then may have ended.
+bool was_sent(std::string_view module) {
+  static std::mutex mutex;
+  static std::set<std::string, std::less<>> sent;
+  const std::lock_guard lock(mutex);
+  return !sent.emplace(module).second;
 }
 
 /// The actions that leave the board as it is.
@@ -40,6 +47,26 @@ constexpr std::string_view kBoardReads[] = {
 };
 
 }  // namespace
+
+std::string module_script(std::string_view module, std::string_view action, const Json& args) {
+  return std::string(embedded_script(module)) + call_of_module(action, args);
+}
+
+Json run_script(HandlerContext& context, std::string_view script, const Json& more_args) {
+  Json args = Json::object({{"script", script}});
+  args.merge(more_args);
+  return context.addin("run_modeling_script", args);
+}
+
+Json ask_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args,
+                const Json& more_args) {
+  Json answer;
+  if (was_sent(module)) answer = run_script(context, kept_module_script(module, action, args), more_args);
+  if (answer.is_null() || answer["data"]["result"].as_text() == kNotKept)  // Fusion has been restarted
+    answer = run_script(context, module_script(module, action, args), more_args);
+  if (answer["data"]["result"].is_object()) take_ignored(answer.member("data").member("result"));
+  return answer;
+}
 
 Json run_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args,
                 std::string_view subject) {

@@ -1,5 +1,5 @@
 // Python that runs inside Fusion. The sources are the files in fusion/, built
-// into the program; they travel whole through the add-in's run_modeling_script.
+// into the program; they travel through the add-in's run_modeling_script.
 #pragma once
 
 #include <string>
@@ -18,7 +18,11 @@ std::string module_script(std::string_view module, std::string_view action, cons
 
 /// Runs `script` and answers what the add-in answered: {"success", "data": {"result"}}.
 Json run_script(HandlerContext& context, std::string_view script, const Json& more_args = Json::object());
-/// Runs `function(app, args, action)` of an embedded module and answers its result;
+/// Runs `function(app, args, action)` of an embedded module and answers what the add-in answered. The module's text
+/// travels once for each start of Fusion, which keeps it.
+Json ask_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args,
+                const Json& more_args = Json::object());
+/// The same, but answers the function's result;
 /// the add-in's failure as it is. A module that gives no object answers
 /// `success` false with `errorCode` "invalid_<subject>_response".
 Json run_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args,

@@ -117,7 +117,11 @@ SentinelAnswer cancel_when_stuck(HandlerContext& context, std::int64_t hwnd) {
 }  // namespace
 
 std::optional<SavePrompt> save_prompt_find(HandlerContext& context) {
-  for (const QtWindow& window : fusion_qt_windows(list_fusion_windows(context).windows)) {
+  return save_prompt_find(context, list_fusion_windows(context).windows);
+}
+
+std::optional<SavePrompt> save_prompt_find(HandlerContext& context, const std::vector<Json>& windows) {
+  for (const QtWindow& window : fusion_qt_windows(windows)) {
     if (!window.hwnd) continue;
     if (auto button = find_dont_save_button(context, *window.hwnd))
       return SavePrompt{*window.hwnd, std::move(button), read_message(context, *window.hwnd), window.pid};

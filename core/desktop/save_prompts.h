@@ -23,8 +23,9 @@ struct SavePrompt {
   std::int64_t pid = 0;  // of the Fusion that asks; 0 when the agent doesn't tell
 };
 
-/// The first save prompt among Fusion's windows.
+/// The first save prompt among Fusion's windows, or among these of them.
 std::optional<SavePrompt> save_prompt_find(HandlerContext& context);
+std::optional<SavePrompt> save_prompt_find(HandlerContext& context, const std::vector<Json>& windows);
 
 struct SentinelAnswer {
   bool handled = false;

@@ -151,8 +151,8 @@ void add_thumbnail(HandlerContext& context, const Driven& driven, Json& reply) {
   if (!driven.kind.shows.empty()) reply.set("shot", take_thumbnail(context, driven.args, driven.kind.shows));
 }
 
-void answer_standing_prompts(HandlerContext& context, Json& reply) {
-  for (const ClassifiedWindow& dialog : list_dialogs(context)) {
+void answer_standing_prompts(HandlerContext& context, const std::vector<Json>& windows, Json& reply) {
+  for (const ClassifiedWindow& dialog : list_dialogs(context, windows)) {
     if (!dialog.hwnd || is_users_dialog(context, *dialog.hwnd)) continue;
     const auto click = [&](const char* button) { click_control(context, *dialog.hwnd, button, kPromptClickSeconds); };
     if (dialog.category == "upload_in_progress") {
@@ -172,9 +172,13 @@ void answer_standing_prompts(HandlerContext& context, Json& reply) {
 }
 
 void clear_prompts(HandlerContext& context, Json& reply) {
-  const SentinelAnswer answer = save_prompt_sentinel(context, fusion_windows(context).main_title.value_or(""));
-  if (answer.handled) reply.set("savePromptCleared", answer.why);
-  answer_standing_prompts(context, reply);
+  std::vector<Json> windows = list_fusion_windows(context).windows;
+  if (save_prompt_find(context, windows)) {
+    const SentinelAnswer answer = save_prompt_sentinel(context, fusion_windows(context).main_title.value_or(""));
+    if (answer.handled) reply.set("savePromptCleared", answer.why);
+    windows = list_fusion_windows(context).windows;
+  }
+  answer_standing_prompts(context, windows, reply);
 }
 
 void report_focus(const Driven& driven, Json& reply) {

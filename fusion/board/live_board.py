@@ -38,11 +38,8 @@ _CHANGES = {
 _JOBS = {**CHECKS, "export_odb": export_odb, "pour_for_export": pour_for_export}
 
 
+@telling_ignored
 def handle(app, args, action):
-    return telling_ignored(_outcome(app, args, action))
-
-
-def _outcome(app, args, action):
     try:
         if action == "run_erc":  # which needs no board
             return run_erc(app, args)

@@ -10,6 +10,7 @@ handle(app, args, action) -> type, bodies [{name, vol}], etched, stepPath, manif
 The new design stays open in Fusion. Lengths are in cm, as in Fusion.
 """
 
+import contextlib
 import glob
 import importlib
 import json
@@ -34,8 +35,11 @@ _REFRESH = (
 
 def handle(app, args, action):
     generator = _find_generator()
-    if os.path.dirname(generator) not in sys.path:
-        sys.path.insert(0, os.path.dirname(generator))
+    with _importable(generator):
+        return _make(app, args, generator)
+
+
+def _make(app, args, generator):
     family = importlib.import_module(f"ElectronicsPackageGenerator.Scripts3d.{args['type']}")
     warnings = _warnings(family, args)
     document = app.documents.add(adsk.core.DocumentTypes.FusionDesignDocumentType)
@@ -54,6 +58,21 @@ def _find_generator():
     if not found:
         raise RuntimeError("EPG_NOT_FOUND: ElectronicsPackageGenerator not present in this Fusion install")
     return max(found, key=os.path.getmtime)
+
+
+@contextlib.contextmanager
+def _importable(generator):
+    """For the length of the block: Fusion's Python is shared, and an add-in of Fusion's loads its own modules."""
+    folder, package = os.path.split(generator)
+    before = set(sys.modules)
+    sys.path.insert(0, folder)
+    try:
+        yield
+    finally:
+        sys.path.remove(folder)
+        for name in set(sys.modules) - before:
+            if name.split(".")[0] == package:
+                del sys.modules[name]
 
 
 def _warnings(family, args):

@@ -15,8 +15,6 @@ as the user may have gone to a design of his own.
 """
 
 import contextlib
-import sys
-import types
 
 import adsk.fusion
 
@@ -24,11 +22,10 @@ import model_placing
 import package_saving
 from front_tab import bring_forward
 from model_standing import stand_on_pads
-from open_documents import identified
+from open_documents import identified, kept_in_fusion
 from pin1_mark import find_mark
 
-# By documentId; it outlasts this module, which is sent for each action.
-_reports = sys.modules.setdefault("zurn_package_reports", types.SimpleNamespace(by_document={})).by_document
+_reports = kept_in_fusion("package_reports", by_document={}).by_document
 
 
 def handle(app, args, action):

@@ -49,11 +49,8 @@ VIEWS = {**BOARD_LINKS, "export_spice": export_spice, "sch_render": sch_render, 
 SCHEMATIC_READS = DESIGN_READS | PLAN_READS
 
 
+@telling_ignored
 def handle(app, args, action):
-    return telling_ignored(_outcome(app, args, action))
-
-
-def _outcome(app, args, action):
     try:
         if args.get("filePath"):
             return _act(app, args, action)

@@ -198,7 +198,8 @@ class Ordering(ProductsTest):
         exec(bundle("schematic/sch_order_numbers.py"), module)
         header = (surroundings.TOP / "eda-checks/fabrication/bom_records.h").read_text("utf-8")
         lists = re.findall(r"k(?:Mpn|Manufacturer|Mouser|Digikey|Lcsc)Names\[\] = \{(.*?)\}", header, re.DOTALL)
-        sellers = [{module["_source"](name) for name in re.findall(r'"(.*?)"', one)} for one in lists]
+        source = module["numbers_lost"].__globals__["_source"]
+        sellers = [{source(name) for name in re.findall(r'"(.*?)"', one)} for one in lists]
         self.assertEqual(sellers, [{"MAKER"}, {None}, {"MOUSER"}, {"DIGIKEY"}, {"LCSC"}])
 
     def test_libraries_lose_the_same_numbers(self):

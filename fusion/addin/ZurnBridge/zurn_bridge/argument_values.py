@@ -4,6 +4,7 @@ What a caller said and nobody could use is ignored, and the answer names it unde
 """
 
 import difflib
+import functools
 import math
 import re
 
@@ -12,7 +13,7 @@ from .refusals import Refused
 _ALIKE = 0.8  # how much "widht" is like width
 _LEAST_LETTERS = 4  # of a name that the other one only continues, as sizeMm does size
 
-_ignored = []  # names of arguments, since the last answer
+_ignored = []  # names of arguments, for the next answer
 _NUMBER = re.compile(r"[+-]?([0-9]+\.?[0-9]*|\.[0-9]+)(e[+-]?[0-9]+)?", re.IGNORECASE)
 
 
@@ -52,12 +53,18 @@ def ignore(name):
         _ignored.append(name)
 
 
-def telling_ignored(answer):
-    """The answer of a command or an action, with what was ignored since the last one."""
-    if _ignored and isinstance(answer, dict):
-        answer["ignoredArguments"] = _ignored[:]
-    _ignored.clear()
-    return answer
+def telling_ignored(act):
+    """Around a command or an action: its answer names what it has ignored."""
+
+    @functools.wraps(act)
+    def telling(*args):
+        _ignored.clear()  # an action that raised had no answer
+        answer = act(*args)
+        if _ignored and isinstance(answer, dict):
+            answer["ignoredArguments"] = _ignored[:]
+        return answer
+
+    return telling
 
 
 def check_members(row, place, members):

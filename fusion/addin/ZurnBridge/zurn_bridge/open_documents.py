@@ -30,7 +30,8 @@ KINDS = {
 
 def kept_in_fusion(name, **first):
     """One record in this Fusion, however often the file that asks for it is loaded."""
-    return sys.modules.setdefault(f"zurn_{name}", types.SimpleNamespace(**first))
+    package = sys.modules.setdefault("zurn_velquin", types.ModuleType("zurn_velquin"))
+    return vars(package).setdefault(name, types.SimpleNamespace(**first))
 
 
 _known = kept_in_fusion(

@@ -74,7 +74,7 @@ def answer(command, app, args, caller=""):
     with verb_steps.step_of(args.get("turn")):
         before = app.activeDocument
         with noting(app, caller):
-            reply = telling_ignored(outcome(command, app, args))
+            reply = outcome(command, app, args)
             is_asked_for = command in SHOWS and not verb_steps.running() and args.get("comesBack") is not True
             if command in OPENS or is_asked_for:
                 note_shown(app, reply)
@@ -141,6 +141,7 @@ def note_shown(app, reply):
         meant_documents.note_use(app, document)
 
 
+@telling_ignored
 def outcome(command, app, args):
     try:
         mechanical.session.announce_if_due()
