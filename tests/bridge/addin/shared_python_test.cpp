@@ -61,3 +61,15 @@ TEST_F(SharedPython, HoldsOnePackageOfTheProgram) {
   run_verbs();
   EXPECT_EQ(script(kTraces), before);
 }
+
+TEST_F(SharedPython, GetsAModuleOnceForEachStartOfFusion) {
+  const auto bytes_sent = [&] {
+    EXPECT_TRUE(run("read_board")["success"].is_true());
+    return fusion.asked("addin", "run_modeling_script").back()["args"]["script"].as_text().size();
+  };
+  EXPECT_GT(bytes_sent(), 100'000u);
+  EXPECT_LT(bytes_sent(), 1'000u);
+  script(
+      "import sys\nfor name in [one for one in sys.modules if one.startswith('zurn_velquin.')]: del sys.modules[name]");
+  EXPECT_GT(bytes_sent(), 100'000u) << "as after a restart";
+}
