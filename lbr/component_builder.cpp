@@ -42,27 +42,37 @@ LbrElement& first_component(LbrElement& library) {
   throw LbrError::refused("the library has no symbols");
 }
 
+Json params_of(const LbrElement& component, const LbrElement& device) {
+  Json params = Json::array();
+  lbr_collect_params(lbr_technologies(component, device), params);
+  return params;
+}
+
 /// Each device is a product of its own, with other ratings and order numbers.
 LbrElement** the_device(const LbrElement& component, std::string_view asked, std::vector<LbrElement*>& devices) {
   return the_one(
       "device", asked, devices,
       [&](const LbrElement* each) {
-        Json params = Json::array();
-        lbr_collect_params(lbr_technologies(component, *each), params);
         return Json::object({{"device", lbr_name(*each)},
                              {"footprint", lbr_attr_text(each->attributes, "package")},
-                             {"params", params}});
+                             {"params", params_of(component, *each)}});
       },
       "Each is a product of its own. fusion_set_params {symbolName, footprint, device} changes the one that device "
       "names.");
 }
 
 std::string value_of(const LbrElement& component, const LbrElement& device) {
-  Json params = Json::array();
-  lbr_collect_params(lbr_technologies(component, device), params);
+  const Json params = params_of(component, device);
   for (const Json& each : params.items())
     if (each["name"] == Json("VALUE")) return each["value"].as_text();
   return {};
+}
+
+bool is_ordered(const LbrElement& component, const LbrElement& device) {
+  const Json params = params_of(component, device);
+  return std::ranges::any_of(params.items(), [](const Json& each) {
+    return lbr_is_order_number(each["name"].as_text()) && !trim(each["value"].as_text()).empty();
+  });
 }
 
 /// Those that are for one device alone: order numbers, and VALUE where it tells the devices apart, as 3.3V and 5V do.
@@ -82,6 +92,13 @@ LbrParameters of_one_product(const LbrElement& component, const LbrParameters& p
   return found;
 }
 
+std::vector<LbrElement*> devices_on(LbrElement& component, std::string_view footprint) {
+  std::vector<LbrElement*> devices;
+  for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device"))
+    if (ascii_iequals(lbr_attr_text(device.attributes, "package"), footprint)) devices.push_back(&device);
+  return devices;
+}
+
 /// All devices, when the caller names no footprint. Throws Ambiguous where that would give several what is for one.
 std::vector<LbrElement*> all_devices(LbrElement& component, const LbrParameters& params) {
   std::vector<LbrElement*> all, products;
@@ -96,29 +113,36 @@ std::vector<LbrElement*> all_devices(LbrElement& component, const LbrParameters&
   return all;
 }
 
-/// Gives the component's devices the parameters; what is for one product only goes to those `meant`. Answers what was
-/// emptied since it would still buy another product.
+/// Gives the component's devices the parameters; what is for one product only goes to those `meant`, and so does a
+/// VALUE that another one's order numbers don't buy. Answers what was emptied since it would still buy another product.
 Json give_params(LbrElement& library, LbrElement& component, const LbrParameters& params,
                  const std::vector<LbrElement*>& meant) {
   const LbrParameters own = of_one_product(component, params);
   LbrParameters common = params;
   std::erase_if(common, [&](const auto& each) { return std::ranges::find(own, each) != own.end(); });
+  const auto is_meant = [&](const LbrElement& device) { return std::ranges::find(meant, &device) != meant.end(); };
+  const auto lost = [&](const LbrElement& device, const LbrParameters& given) {
+    return lbr_numbers_lost(params_of(component, device), given,
+                            fill("{} {}", {lbr_name(component), lbr_name(device)}));
+  };
+  const auto devices = lbr_children(child_elem(component, "devices"), "device");
+  const auto keeps_its_own = [&](const LbrElement& device) {
+    if (is_meant(device)) return false;
+    return value_of(component, device).empty() ? is_ordered(component, device) : !lost(device, common).empty();
+  };
+  if (std::ranges::any_of(devices, keeps_its_own))
+    std::erase_if(common, [](const auto& each) { return each.first == "VALUE"; });
+
   Json dropped = Json::object({});
-  bool are_all_meant = true;
-  for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device")) {
-    const bool is_meant = std::ranges::find(meant, &device) != meant.end();
-    are_all_meant &= is_meant;
-    LbrParameters given = is_meant ? params : common;
-    Json has = Json::array();
-    lbr_collect_params(lbr_technologies(component, device), has);
-    const std::string called = fill("{} {}", {lbr_name(component), lbr_name(device)});
-    for (const auto& [name, number] : lbr_numbers_lost(has, given, called).members()) {
-      dropped.set(name, number);
+  for (LbrElement& device : devices) {
+    LbrParameters given = is_meant(device) ? params : common;
+    for (const auto& [name, number] : lost(device, given).members()) {
+      lbr_tell_dropped(dropped, name, number);
       given.emplace_back(name, "");
     }
     lbr_set_parameters(library, device, given);
   }
-  lbr_replace_inherited(component, are_all_meant ? params : common);
+  lbr_replace_inherited(component, std::ranges::all_of(devices, is_meant) ? params : common);
   return dropped;
 }
 
@@ -171,9 +195,7 @@ LbrElement& lbr_add_first_device(LbrElement& library, LbrElement& component,
 }
 
 LbrElement* lbr_device_on(LbrElement& component, std::string_view footprint, const std::optional<std::string>& name) {
-  std::vector<LbrElement*> devices;
-  for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device"))
-    if (ascii_iequals(lbr_attr_text(device.attributes, "package"), footprint)) devices.push_back(&device);
+  std::vector<LbrElement*> devices = devices_on(component, footprint);
   if (name && !devices.empty()) {
     std::erase_if(devices, [&](const LbrElement* device) { return !ascii_iequals(lbr_name(*device), *name); });
     if (devices.empty())
@@ -190,9 +212,11 @@ Json lbr_set_footprint_params(LbrElement& library, LbrElement& component, const 
   if (params.empty()) return set;
   std::vector<LbrElement*> meant;
   if (footprints.empty()) meant = all_devices(component, params);
-  if (!of_one_product(component, params).empty())
-    for (const std::string& footprint : footprints)
-      if (LbrElement* device = lbr_device_on(component, footprint)) meant.push_back(device);
+  const bool is_for_one = !of_one_product(component, params).empty();
+  for (const std::string& footprint : footprints) {
+    if (is_for_one) lbr_device_on(component, footprint);  // throws where there are several
+    std::ranges::copy(devices_on(component, footprint), std::back_inserter(meant));
+  }
   const Json dropped = give_params(library, component, params, meant);
   if (!dropped.empty()) set.set("numbersDropped", dropped);
   return set;
@@ -217,6 +241,8 @@ Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request) 
     const bool is_attached = std::ranges::find(known, lbr_name(*package)) != known.end();
     if (!is_attached || request.pinmap || request.device || !of_one_product(component, params).empty())
       meant = {&device_to_change(library, component, *package, request, made)};
+    else
+      meant = devices_on(component, lbr_name(*package));
   } else if (!lbr_find_child(component.children, "devices")) {
     made.set("paramsSet", 0);
     return made;

@@ -136,12 +136,20 @@ Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_
   return lost;
 }
 
+void lbr_tell_dropped(Json& dropped, const std::string& name, const Json& number) {
+  const std::string told = dropped[name].as_text();
+  if (told.empty())
+    dropped.set(name, number);
+  else if (std::ranges::count(split(told, ", "), number.as_text()) == 0)
+    dropped.set(name, told + ", " + number.as_text());
+}
+
 Json lbr_drop_order_numbers(LbrElement& element) {
   Json dropped = Json::object({});
   lbr_remove_attributes(element, [&](const LbrElement& attribute) {
     if (!lbr_is_order_number(lbr_name(attribute))) return false;
     const std::string& number = lbr_attr_text(attribute.attributes, "value");
-    if (!number.empty()) dropped.set(lbr_name(attribute), number);
+    if (!number.empty()) lbr_tell_dropped(dropped, lbr_name(attribute), number);
     return true;
   });
   return dropped;

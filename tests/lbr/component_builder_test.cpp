@@ -168,6 +168,31 @@ TEST(lbr_create_component, GivesAValueToAllThatHaveTheSame) {
   EXPECT_EQ(given(several, "SOT-23", "B"), "A=3.3V B=2V");
 }
 
+TEST(lbr_create_component, KeepsTheValueThatTheNumbersOfAnotherFootprintBuy) {
+  const auto device = [](const char* name, const char* footprint, const char* number) {
+    return fill(
+        "<device name='{}' package='{}'><technologies><technology name=''><attribute name='VALUE' value='10k'/>"
+        "<attribute name='MPN' value='{}'/></technology></technologies></device>",
+        {name, footprint, number});
+  };
+  const auto given = [&](const char* params, std::optional<std::string> footprint) {
+    LbrElement root = library(fill("<devicesets><deviceset name='Q'><devices>{}{}</devices></deviceset></devicesets>",
+                                   {device("A", "OLD", "a"), device("B", "SOT-23", "b")}));
+    const Json made = lbr_create_component(root, {"Q", params, {}, footprint});
+    return part_numbers(root) + " " + json_text(made["numbersDropped"]);
+  };
+  EXPECT_EQ(given("VALUE=22k", "SOT-23"), R"(A=10k A=a B=22k B= {"MPN":"b"})");
+  EXPECT_EQ(given("VALUE=22k;MPN=c", "SOT-23"), "A=10k A=a B=22k B=c null");
+  EXPECT_EQ(given("VALUE=22k", {}), R"(A=22k A= B=22k B= {"MPN":"a, b"})");
+
+  LbrElement no_value =
+      library(replace_all(fill("<devicesets><deviceset name='Q'><devices>{}{}</devices></deviceset></devicesets>",
+                               {device("A", "OLD", "a"), device("B", "SOT-23", "")}),
+                          "<attribute name='VALUE' value='10k'/>", ""));
+  lbr_create_component(no_value, {"Q", "VALUE=22k;MPN=c", {}, "SOT-23"});
+  EXPECT_EQ(part_numbers(no_value), "A=a B=c B=22k");
+}
+
 TEST(lbr_create_component, DropsNumbersOfAnotherProduct) {
   const struct {
     const char* maker;  // how the library calls the maker's number
