@@ -1,7 +1,7 @@
 #include "lbr/connects_builder.h"
 
 #include <algorithm>
-#include <cmath>
+#include <complex>
 #include <map>
 #include <ranges>
 #include <set>
@@ -30,17 +30,19 @@ std::set<std::string> pad_set(const LbrElement& package) {
   return {names.begin(), names.end()};
 }
 
+using Place = std::complex<double>;  // mm
+
+std::map<std::string, Place> pad_places(const LbrElement& package) {
+  std::map<std::string, Place> places;
+  for (const char* tag : {"smd", "pad"})
+    for (const LbrElement& pad : lbr_children(package, tag))
+      places.emplace(lbr_name(pad), Place(lbr_attr_f64(pad.attributes, "x"), lbr_attr_f64(pad.attributes, "y")));
+  return places;
+}
+
 bool is_copy(const LbrElement& one, const LbrElement& other) {
-  const auto places = [](const LbrElement& package) {
-    std::map<std::string, std::pair<double, double>> found;
-    for (const char* tag : {"smd", "pad"})
-      for (const LbrElement& pad : lbr_children(package, tag))
-        found.emplace(lbr_name(pad), std::pair(lbr_attr_f64(pad.attributes, "x"), lbr_attr_f64(pad.attributes, "y")));
-    return found;
-  };
-  return std::ranges::equal(places(one), places(other), [](const auto& a, const auto& b) {
-    return a.first == b.first &&
-           std::hypot(a.second.first - b.second.first, a.second.second - b.second.second) <= kSamePlace;
+  return std::ranges::equal(pad_places(one), pad_places(other), [](const auto& a, const auto& b) {
+    return a.first == b.first && std::abs(a.second - b.second) <= kSamePlace;
   });
 }
 
@@ -68,7 +70,32 @@ std::map<std::string, Pin> pins_by_name(const LbrElement& library, const LbrElem
   return named;
 }
 
-LbrElement join_by_number(const LbrElement& package, const std::vector<LbrPinmapEntry>& pinmap) {
+bool is_named(const std::string& pin) { return lbr_pad_base(pin).find_first_not_of("0123456789") != std::string::npos; }
+
+/// Gives a connector's pins the second row of its pads, as 1B beside 1: each pin's nearest free pad, if it lies the
+/// same way from all of them. Of two pins that proves nothing: crystals and switches have two more pads that are on no
+/// pin.
+void join_second_row(const LbrElement& package, std::vector<LbrPinPads>& pins) {
+  std::map<std::string, Place> free = pad_places(package);
+  std::vector<Place> first_row;
+  for (const LbrPinPads& each : pins) {
+    if (each.pads.size() != 1 || (pins.size() > 1 && is_named(each.pin))) return;
+    first_row.push_back(free.extract(each.pads.front()).mapped());
+  }
+  if (free.size() != pins.size() || pins.size() == 2) return;
+  std::vector<std::string> second_row;
+  Place way;
+  for (const Place& place : first_row) {
+    const auto nearest =
+        std::ranges::min_element(free, {}, [&](const auto& pad) { return std::abs(pad.second - place); });
+    if (second_row.empty()) way = nearest->second - place;
+    if (std::abs(nearest->second - place - way) > kSamePlace) return;
+    second_row.push_back(nearest->first);
+  }
+  for (std::size_t pin = 0; pin < pins.size(); ++pin) pins[pin].pads.push_back(second_row[pin]);
+}
+
+std::vector<LbrPinPads> pads_by_number(const LbrElement& package, const std::vector<LbrPinmapEntry>& pinmap) {
   std::vector<LbrPinPads> pins = lbr_join_pads(pinmap, package);
   std::ranges::sort(pins, {}, [](const LbrPinPads& each) { return std::tie(each.gate, each.pin); });
 
@@ -76,6 +103,12 @@ LbrElement join_by_number(const LbrElement& package, const std::vector<LbrPinmap
   for (const LbrPinPads& each : pins)
     if (each.pads.empty()) missing.insert(missing.end(), each.numbers.begin(), each.numbers.end());
   if (!missing.empty()) throw LbrError::refused(fill("{} has no pad {}", {lbr_name(package), join(missing, ", ")}));
+  return pins;
+}
+
+LbrElement join_by_number(const LbrElement& package, const std::vector<LbrPinmapEntry>& pinmap) {
+  std::vector<LbrPinPads> pins = pads_by_number(package, pinmap);
+  join_second_row(package, pins);
   return lbr_connects(pins);
 }
 
@@ -124,9 +157,8 @@ bool is_often_renumbered(const LbrElement& library, const LbrElement& component,
 }
 
 bool has_named_pins(const LbrElement& library, const LbrElement& component) {
-  return std::ranges::any_of(lbr_component_pins(library, component), [](const Pin& pin) {
-    return lbr_pad_base(pin.second).find_first_not_of("0123456789") != std::string::npos;
-  });
+  return std::ranges::any_of(lbr_component_pins(library, component),
+                             [](const Pin& pin) { return is_named(pin.second); });
 }
 
 LbrError unknown_joining(const LbrElement& component, const LbrElement& package,
@@ -184,7 +216,7 @@ LbrJoining lbr_join_footprint(const LbrElement& library, const LbrElement& compo
                               const std::optional<std::string>& pinmap, const LbrElement* device) {
   if (pinmap) {
     const std::vector<LbrPinmapEntry> given = read_given(library, component, package, *pinmap);
-    return {join_by_number(without_free_pads(package, device, given), given), "pinmap"};
+    return {lbr_connects(pads_by_number(without_free_pads(package, device, given), given)), "pinmap"};
   }
   const std::vector<LbrPinmapEntry> numbers = lbr_existing_pinmap(component);
   if (numbers.empty())

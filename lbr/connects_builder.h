@@ -24,8 +24,8 @@ struct LbrJoining {
 
 /// `pinmap` is the caller's own map, as `lbr_pinmap_text` writes them. A pad 3@2 that it doesn't name goes with 3,
 /// unless `device`, which is on the footprint already, leaves it free. Without a map, the pins are joined as on a copy
-/// of the footprint that the component has, else by the numbers of its first device. Throws LbrError when a pin finds
-/// no pad, and when other pins may have those numbers there.
+/// of the footprint that the component has, else by the numbers of its first device; a connector's second row of pads
+/// goes with the first. Throws LbrError when a pin finds no pad, and when other pins may have those numbers there.
 LbrJoining lbr_join_footprint(const LbrElement& library, const LbrElement& component, const LbrElement& package,
                               const std::optional<std::string>& pinmap = {}, const LbrElement* device = nullptr);
 

@@ -172,6 +172,32 @@ TEST(lbr_join_footprint, GoesByTheComponentsOwnNumbers) {
   EXPECT_EQ(joined_by_number({"A", "B"}, 1), "NEW has no pad 2");
 }
 
+TEST(lbr_join_footprint, JoinsTheSecondRowOfAConnector) {
+  const auto joined = [](const std::vector<std::string>& names, const std::string& free) {
+    std::string drawn, connects, row;
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      const std::string number = std::to_string(i + 1);
+      drawn += fill("<pin name='{}'/>", {names[i]});
+      connects += fill("<connect gate='G' pin='{}' pad='{}'/>", {names[i], number});
+      row += smd(number, number, "0");
+    }
+    LbrElement root = lbr_parse(
+        fill("<library><packages><package name='OLD'>{}</package><package name='NEW'>{}{}</package></packages><symbols>"
+             "<symbol name='S'>{}</symbol></symbols><devicesets><deviceset name='C'><gates><gate name='G' symbol='S'/>"
+             "</gates><devices><device name='' package='OLD'><connects>{}</connects></device></devices></deviceset>"
+             "</devicesets></library>",
+             {row, row, free, drawn, connects}));
+    const std::string refused = refusal([&] { lbr_add_models(root, "C", {{"NEW", {}}}, {}); });
+    return refused.empty() ? pins(root, "NEW") : contains(refused, "pinmap") ? "asked" : refused;
+  };
+  const std::string behind = smd("3B", "3", "2") + smd("2B", "2", "2") + smd("1B", "1", "2");
+  EXPECT_EQ(joined({"1", "2", "3"}, behind), "11 1B1 22 2B2 33 3B3");
+  EXPECT_EQ(joined({"1", "2", "3"}, smd("4", "4", "0") + smd("5", "5", "0") + smd("6", "6", "0")), "11 22 33");
+  EXPECT_EQ(joined({"A", "B", "C"}, behind), "asked");
+  EXPECT_EQ(joined({"1", "2"}, smd("3", "1", "2") + smd("4", "2", "2")), "11 22");  // a crystal
+  EXPECT_EQ(joined({"CLIP"}, smd("2", "1", "2")), "1CLIP 2CLIP");
+}
+
 TEST(lbr_join_footprint, LeavesFreePadsFreeWhenAMapIsPostedBack) {
   const std::string jack =
       "<library><packages><package name='J'><smd name='P' x='0'/><smd name='P@1' x='3'/></package></packages><symbols>"
