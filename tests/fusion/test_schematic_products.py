@@ -49,10 +49,10 @@ class ProductsTest(PartsTest):
     source = SCHEMATIC.replace("<libraries>", f"<libraries>{SUPPLIES}")
 
     def bought_as(self, name):
-        """A part's value, and its order numbers that aren't empty."""
+        """A part's value as the board and its bill have it, and its order numbers that aren't empty."""
         part = self.part(name)
         attributes = {key: value for key, value in part["params"].items() if value.strip() and key != "VALUE"}
-        return part["comment"], attributes
+        return part["value"], attributes
 
 
 class Choosing(ProductsTest):

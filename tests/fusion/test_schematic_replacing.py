@@ -171,7 +171,7 @@ class Regulators(ProductsTest):
                 self.assertEqual((self.bought_as("U9"), answer["kept"]), ((value, bought_as), kept))
         for device in ("78L05D", "78M05D"):  # without a value of its own, a part is called by its product
             answer = self.verb("sch_swap_part", library="supplies", symbol="78*05?", designator="U9", device=device)
-            self.assertEqual((self.part("U9")["comment"], answer["kept"]), (device, {}))
+            self.assertEqual((self.part("U9")["value"], answer["kept"]), (device, {}))
         generic = {"library": "parts", "symbol": "R", "designator": "R2"}
         self.assertEqual(self.verb("sch_swap_part", **generic)["kept"], {"value": "22k"})
 
