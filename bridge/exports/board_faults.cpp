@@ -70,6 +70,12 @@ void BoardFaults::add_failed(std::string_view check, const Json& answer) {
   add_issue(check, answer["error"], answer["_hint"]);
 }
 
+void BoardFaults::add_change(const Json& before, const Json& after) {
+  if (before["success"].is_true() && after["success"].is_true() && before["revision"] != after["revision"])
+    add_issue("routing_state", "The board was changed while its files were written, so they don't belong together.",
+              "Run it again once nobody works on the board.");
+}
+
 Json check_board(HandlerContext& context, const Json& expect_document, const Json& fab_args, BoardFaults& found) {
   const Json named = Json::object({{"expectDocument", expect_document}});
   Json all = named;

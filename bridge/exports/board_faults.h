@@ -19,6 +19,8 @@ struct BoardFaults {
   void add_issue(std::string_view from, const Json& what, const Json& hint = {});
   /// Of a check that didn't run nothing is known.
   void add_failed(std::string_view check, const Json& answer);
+  /// What reading the board answered before and after its files were written: meanwhile the user may work on it.
+  void add_change(const Json& before, const Json& after);
 };
 
 /// Pours the board, runs Fusion's rule check on it, holds it against its schematic, reviews that, and measures the

@@ -194,6 +194,9 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
   set.write_placement();
   set.write_bill();
   for (const std::string& format : texts_arg(args, "formats")) set.write_format(format);
+  if (has_board)
+    set.found.add_change(
+        board, live_module_call(context, "layer_stack", Json::object({{"expectDocument", args["expectDocument"]}})));
 
   const bool complete = set.issues.empty();
   Json reply = Json::object({{"success", complete},

@@ -259,6 +259,7 @@ Json order(const Json& args, HandlerContext& context) {
   for (const Json& file : files.items()) design_files.note(file);
   const Json assembly = check_assembly(context, args, found);
   const Json stack = live_module_call(context, "layer_stack", args);
+  found.add_change(board, stack);
   if (stack["success"].is_true() && !stack["totalUm"].is_number()) {
     const bool two = stack["copperLayers"].as_int() <= 2;
     found.notes.push_back(fill(kUnknownStack, {two ? "two" : "four", two ? kTwoLayers : kFourLayers}));

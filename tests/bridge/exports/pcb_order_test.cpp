@@ -205,6 +205,22 @@ TEST_F(PcbOrder, NamesTheWayToAThicknessThatIsUnknown) {
   EXPECT_FALSE(contains(json_text(known["notes"]), "give no thickness"));
 }
 
+TEST_F(PcbOrder, TellsThatTheBoardWasChangedBetweenItsFiles) {
+  int x = 20;
+  program.program()->gates.around = [&](HandlerContext&, const std::string& command, const Json&,
+                                        const std::function<Json()>& send) {
+    Json answer = send();
+    const std::string move = fill("Electron.run MOVE U1 ({} 15);", {std::to_string(++x)});
+    if (command == "export_gerbers") fusion.control("text_command", Json::object({{"command", move}}));
+    return answer;
+  };
+  const Json ordered = order(R"({"lcscMissing": []})");
+  EXPECT_TRUE(ordered["ready"].is_false() && contains(json_text(ordered["issues"]), "don't belong together"))
+      << ordered;
+  const Json set = program.run("export_manufacturing", Json::object({{"expectDocument", "amp"}}));
+  EXPECT_TRUE(contains(json_text(set["boardIssues"]), "don't belong together")) << set;
+}
+
 TEST_F(PcbOrder, HoldsNoFilesOfABoardThatCameToTheFrontMeanwhile) {
   HandlerContext context = program.context();
   context.send_addin_commands_with([&](std::string_view command, const Json& args) {
