@@ -61,10 +61,10 @@ LbrElement** the_device(const LbrElement& component, std::string_view asked, std
       "names.");
 }
 
-std::string value_of(const LbrElement& component, const LbrElement& device) {
+std::string value_of(const LbrElement& component, const LbrElement& device, std::string_view name) {
   const Json params = params_of(component, device);
   for (const Json& each : params.items())
-    if (each["name"] == Json("VALUE")) return each["value"].as_text();
+    if (each["name"] == Json(name)) return each["value"].as_text();
   return {};
 }
 
@@ -80,7 +80,7 @@ LbrParameters of_one_product(const LbrElement& component, const LbrParameters& p
   std::string value;
   bool has_several_values = false;
   for (const LbrElement& device : lbr_contents(component, "devices")) {
-    const std::string own = value_of(component, device);
+    const std::string own = value_of(component, device, "VALUE");
     if (trim(own).empty()) continue;
     has_several_values |= !value.empty() && !lbr_means_the_same(own, value);
     value = own;
@@ -113,36 +113,37 @@ std::vector<LbrElement*> all_devices(LbrElement& component, const LbrParameters&
   return all;
 }
 
-/// Gives the component's devices the parameters; what is for one product only goes to those `meant`, and so does a
-/// VALUE that another one's order numbers don't buy. Answers what was emptied since it would still buy another product.
+/// Gives the component's devices the parameters; what is for one product only goes to those `meant`. The others get
+/// only what they lack, since each may have a maker and a value of its own, and no VALUE that their order numbers may
+/// not buy. Answers what was emptied since it would still buy another product.
 Json give_params(LbrElement& library, LbrElement& component, const LbrParameters& params,
                  const std::vector<LbrElement*>& meant) {
   const LbrParameters own = of_one_product(component, params);
   LbrParameters common = params;
   std::erase_if(common, [&](const auto& each) { return std::ranges::find(own, each) != own.end(); });
-  const auto is_meant = [&](const LbrElement& device) { return std::ranges::find(meant, &device) != meant.end(); };
-  const auto lost = [&](const LbrElement& device, const LbrParameters& given) {
-    return lbr_numbers_lost(params_of(component, device), given,
-                            fill("{} {}", {lbr_name(component), lbr_name(device)}));
-  };
-  const auto devices = lbr_children(child_elem(component, "devices"), "device");
-  const auto keeps_its_own = [&](const LbrElement& device) {
-    if (is_meant(device)) return false;
-    return value_of(component, device).empty() ? is_ordered(component, device) : !lost(device, common).empty();
-  };
-  if (std::ranges::any_of(devices, keeps_its_own))
-    std::erase_if(common, [](const auto& each) { return each.first == "VALUE"; });
-
+  LbrParameters inherited = common;
   Json dropped = Json::object({});
-  for (LbrElement& device : devices) {
-    LbrParameters given = is_meant(device) ? params : common;
-    for (const auto& [name, number] : lost(device, given).members()) {
+  bool are_all_meant = true;
+  for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device")) {
+    const bool is_meant = std::ranges::find(meant, &device) != meant.end();
+    are_all_meant &= is_meant;
+    LbrParameters given = is_meant ? params : common;
+    if (!is_meant) {
+      const auto stays = [&](const auto& each) {
+        return !value_of(component, device, each.first).empty() ||
+               (each.first == "VALUE" && is_ordered(component, device));
+      };
+      std::erase_if(inherited, stays);
+      std::erase_if(given, stays);
+    }
+    const std::string called = fill("{} {}", {lbr_name(component), lbr_name(device)});
+    for (const auto& [name, number] : lbr_numbers_lost(params_of(component, device), given, called).members()) {
       lbr_tell_dropped(dropped, name, number);
       given.emplace_back(name, "");
     }
     lbr_set_parameters(library, device, given);
   }
-  lbr_replace_inherited(component, std::ranges::all_of(devices, is_meant) ? params : common);
+  lbr_replace_inherited(component, are_all_meant ? params : inherited);
   return dropped;
 }
 

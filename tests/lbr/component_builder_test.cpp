@@ -164,11 +164,12 @@ TEST(lbr_create_component, GivesAValueToAllThatHaveTheSame) {
                     several = device("A", "3.3V") + device("B", "5V");
   EXPECT_EQ(given(same, {}, {}), "A=2V B=2V");
   EXPECT_EQ(given(same, "SOT-23", {}), "A=2V B=2V");
+  EXPECT_EQ(given(same, "SOT-23", "B"), "A=100nF B=2V");
   EXPECT_EQ(given(several, {}, {}), "'VALUE of Q' fits 2 devices.");
   EXPECT_EQ(given(several, "SOT-23", "B"), "A=3.3V B=2V");
 }
 
-TEST(lbr_create_component, KeepsTheValueThatTheNumbersOfAnotherFootprintBuy) {
+TEST(lbr_create_component, KeepsWhatAnotherFootprintIsOrderedBy) {
   const auto device = [](const char* name, const char* footprint, const char* number) {
     return fill(
         "<device name='{}' package='{}'><technologies><technology name=''><attribute name='VALUE' value='10k'/>"
@@ -184,6 +185,7 @@ TEST(lbr_create_component, KeepsTheValueThatTheNumbersOfAnotherFootprintBuy) {
   EXPECT_EQ(given("VALUE=22k", "SOT-23"), R"(A=10k A=a B=22k B= {"MPN":"b"})");
   EXPECT_EQ(given("VALUE=22k;MPN=c", "SOT-23"), "A=10k A=a B=22k B=c null");
   EXPECT_EQ(given("VALUE=22k", {}), R"(A=22k A= B=22k B= {"MPN":"a, b"})");
+  EXPECT_EQ(given("MAKER=new", "SOT-23"), "A=10k A=a A=new B=10k B=b B=new null");
 
   LbrElement no_value =
       library(replace_all(fill("<devicesets><deviceset name='Q'><devices>{}{}</devices></deviceset></devicesets>",
@@ -191,6 +193,21 @@ TEST(lbr_create_component, KeepsTheValueThatTheNumbersOfAnotherFootprintBuy) {
                           "<attribute name='VALUE' value='10k'/>", ""));
   lbr_create_component(no_value, {"Q", "VALUE=22k;MPN=c", {}, "SOT-23"});
   EXPECT_EQ(part_numbers(no_value), "A=a B=c B=22k");
+  lbr_create_component(no_value, {"Q", "MAKER=x", {}, {}});
+  lbr_create_component(no_value, {"Q", "MAKER=y;MPN=d", {}, "SOT-23"});
+  EXPECT_EQ(part_numbers(no_value), "A=a A=x B=d B=22k B=y");
+}
+
+TEST(lbr_create_component, TakesABillColumnByColumn) {
+  LbrElement root = library(
+      "<devicesets><deviceset name='Q'><devices><device name='A' package='OLD'/><device name='B' package='SOT-23'/>"
+      "</devices></deviceset></devicesets>");
+  // What the first row gives, all have until they get their own.
+  lbr_create_component(root, {"Q", "VALUE=10k;MAKER=x", {}, {}});
+  lbr_create_component(root, {"Q", "VALUE=4k7", {}, "SOT-23"});
+  lbr_create_component(root, {"Q", "MAKER=y", {}, "SOT-23"});
+  lbr_create_component(root, {"Q", "MPN=b", {}, "SOT-23"});
+  EXPECT_EQ(part_numbers(root), "A=10k A=x B=4k7 B=y B=b");
 }
 
 TEST(lbr_create_component, DropsNumbersOfAnotherProduct) {
