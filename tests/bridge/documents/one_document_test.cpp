@@ -33,7 +33,6 @@ TEST_F(OneDocument, AllStepsGoToTheDesignThatIsNamed) {
   };
   const Case cases[] = {
       {"board_info", "{}", R"("name":"U1")"},
-      {"board_stackup", "{}", R"("dielectric_mm")"},
       {"bodies", "{}", R"("ref":"U1")"},
       {"placement_check", "{}", R"("documentName":"amp")"},
       {"project_info", "{}", R"("sizeMm":[40.0,30.0])"},
@@ -41,7 +40,7 @@ TEST_F(OneDocument, AllStepsGoToTheDesignThatIsNamed) {
       {"export_optimized_glb", R"({"outputPath": "{}/amp.glb"})", R"("success":true)"},
       {"jlcpcb_order", R"({"outputDir": "{}/order", "lcscMissing": []})", R"("dimensionsMm":[40.0,30.0])"},
       {"set_design_rules", R"({"druText": "msWidth = 0.31mm"})", R"("documentName":"amp")"},
-      {"render_board_layers", "{}", "amp-all.png"},
+      {"render_board_layers", "{}", R"("documentName":"amp")"},
       {"move_parts", R"({"parts": [{"ref": "U1", "x": 21, "y": 15}]})", R"("documentName":"amp")"},
       {"sch_text", R"({"text": "checked", "at": [10, 10]})", R"("documentName":"amp")"},
   };
@@ -59,6 +58,8 @@ TEST_F(OneDocument, AllStepsGoToTheDesignThatIsNamed) {
       program.run("set_design_rules", *parse_json(R"({"action": "show"})"))["data"]["rules"]["msWidth"].as_text(),
       "0.15"))
       << "the rules of the board in front are as they were";
+  EXPECT_EQ(run("board_stackup")["fr4"]["x_mm"], Json(40.0));
+  EXPECT_EQ(in_front(), "amp") << "its 3D board stays in front";
 }
 
 TEST_F(OneDocument, AnswersAreTheSameHoweverOftenTheUserClicksOnOtherTabsMeanwhile) {

@@ -37,8 +37,8 @@ TEST_F(WriterExports, KeepWhatTheUserChangedInTheirFiles) {
            std::tuple("take_screenshot", "{}", "view.png"),
            std::tuple("render_board_layers", "{}", "layers.png"),
            std::tuple("render_board_3d", "{}", "board 3d.png"),
-           std::tuple("render_schematic", "{}", "amp-s1.png"),
-           std::tuple("render_schematic", R"({"baseline": "set"})", "amp-s1.baseline.png"),
+           std::tuple("render_schematic", "{}", "schematic-s1.png"),
+           std::tuple("render_schematic", R"({"baseline": "set"})", "schematic-s1.baseline.png"),
            std::tuple("export_gerbers", "{}", "amp-gerbers.zip"),
            std::tuple("export_odb", "{}", "amp.odb.tgz"),
            std::tuple("export_pdf", R"({"board": true})", "sheets.pdf"),
@@ -47,7 +47,7 @@ TEST_F(WriterExports, KeepWhatTheUserChangedInTheirFiles) {
     const std::string path = folder + "/" + name;
     const auto write = [&] {
       Json args = *parse_json(more);
-      if (std::string_view(name).starts_with("amp"))
+      if (std::string_view(name).starts_with("amp") || std::string_view(name).starts_with("schematic-"))
         args.set("outputDir", folder);
       else
         args.set(std::string_view(verb) == "export_pdf" ? "output" : "outputPath", path);
@@ -81,7 +81,7 @@ TEST_F(WriterExports, WriteOneFileForIpc2581AndGencad) {
   EXPECT_TRUE(contains(text_of(gencad["path"]), "$HEADER"));
 
   const Json unnamed = run("export_gencad", R"({"outputDir": ""})");
-  EXPECT_TRUE(unnamed["path"].as_text().ends_with("/zurn-gencad/amp/amp.cad")) << unnamed;
+  EXPECT_TRUE(unnamed["path"].as_text().ends_with("/zurn-gencad/amp.cad")) << unnamed;
 
   ASSERT_EQ(write_file(folder + "/taken", "a file"), "");
   const Json failed = run_with(Json::object({{"outputDir", folder + "/taken"}}), "export_gencad");
