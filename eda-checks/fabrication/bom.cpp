@@ -167,9 +167,28 @@ Json bom_lines(const std::vector<BomRecord>& records) {
 
 // ---- checks
 
-/// What a part is ordered by; "" for nothing.
-std::string order_number(const BomRecord& record) {
-  return record.param(kMpnNames).empty() ? ascii_upper(record.param(kLcscNames)) : part_number(record);
+/// The parts that are ordered by one number, be it the maker's or a shop's: a shop sends one product for its number,
+/// whatever else its parts say. A group that is a part of another one is left out.
+std::vector<Group> ordered_as_one(const std::vector<BomRecord>& records) {
+  std::map<std::string, Group> by_number;
+  for (const BomRecord* record : fitted_records(records)) {
+    if (const std::string number = record->param(kMpnNames); !number.empty())
+      by_number[ascii_upper(number)].push_back(record);
+    for (const AttributeNames& shop : kShopNumbers)
+      if (const std::string number = record->param(shop); !number.empty())
+        by_number[ascii_upper(number)].push_back(record);
+  }
+  std::vector<Group> groups;
+  for (auto& [number, group] : by_number) {
+    const auto holds = [](const Group& all, const Group& some) {
+      return std::ranges::all_of(some, [&](const BomRecord* one) { return std::ranges::find(all, one) != all.end(); });
+    };
+    if (group.size() < 2 || std::ranges::any_of(groups, [&](const Group& other) { return holds(other, group); }))
+      continue;
+    std::erase_if(groups, [&](const Group& other) { return holds(group, other); });
+    groups.push_back(std::move(group));
+  }
+  return groups;
 }
 
 /// "R" for a resistor, "U" for a chip; "" for what people call by several letters.
@@ -200,22 +219,22 @@ bool products_differ(const Group& group, const std::vector<std::string>& values)
 }
 
 /// Where parts of one number disagree: one of them is likely to be ordered wrongly. With `wrongPart` it is certain, as
-/// for coils of 10uH and 15nH, a resistor and a chip, or for a part on pads of two sizes.
+/// for coils of 10uH and 15nH, a resistor and a chip, or for a part on pads of two sizes. Only that is told of parts
+/// on several lines of the bill.
 Json inconsistencies(const std::vector<BomRecord>& records) {
-  std::map<std::string, Group> groups;
-  for (const BomRecord* record : fitted_records(records))
-    if (const std::string number = order_number(*record); !number.empty()) groups[number].push_back(record);
   Json found = Json::array();
-  for (const auto& [number, group] : groups) {
-    const auto compare = [&, &group = group](const char* field, auto text) {
+  for (const Group& group : ordered_as_one(records)) {
+    const bool one_line = distinct_texts(group, part_number).size() < 2;
+    const auto compare = [&](const char* field, auto text) {
       const std::vector<std::string> values = distinct_texts(group, text);
       if (values.size() < 2) return;
-      found.push_back(Json::object({{"field", field}, {"designators", designators_json(group)}, {"values", values}}));
       const bool other_pads = std::ranges::any_of(
           group, [&](const BomRecord* record) { return !record->shares_land_with(*group.front()); });
-      if (field == std::string_view("value") ? products_differ(group, values)
-                                             : field == std::string_view("footprint") && other_pads)
-        found.mutable_items().back().set("wrongPart", true);
+      const bool wrong = field == std::string_view("value") ? products_differ(group, values)
+                                                            : field == std::string_view("footprint") && other_pads;
+      if (!wrong && !one_line) return;
+      found.push_back(Json::object({{"field", field}, {"designators", designators_json(group)}, {"values", values}}));
+      if (wrong) found.mutable_items().back().set("wrongPart", true);
     };
     for (const OrderNumber& one : kOrderNumbers)
       compare(one.member, [&](const BomRecord& record) { return record.param(one.names); });

@@ -239,6 +239,23 @@ TEST(bom, OneNumberForTwoProductsIsAWrongPart) {
   }
 }
 
+TEST(bom, OneNumberIsOneProductWhateverElseItsPartsSay) {
+  const std::pair<const char*, const char*> kCases[] = {
+      {"'LCSC': 'C1', 'MPN': 'BQ25185DLHR'", "'LCSC': 'C1'"},
+      {"'LCSC': 'C1', 'MPN': 'BQ25185DLHR'", "'LCSC': 'C1', 'MPN': 'TPS63900'"},
+      {"'Mouser': '595-1', 'MPN': 'BQ25185DLHR'", "'Mouser': '595-1'"},
+      {"'MPN': 'BQ25185DLHR', 'Manufacturer': 'TI'", "'MPN': 'BQ25185DLHR'"}};
+  const char* const parts =
+      "{'designator': 'U1', 'value': 'BQ25185', 'params': {{}}}, {'designator': 'U2', 'value': '{}', 'params': {{}}}";
+  for (const auto& [one, other] : kCases) {
+    const auto found = [&](const char* value) {
+      return plain(bom(fill(parts, {one, value, other}))["checks"]["inconsistent"]);
+    };
+    EXPECT_EQ(found("TPS63900"), "[{field:value,designators:[U1,U2],values:[BQ25185,TPS63900],wrongPart:true}]");
+    EXPECT_EQ(found("BQ25185DLHR"), "[]") << "another line of the bill, and the same product";
+  }
+}
+
 TEST(bom, WritesNoCellThatASpreadsheetTakesForAFormula) {
   const Json answer =
       bom("{'designator': 'J1', 'value': '@SUM(1,2)'}, {'designator': 'J2', 'value': '+3V3', 'description': '=cmd'}");
