@@ -115,7 +115,8 @@ TEST_F(CatalogExamples, MarkOnlyWhatAVerbRefusesToDoWithout) {
       ASSERT_TRUE(args.erase(argument)) << name << ": the example lacks " << argument;
       const Json reply = program.run(name, args);
       EXPECT_TRUE(reply["success"].is_false()) << name << " does without " << argument;
-      if (reply["errorCode"] == Json("no_3d_design") || reply["errorCode"] == Json("no_library")) continue;
+      const std::string code = reply["errorCode"].as_text();
+      if (code == "no_3d_design" || code == "no_library" || code == "no_such_net") continue;  // there is none here
       EXPECT_TRUE(contains(reply["error"].as_text() + reply["_hint"].as_text(), argument))
           << name << " without " << argument << ": " << reply["error"];
     }
