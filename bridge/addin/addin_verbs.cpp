@@ -51,7 +51,8 @@ Json send(const Json& args, HandlerContext& context) {
   return with_timing(context.addin(context.verb, with_whole_paths(args)), context);
 }
 
-/// A caller's own commands may change or close anybody's document, as the program's don't: the add-in is careful then.
+/// A caller's own commands may change, close or order anybody's document, as the program's don't: the add-in is careful
+/// then.
 Json send_callers(const Json& args, HandlerContext& context) {
   Json marked = args;
   marked.set("fromCaller", true);
@@ -67,7 +68,7 @@ Json close_document(const Json& args, HandlerContext& context) {
 /// For commands that clear `outputPath` before they write there.
 Json write_output(const Json& args, HandlerContext& context) {
   const Json whole = with_whole_paths(args);
-  return keeping_changes(context, {text_arg(whole, "outputPath")}, [&] { return send(whole, context); });
+  return keeping_changes(context, {text_arg(whole, "outputPath")}, [&] { return send_callers(whole, context); });
 }
 
 Json show_design(const Json& args, HandlerContext& context) {
@@ -91,7 +92,8 @@ Json import_step(const Json& args, HandlerContext& context) {
 }
 
 Json export_gerbers(const Json& args, HandlerContext& context) {
-  return write_design_file(context, args, "-gerbers.zip", [&](const Json& whole) { return send(whole, context); });
+  return write_design_file(context, args, "-gerbers.zip",
+                           [&](const Json& whole) { return send_callers(whole, context); });
 }
 
 Json save_to_cloud(const Json& args, HandlerContext& context) {

@@ -62,6 +62,24 @@ class Gerbers(test_addin_commands.CommandsTest):
             self.assertIn(b"X170000Y50000D01*", archive.read("amp.GBL"))
             self.assertEqual(json.loads(archive.read("gerber_job.gbrjob"))["Overall"]["LayerNumber"], 4)
 
+    def test_nobody_orders_the_persons_board_by_naming_none(self):
+        files = {
+            "export_gerbers": {"outputDir": f"{self.home}/fab"},
+            "export_cpl": {"outputPath": f"{self.home}/placed.csv"},
+        }
+
+        def codes(**more):
+            return {self.run_command(command, **args, **more).get("errorCode") for command, args in files.items()}
+
+        self.open_by_hand("his.brd", BOARD)
+        self.assertEqual(codes(fromCaller=True), {None}, "the only one")
+        self.open("ours.brd", BOARD)
+        self.assertEqual(codes(fromCaller=True), {None})
+        self.open_by_hand("another.brd", BOARD)
+        self.assertEqual(codes(fromCaller=True), {"document_not_named"})
+        self.assertEqual(codes(fromCaller=True, expectDocument="another"), {None})
+        self.assertEqual(codes(), {None}, "a step of a verb that has looked for its board")
+
     def test_the_job_has_the_boards_layers(self):
         for layers in ([1, 304], [1, 2, 16], [1, 2, 3, 16]):
             copper = gerbers.outputs_of(gerbers.job_for(board.bundled(layers, "cam"), layers), "Copper")

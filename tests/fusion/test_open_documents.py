@@ -69,6 +69,15 @@ class Names(OpenDocumentsTest):
                     self.assertEqual(self.found(name), meant)
             self.assertEqual(self.found(None), front)
 
+    def test_a_file_is_meant_by_its_name_though_fusion_opens_none_with_blanks(self):
+        """"Amp v2.brd" is opened as Amp_v2; its forerunner must not be edited and ordered in its place."""
+        self.open("Amp.brd", BOARD_FILE)
+        self.open("Amp_v2.brd", BOARD_FILE)
+        corrected = self.in_front()
+        self.assertEqual([self.found(name) for name in ("Amp v2", "Amp_v2", "Amp v2*")], [corrected] * 3)
+        self.open_saved("Amp", "Audio", versions=2)
+        self.assertEqual(self.found("Amp v2"), AMBIGUOUS)
+
     def test_a_version_that_a_namesake_had_before_it_was_saved_again_means_neither(self):
         """Whoever saw "amp v1" before he saved it may mean what is "amp v2" now."""
         newer, older = self.open_saved("amp", "Audio", versions=2), self.open_saved("amp", "Video")

@@ -65,6 +65,13 @@ def meant_in_front(app, document=None, only=None):
     document = document or used_document(app)
     if not document:
         raise Refused("no_document", "No document is open.")
+    refuse_if_another_is_meant(app, document, only)
+    note_use(app, document)
+    return document
+
+
+def refuse_if_another_is_meant(app, document, only=None):
+    """Of a document that was found without a name."""
     last = _last_use(app, only, _kind(app, document))
     if last and not _is_of(last, list(map(identity, design_of(app, document).values()))):
         own = _open_one(app, last)
@@ -76,8 +83,6 @@ def meant_in_front(app, document=None, only=None):
             _hint="Nothing was done. Pass the documentId of the one that you mean. fusion_activate_document with it "
             "makes it the one that is meant without a name.",
         )
-    note_use(app, document)
-    return document
 
 
 def _last_use(app, only, kind_in_front):

@@ -101,7 +101,8 @@ def _once_called(documents, name):
 def _named(documents, name):
     """Callers write a `documentId`, or the name as they saw it: with the version, or with the "*" of unsaved changes.
 
-    In other letter case, or with a version that has passed since, a name counts only where nothing fits as it is.
+    Or as their file has it, which is opened with "_" for its blanks: then "amp v2" is amp_v2, and no "amp". In other
+    letter case, or with a version that has passed since, a name counts only where nothing fits as it is.
     """
     wanted = name.strip().rstrip("*").strip()
     in_any_case = wanted.casefold()
@@ -109,15 +110,19 @@ def _named(documents, name):
 
     def fits_somehow(document):
         plain = plain_name(document).casefold()
-        return in_any_case in (document.name.casefold(), plain) or without_version == plain
+        return _spellings(in_any_case) & {document.name.casefold(), plain} or without_version == plain
 
     readings = (
         lambda document: identity(document) == wanted,
-        lambda document: wanted in (document.name, plain_name(document)),
+        lambda document: _spellings(wanted) & {document.name, plain_name(document)},
         fits_somehow,
     )
     found = (list(filter(fits, documents)) for fits in readings)
     return next(filter(None, found), [])
+
+
+def _spellings(name):
+    return {name, name.replace(" ", "_")}
 
 
 def _ambiguous(app, name, found):

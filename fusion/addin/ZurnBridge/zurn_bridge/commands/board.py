@@ -16,7 +16,8 @@
                    listPresets true -> presets {name: layers}
     take_silkscreen_screenshot
                    outputPath, layer "top" or "bottom" -> path, dpi: in black and white
-    export_cpl     outputPath, side "all", "top" or "bottom" -> path, topCount, bottomCount
+    export_cpl     outputPath, side "all", "top" or "bottom", fromCaller? true: without a name, only of the board that
+                   the caller means (see meant_documents.py) -> path, topCount, bottomCount
 """
 
 import csv
@@ -24,7 +25,7 @@ import os
 
 from .. import arguments, designs, documents, eagle, eagle_form, editor, png, rule_files
 from ..assembly import table_cell
-from ..meant_documents import DESIGN, meant_in_front
+from ..meant_documents import DESIGN, meant_in_front, refuse_if_another_is_meant
 from ..replies import CommandFailed, success
 
 JLCPCB = os.path.join(os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__)))), "jlcpcb")
@@ -51,6 +52,15 @@ def board_document(app, args):
 def read(app, args):
     document = board_document(app, args)
     return document, eagle.Board(eagle.source(app, document))
+
+
+def read_for_fab(app, args):
+    """For files that boards are made by: who reads another board sees that it is, who orders it pays for it."""
+    document, board = read(app, args)
+    is_named = arguments.text(args, "documentName", "expectDocument", "name", default=None)
+    if args.get("fromCaller") is True and not is_named:
+        refuse_if_another_is_meant(app, document, DESIGN)
+    return document, board
 
 
 def board_info(app, args):
@@ -153,7 +163,7 @@ def export_cpl(app, args):
     side = arguments.text(args, "side", default="all")
     if side not in ("all", "top", "bottom"):
         raise CommandFailed("side is all, top or bottom.", "bad_args")
-    middles = read(app, args)[1].middles()
+    middles = read_for_fab(app, args)[1].middles()
     placed = [(part, at) for part, at in middles if part.fitted and side in ("all", part.side)]
     placed.sort(key=lambda one: one[0].name)
     path = arguments.output_path(args)

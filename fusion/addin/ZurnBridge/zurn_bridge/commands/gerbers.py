@@ -1,6 +1,6 @@
 """Gerber and drill files of the board in front, or of the one that documentName or expectDocument names.
 
-    export_gerbers  outputDir -> zipPath, fileCount, files [name], camJob
+    export_gerbers  outputDir, fromCaller? as in board.py -> zipPath, fileCount, files [name], camJob
                     There is no zip unless the files are whole and hold the board's copper, its outline, its holes and
                     openings for its pads.
 """
@@ -17,7 +17,7 @@ from .. import arguments, documents, editor
 from ..cam_job import BY_HAND, run_cam_job
 from ..host_files import file_stem, move_over
 from ..replies import CommandFailed, success
-from .board import bundled, read
+from .board import bundled, read, read_for_fab
 
 _DECIMALS = re.compile(rb"%FSLAX\d(\d)")
 _OPERATION = re.compile(rb"(?:X([-+]?\d+))?(?:Y([-+]?\d+))?(?:[IJ][-+]?\d+)*D0?([123])\*")
@@ -26,7 +26,7 @@ _HOLE = re.compile(rb"^[XY][-+]?[\d.]", re.M)
 
 
 def export_gerbers(app, args):
-    document, board = read(app, args)
+    document, board = read_for_fab(app, args)
     job_path = bundled(board.copper_layers(), "cam")
     zip_path = f"{arguments.output_folder(args)}/{file_stem(documents.plain_name(document))}-gerbers.zip"
     job = job_for(job_path, board.copper_layers())
