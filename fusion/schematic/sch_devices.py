@@ -185,7 +185,10 @@ class Device:
 
 
 def refuse_other_version(edit, name, device):
-    """A design that already holds a library of that name can give the part from its own, older copy."""
+    """A design that already holds a library of that name can give the part from its own, older copy.
+
+    Other attributes do no harm: the part gets its product's (give).
+    """
     lib, source = edit.after.lib, device.source
     part = lib.parts[name]
     library, deviceset, variant = lib.library(part).element, lib.deviceset(part), lib.device(part)
@@ -205,7 +208,7 @@ def refuse_other_version(edit, name, device):
         )
 
 
-_FACTS = {"footprint": "footprints", "pinPads": "pads on its pins", "pads": "pads", "attributes": "attributes"}
+_FACTS = {"footprint": "footprints", "pinPads": "pads on its pins", "pads": "pads"}
 
 
 def _pin_names(pins):

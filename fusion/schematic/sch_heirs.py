@@ -11,13 +11,13 @@ class Heirs(NamedTuple):
     without: list  # the old pins whose nets no new pin gets
 
 
-def heirs(old, new, same_component):
+def heirs(old, new, numbers_are_names):
     """`old` and `new` are the pins of both parts, rows with `pin` and `number` (their pads), the old ones with `net`.
 
-    A pin of the same name is certain. Mere numbers are names within one component only: its pin 1 is pin 1 on whichever
-    pad. For the rest, a pad's number counts where the names bear that out.
+    A pin of the same name is certain. Mere numbers are names within one component, whose pin 1 is pin 1 on whichever
+    pad, and on what works either way round. For the rest, a pad's number counts where the names bear that out.
     """
-    by_name = {pin["pin"]: _of_one_name(pin, old, same_component) for pin in new}
+    by_name = {pin["pin"]: _of_one_name(pin, old, numbers_are_names) for pin in new}
     if len(old) == len(new) == 2:
         _add_the_other(by_name, old)
     wired = [pin for pin in old if pin["net"]]
@@ -59,9 +59,9 @@ def _heirs(by, was, wired):
     return Heirs(by, nets, was, [pin for pin in wired if pin not in reached])
 
 
-def _of_one_name(pin, old, same_component):
+def _of_one_name(pin, old, numbers_are_names):
     """What follows an "@" tells several pins of one name apart, and may be counted otherwise on another component."""
-    if same_component:
+    if numbers_are_names:
         return [other for other in old if other["pin"] == pin["pin"]]
     return [] if _is_number(pin) else [other for other in old if _word(other) == _word(pin)]
 

@@ -2,7 +2,7 @@
 
   sch_swap_part    designator, symbol, library (or libraryPath), footprint?, device?, keepComment?, keepParams? [names]
                    -> now, was, kept, numbersDropped, joinedBy, pins [{pin, number, was, net}], lostConnections,
-                   oldPinsNotOnNew, newPinsNotOnOld, pinsJoined, wiresCut
+                   oldPinsNotOnNew, newPinsNotOnOld, pinsJoined, wiresCut, pinsOnPins [{pin, on}]
 """
 
 from editor_lines import confirmed, quoted
@@ -10,13 +10,13 @@ from sch_arguments import names_of, require
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
 from sch_geometry import same
 from sch_heirs import heirs
-from sch_library import attributes_of
+from sch_library import attributes_of, device_pins
 from sch_order_numbers import is_order_number, order_numbers
 from sch_pin_names import fitting
 from sch_placing import new_parts
 from sch_products import dropped, give
 from sch_reading import sfail
-from sch_rewiring import bring_nets, moved_nets
+from sch_rewiring import bring_nets, moved_nets, pins_on_pins
 from sch_routes import same_net
 from sch_sheet import sheets_with
 
@@ -35,7 +35,7 @@ def sch_swap_part(edit, args):
             "a multi-gate device: replace it gate by gate in Fusion, or place the new part and delete the old",
         )
     old = [pin for pin in edit.sheet.pins if pin["ref"] == name]
-    found = heirs(old, device.pins(), device.is_component_of(part))
+    found = heirs(old, device.pins(), device.is_component_of(part) or _works_either_way(lib, part, device))
     if found.without and lib.is_supply(part):
         sfail("not_supported", f"{name} names its net: delete it, and place {device.name} there")
     due, kept = _attributes_due(lib, part, device.product, value, names_of(args.get("keepParams")))
@@ -61,7 +61,9 @@ def sch_swap_part(edit, args):
     cut = bring_nets(edit, name, found)
     pins = [pin for pin in edit.now.pins if pin["ref"] == name]
     _check_nets(edit, name, pins, found)
-    return edit.reply(**answer, **_connections(name, old, found, pins), wiresCut=cut, _hint=_HINT)
+    meeting = [{"pin": pin, "on": other} for pin, other in pins_on_pins(edit, name, found).items()]
+    told = {**answer, **_connections(name, old, found, pins), "wiresCut": cut, "pinsOnPins": meeting}
+    return edit.reply(**told, _hint=_HINT + _ASIDE * bool(meeting))
 
 
 _PART_KEYS = ("deviceset", "device", "library", "value")
@@ -70,6 +72,11 @@ _HINT = (
     "part has its new product's value and order numbers, but for what is under kept. pins tells who is where now. "
     "lostConnections: an oldPin has no certain counterpart on the new part: choose one of pins for its net, and wire "
     "it with fusion_sch_connect. Rows without oldPin can be posted there as they are."
+)
+_MOVE_FIRST = "Where a new pin comes to stand on another part's, move the part aside first (fusion_sch_edit, moveBy)"
+_ASIDE = (
+    " Pins under pinsOnPins stand on pins of other parts, and aren't connected with them: move the part aside "
+    "(fusion_sch_edit, moveBy) before you wire them."
 )
 
 
@@ -82,6 +89,13 @@ def _part_on_sheet(edit, wanted):
         where = edit.sheet.elsewhere(name)
         sfail("designator_not_found", f"No part {name} on sheet {edit.sheet.number}{where}")
     return name, part
+
+
+def _works_either_way(lib, part, device):
+    """Resistors, inductors and ferrite beads with two pins."""
+    both = lib.deviceset(part), device.deviceset
+    two_pins = len(device.pins()) == 2 == len(device_pins(lib.library(part).element, both[0], lib.device(part)))
+    return two_pins and all(one.get("prefix") in ("R", "L", "FB") for one in both)
 
 
 def _value_that_stays(lib, part, device):
@@ -110,12 +124,9 @@ def _check_nets(edit, name, pins, found):
     wrong = [pin for pin in pins if pin["net"] and not same_net(pin["net"], found.nets[pin["pin"]])]
     if wrong:
         told = ", ".join(f"{pin['pin']} ({pin['net']})" for pin in wrong[:8])
-        edit.undo(f"Pins of {name} would be on nets that aren't theirs: {told}")
+        edit.undo(f"Pins of {name} would be on nets that aren't theirs: {told}. {_MOVE_FIRST}")
     if strays := moved_nets(edit, name):
-        edit.undo(
-            f"Wiring {name} again also moved pins of other parts ({', '.join(strays[:8])}). Where a new pin comes to "
-            "stand on one of theirs, move the part aside first (fusion_sch_edit, moveBy)"
-        )
+        edit.undo(f"Wiring {name} again also moved pins of other parts ({', '.join(strays[:8])}). {_MOVE_FIRST}")
 
 
 def _attributes_due(lib, part, product, value, wanted):

@@ -8,7 +8,7 @@ import math
 
 from editor_lines import at_point, at_points, confirmed, quoted, straight
 from open_design import Refused
-from sch_geometry import NEAR
+from sch_geometry import NEAR, same
 from sch_room import GRID, Room
 from sch_routes import corners, free_way, same_net
 from sch_sheet import Sheet
@@ -20,8 +20,10 @@ _GAPS = (3 * GRID, 2 * GRID, GRID)  # beside a pin that is cut off, so that it h
 
 def bring_nets(edit, name, heirs):
     """A pin to which nothing can be drawn stays open. Answers the nets whose wires were cut; labels join them again."""
-    places = {}
+    places, covered = {}, pins_on_pins(edit, name, heirs)
     for pin in _pins(edit, name):
+        if pin["pin"] in covered:  # no wire can be cut between the two
+            continue
         for wire in edit.now.wires:
             if wire.passes(pin["at"]) and not same_net(wire.net, heirs.nets.get(pin["pin"])):
                 places.setdefault(wire.element, (wire, []))[1].append(pin["at"])
@@ -29,13 +31,26 @@ def bring_nets(edit, name, heirs):
         edit.again([line for wire, at in places.values() for line in _cut(edit.now, wire, at)])
     room = Room(edit.now)
     due = [(pin, heirs.nets.get(pin["pin"])) for pin in _pins(edit, name)]
-    due = [(pin, net) for pin, net in due if net and not same_net(pin["net"], net)]
+    due = [(pin, net) for pin, net in due if net and not same_net(pin["net"], net) and pin["pin"] not in covered]
     for pin, net in due:
         room.nets.join(net, room.net_of(pin))
     lines = [line for pin, net in due for line in _connect(edit.now, room, pin, net, heirs.was[pin["pin"]])]
     if lines:
         edit.again(lines)
     return sorted({wire.net for wire, _ in places.values()})
+
+
+def pins_on_pins(edit, name, heirs):
+    """{pin: another part's pin of another net, which stands in the same place}, where Fusion hasn't connected them."""
+    others = [pin for pin in edit.now.pins if pin["ref"] != name]
+    return {
+        pin["pin"]: f"{other['ref']}.{other['pin']}"
+        for pin in _pins(edit, name)
+        for other in others
+        if not pin["net"]
+        and same(pin["at"], other["at"])
+        and not same_net(other["net"] or edit.now.symbol_net(other), heirs.nets.get(pin["pin"]))
+    }
 
 
 def moved_nets(edit, name):
@@ -60,13 +75,20 @@ def _cut(sheet, wire, places):
     for end in (wire.start, wire.end):
         nearest = min(places, key=lambda place: math.dist(end, place))
         length = math.dist(end, nearest)
-        if length < NEAR or sheet.ends_at(end) == 1:  # nothing else is there
+        if length < NEAR or not _leads_on(sheet, wire, end):
             continue
         gap = next((gap for gap in _GAPS if length >= gap + GRID / 2), length * 2 / 3)
         cut = _along_line(end, nearest, 1 - gap / length)
         lines.append(_net(wire.net, [end, cut]))
         lines.append(f"LABEL {turn_towards(end, cut)} {at_point(_along_line(end, cut, 0.5))} {at_point(cut)};")
     return lines
+
+
+def _leads_on(sheet, wire, end):
+    """Whether more of its net is there. A wire can also end on another net's without being connected."""
+    pins = [pin for pin in sheet.pins if same(pin["at"], end) and pin["net"]]
+    wires = [other for other in sheet.wires if other != wire and other.passes(end)]
+    return any(same_net(net, wire.net) for net in [*(pin["net"] for pin in pins), *(other.net for other in wires)])
 
 
 def _along_line(start, end, part):

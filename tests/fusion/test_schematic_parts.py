@@ -119,9 +119,12 @@ class Placing(PartsTest):
             with self.subTest(what):
                 self.library("more parts.lbr", *changes)
                 answer = self.run_verb("sch_place_part", library=path, symbol="R", y=5000)
-                self.assertIn(f"R5 came with other {what} than R has in ", answer["error"])
-                self.assertIn("the design holds another version of the library more parts", answer["error"])
-                self.assertIsNone(self.part("R5"))
+                if what == "attributes":  # the part gets the file's
+                    self.assertEqual((answer["success"], self.part("R5")["params"]["MPN"]), (True, "RC0603"))
+                else:
+                    self.assertIn(f"R5 came with other {what} than R has in ", answer["error"])
+                    self.assertIn("the design holds another version of the library more parts", answer["error"])
+                    self.assertIsNone(self.part("R5"))
                 rows = self.verb("sch_update_from_library", library=path)["parts"]
                 self.assertEqual([row["diff"] for row in rows if row["designator"] == "R4"], [diff])
 

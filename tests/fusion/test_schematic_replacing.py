@@ -45,6 +45,30 @@ class Replacing(PartsTest):
         self.assertEqual((answer["wiresCut"], answer["lostConnections"]), (["MID"], []))
         self.assertEqual([self.net(pin) for pin in ("R1.2", "R2.1", "R2.2")], ["MID", "MID", None])
 
+    def test_a_pin_on_another_parts_pin_is_told(self):
+        """The new pin 2 stands where pin 2 of R1 is."""
+        path = self.library("wide.lbr", ('name="2" x="5.08"', 'name="2" x="-15.24"'))
+        answer = self.verb("sch_swap_part", library=path, symbol="R", designator="R2")
+        self.assertEqual((answer["pinsOnPins"], answer["wiresCut"]), ([{"pin": "2", "on": "R1.2"}], []))
+        self.assertEqual([self.net(pin) for pin in ("R1.2", "R2.1", "R2.2")], ["MID", "MID", None])
+
+    def test_a_wire_that_ends_on_another_net_is_not_drawn_again(self):
+        """It isn't connected there, and would be."""
+        loose = """<net name="OPEN" class="0"><segment><pinref part="R2" gate="G$1" pin="2"/>
+<wire x1="45.72" y1="50.8" x2="88.9" y2="50.8" width="0.1524" layer="91"/></segment></net><net name="GND" class="0">
+<segment><wire x1="88.9" y1="45.72" x2="88.9" y2="55.88" width="0.1524" layer="91"/></segment>"""
+        self.open("loose.sch", SCHEMATIC.replace('<net name="GND" class="0">', loose, 1))
+        diode = [('prefix="R"', 'prefix="D"'), ('name="1" x', 'name="A" x'), ('name="2" x', 'name="K" x')]
+        diode += [('pin="1"', 'pin="A"'), ('pin="2"', 'pin="K"')]
+        answer = self.verb("sch_swap_part", library=self.library("diode.lbr", *diode), symbol="R", designator="R2")
+        self.assertEqual([row["net"] for row in answer["lostConnections"]], ["MID", "OPEN"])
+        self.assertEqual([self.net(pin) for pin in ("R1.2", "R2.A", "R2.K", "U1.GND@1")], ["MID", None, None, "GND"])
+
+    def test_resistors_work_either_way_round(self):
+        pads = [(f'{what}="{pad}"', f'{what}="P${pad}"') for what in ("smd name", "pad") for pad in (1, 2)]
+        answer = self.verb("sch_swap_part", library=self.library("kit.lbr", *pads), symbol="R", designator="R2")
+        self.assertEqual((answer["lostConnections"], self.net("R2.1")), ([], "MID"))
+
     def test_a_long_value_is_kept(self):
         long = "100 nF, X7R, 50 V, 10 %, for the supply of the analogue part"
         self.verb("sch_edit", edits=[{"designator": "R2", "action": "comment", "text": long}])
@@ -95,7 +119,7 @@ class Heirs(unittest.TestCase):
         ]
         for name, old, new, expected in cases:
             with self.subTest(name):
-                found = module["heirs"](pins(old), pins(new), same_component=False)
+                found = module["heirs"](pins(old), pins(new), numbers_are_names=False)
                 self.assertEqual(" ".join(net or "-" for net in found.nets.values()), expected)
 
 
