@@ -150,14 +150,25 @@ class Names(OpenDocumentsTest):
                 self.assertEqual((refusal["errorCode"], refusal["documentId"]), ("open_document_has_changes", new))
                 self.ask("save_to_cloud", documentId=new)
 
+    def test_a_corrected_board_stays_when_its_schematics_file_is_opened_again(self):
+        self.open_from("old", "amp.sch", SCHEMATIC_FILE)
+        self.open_from("old", "amp.brd", BOARD_FILE)
+        board = self.in_front()
+        self.ask("electron_run", command="MOVE 'R1' (3 3);")
+        self.ask("save_to_cloud")
+        refusal = self.refused("open_schematic", filePath=f"{self.home}/old/amp.sch")
+        self.assertEqual(refusal["errorCode"], "open_document_has_changes")
+        self.assertTrue(open_documents.identified(self.app, board))
+
     def test_saving_by_the_name_of_another_open_design_is_asked_about(self):
         """His board in front doesn't become the "amp" that the caller means."""
         amp = self.open_saved("amp", "Audio")
         self.open_by_hand("his.brd", BOARD_FILE)
         his = self.in_front()
-        refusal = self.refused("save_to_cloud", name="Amp")
-        self.assertEqual(refusal["errorCode"], "document_not_named")
-        self.assertEqual([one["documentId"] for one in refusal["candidates"]], [amp, his])
+        for name in ("Amp", "amp v1"):
+            refusal = self.refused("save_to_cloud", name=name)
+            self.assertEqual(refusal["errorCode"], "document_not_named")
+            self.assertEqual([one["documentId"] for one in refusal["candidates"]], [amp, his])
         self.ask("save_to_cloud", name="amp", documentId=his, folderPath="Video")
 
 

@@ -24,6 +24,7 @@ import adsk.fusion
 
 from . import arguments, designs, documents, eagle, front_tab, opened_documents
 from .design_contents import DesignContents
+from .design_documents import design_of
 from .named_documents import told_apart
 from .open_documents import file_state, full_path, is_older_than_file, note_file
 from .replies import CommandFailed
@@ -105,11 +106,11 @@ def refuse_to_hide_changes(app, kind, file):
 
 
 def _is_changed_copy(app, document, file):
-    """What was saved to the cloud is the later version of a file that nobody has written since."""
+    """Also the design that was saved to the cloud: it is the later version of files that nobody has written since."""
     if documents.opened_from(document) != full_path(file):
         return False
-    is_later = document.isSaved and not is_older_than_file(document) and differs_from_file(app, document)
-    return is_later or has_own_changes(app, document)
+    design = [one for one in design_of(app, document).values() if not is_older_than_file(one)]
+    return has_own_changes(app, document) or any(was_saved_with_changes(app, one) for one in design)
 
 
 def _is_changed_namesake(document, file):
@@ -129,6 +130,11 @@ def unchanged_copy(app, kind, file):
 def has_own_changes(app, document):
     """Whether it holds what neither its file in the cloud has nor, before it was saved there, that on the disk."""
     return holds_work(app, document) if document.isSaved else differs_from_file(app, document)
+
+
+def was_saved_with_changes(app, document):
+    """Whether its file in the cloud holds what that on the disk lacked when it was opened."""
+    return document.isSaved and documents.opened_from(document) is not None and differs_from_file(app, document)
 
 
 def differs_from_file(app, document):

@@ -110,7 +110,10 @@ def save_to_cloud(app, args):
 
 def refuse_namesake(app, document, name):
     """Whoever asks for "amp" to be saved may mean the open design of that name, and not a new name for another."""
-    named = [tab for tab in documents.open_tabs(app) if documents.plain_name(tab).casefold() == name.strip().casefold()]
+    asked = name.strip().casefold()
+    named = [
+        tab for tab in documents.open_tabs(app) if asked in (tab.name.casefold(), documents.plain_name(tab).casefold())
+    ]
     if named and not any(tab in (document, *design_of(app, document).values()) for tab in named):
         raise Refused(
             "document_not_named",

@@ -13,7 +13,7 @@ from ..open_documents import full_path
 from ..replies import success
 
 SAVED_BEFORE = (
-    "'{}', which was opened from this file before, was saved to the cloud with changes that the new one lacks. It has "
+    "'{}', which was opened from its file before, was saved to the cloud with changes that the new one lacks. It has "
     'closed; fusion_open_by_urn {{"fileId": "{}"}} opens it.'
 )
 
@@ -31,9 +31,10 @@ def replace(app, document, path):
             continue
         beside = [one for one in design_of(app, earlier).values() if one not in (earlier, document)]
         if not as_opened.has_own_changes(app, earlier) and not any(as_opened.holds_work(app, one) for one in beside):
-            if earlier.isSaved and as_opened.differs_from_file(app, earlier):
-                warnings.append(SAVED_BEFORE.format(earlier.name, documents.file_of(earlier).id))
-            for one in [one for one in beside if goes_with(earlier, one)] + [earlier]:
+            going = [one for one in beside if goes_with(earlier, one)] + [earlier]
+            saved = [one for one in going if as_opened.was_saved_with_changes(app, one)]
+            warnings += [SAVED_BEFORE.format(one.name, documents.file_of(one).id) for one in saved]
+            for one in going:
                 if one.isValid:  # a project takes others along
                     closing.close(app, one)
             continue
