@@ -21,7 +21,7 @@ TEST(generate_body, WritesAStepFile) {
   // A part's name may hold anything; its file stays in the folder.
   const Json named =
       program.run("generate_body", Json::object({{"family", "chip"}, {"name", "../0603 µ"}, {"outputDir", folder}}));
-  EXPECT_EQ(named["path"].as_text(), folder + "/.._0603_µ.step");
+  EXPECT_EQ(named["path"].as_text(), folder + "/.._0603__.step");
   const Json plain = Json::object({{"family", "chip"}, {"outputDir", folder}});
   EXPECT_EQ(program.run("generate_body", plain)["path"].as_text(), folder + "/chip.step");
   EXPECT_EQ(program.run("generate_body", plain)["path"].as_text(), folder + "/chip-2.step");
