@@ -8,7 +8,6 @@
 #include "core/base/text.h"
 #include "core/channels/staging.h"
 #include "core/context.h"
-#include "core/desktop/opened_documents.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 
@@ -59,7 +58,6 @@ LocalDesign open_file(HandlerContext& context, const std::string& file, int poll
   for (int poll = 0; may_come && poll < polls && opened.is_null() && !time_is_up(context); ++poll) {
     sleep_secs(kPollSeconds);
     opened = find_late(context, *before, kind, file);
-    note_opened(opened["documentId"]);
   }
   design.id = opened["documentId"];
   design.name = opened["name"].as_text();
@@ -71,6 +69,10 @@ LocalDesign in_place_of_earlier(HandlerContext& context, const std::string& file
   if (design.id.is_null()) return design;
   const Json args = Json::object({{"documentId", design.id}, {"file", file}});
   const Json answer = when_free(context, [&] { return context.addin("replace_earlier", args); });
+  if (answer["errorCode"] == Json("another_document")) {
+    design.id = Json();
+    design.error = answer["error"].as_text();
+  }
   design.earlier_copies = answer["data"]["earlierCopies"];
   design.warnings = answer["data"]["warnings"];
   return design;

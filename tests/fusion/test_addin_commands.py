@@ -887,6 +887,17 @@ class Sources(CommandsTest):
         self.assertIn("open or create an electronics design", answer["error"])
         self.assertEqual([row["name"] for row in answer["documentHygiene"]["documents"]], ["Untitled", "parts"])
 
+    def test_a_namesake_that_came_up_meanwhile_is_not_the_file(self):
+        file = self.home / "ours.brd"
+        file.write_text(BOARD_FILE)
+        for text, code in ((BOARD_FILE, None), (BOARD_FILE.replace("R2", "R7"), "another_document")):
+            with self.subTest(code):
+                self.open_by_hand("amp.brd", text)
+                late = identity(self.app.activeDocument)
+                answer = self.run_command("replace_earlier", documentId=late, file=str(file))
+                self.assertEqual(answer.get("errorCode"), code, answer)
+                self.assertEqual(answer.get("data", {}).get("openedId"), None if code else late)
+
 
 class Models(CommandsTest):
     def test_a_model_goes_out_and_comes_in_again(self):

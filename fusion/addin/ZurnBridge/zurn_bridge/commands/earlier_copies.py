@@ -3,14 +3,20 @@
     replace_earlier  documentId of a drawing that was opened from `file`, which the program had written anew ->
                      documentId, earlierCopies [{documentId, name}], warnings: of corrections that only the cloud has
 
+One that came up later than its command is answered as openedId, too. It is refused with another_document unless it has
+the file's parts: a person may have opened a namesake meanwhile.
+
 What was opened from that file before is closed, unless it has changes that are nowhere else. Then it stays, is listed,
 and gets a name of its own as far as Fusion allows that: the old one means the new document from now on.
 """
 
-from .. import arguments, as_opened, closing, documents, opened_documents
+import xml.etree.ElementTree as ElementTree
+from pathlib import Path
+
+from .. import arguments, as_opened, closing, documents, eagle, opened_documents
 from ..design_documents import design_of
 from ..open_documents import full_path
-from ..replies import success
+from ..replies import CommandFailed, success
 
 SAVED_BEFORE = (
     "'{}', which was opened from its file before, was saved to the cloud with changes that the new one lacks. It has "
@@ -20,8 +26,19 @@ SAVED_BEFORE = (
 
 def replace_earlier(app, args):
     document = documents.identified(app, arguments.text(args, "documentId"))
-    staying, warnings = replace(app, document, full_path(arguments.text(args, "file")))
-    return success({"documentId": documents.identity(document), "earlierCopies": staying, "warnings": warnings})
+    file = arguments.text(args, "file")
+    document_id = documents.identity(document)
+    came_late = not documents.opened_from(document)
+    if came_late and parts(eagle.source(app, document)) != parts(Path(file).read_bytes()):
+        raise CommandFailed(f"'{document.name}' came up, which has other parts than {file}.", "another_document")
+    staying, warnings = replace(app, document, full_path(file))
+    told = {"documentId": document_id, "earlierCopies": staying, "warnings": warnings}
+    return success({**told, "openedId": document_id} if came_late else told)
+
+
+def parts(source):
+    drawing = ElementTree.fromstring(source)
+    return {(one.get("name").upper(), one.get("value", "")) for tag in ("part", "element") for one in drawing.iter(tag)}
 
 
 def replace(app, document, path):
