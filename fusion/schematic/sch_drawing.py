@@ -79,12 +79,18 @@ def _symbol(design, instance):
 
 def outline_points(symbol):
     """Points of the symbol's own drawing whose box holds all of it but its texts."""
-    points = []
+    points = body_points(symbol)
     for pin in symbol.findall("pin"):
         length = PIN_LENGTHS.get(pin.get("length", "long"), PIN_LENGTHS["long"])
         x, y = at(pin)
         dx, dy = turned((length, 0.0), Placement.of(pin).degrees)
         points += [(x, y), (x + dx, y + dy)]
+    return points
+
+
+def body_points(symbol):
+    """The same without its pins."""
+    points = []
     for wire in symbol.findall("wire"):
         points += ends(wire)
     for rectangle in symbol.findall("rectangle"):

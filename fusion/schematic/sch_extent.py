@@ -29,11 +29,14 @@ def text_length(text, size):
 
 
 def text_corners(element, text):
-    """Of a text, which runs from its anchor."""
+    """Of a text, whose anchor is where its alignment says: at the lower left without one."""
     size = float(element.get("size", TEXT_SIZE))
     length = text_length(text, size)
+    up, _, across = element.get("align", "bottom-left").partition("-")  # "center" is both
+    x = {"left": 0, "right": -length}.get(across, -length / 2)
+    y = {"bottom": 0, "top": -size}.get(up, -size / 2)
     placement = Placement.of(element)
-    return [placement.point(corner) for corner in ((0, 0), (length, 0), (length, size), (0, size))]
+    return [placement.point(corner) for corner in ((x, y), (x + length, y), (x + length, y + size), (x, y + size))]
 
 
 def part_texts(lib, instance):

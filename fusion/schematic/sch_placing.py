@@ -37,7 +37,7 @@ def sch_place_part(edit, args):
     gate = _gate(device, 1 if args.get("partId") is None else args["partId"])
     adds_gate = placed is not None and device.is_of(placed) and gate not in gates_placed(edit.before, wanted)
     name = wanted if adds_gate else _designator(lib.parts, wanted, device.deviceset.get("prefix") or "U")
-    point = _point(edit, device, gate, args)
+    point = _point(edit, device, gate, args, {">NAME": name, ">VALUE": value or device.product.value})
     named_gate = gate if adds_gate or gate != device.gates[0].get("name") else None
     edit.commands = [_add_command(device, name, named_gate, args, point)]
     if adds_gate:
@@ -94,9 +94,9 @@ def _add(edit, name, gate, device, adds_gate):
     return name
 
 
-def _point(edit, device, gate, args):
+def _point(edit, device, gate, args, words):
     if args.get("x") is None and args.get("y") is None:
-        return _free_spot(edit, device, gate, args)
+        return _free_spot(edit, device, gate, args, words)
     point = [number_of(args, axis, "x and y are numbers, in mil", 1000) * MIL for axis in ("x", "y")]
     if any(abs(length) > _FARTHEST for length in point):
         sfail(
@@ -107,12 +107,15 @@ def _point(edit, device, gate, args):
     return point
 
 
-def _free_spot(edit, device, gate, args):
-    """Where the gate's symbol touches nothing: near the sheet's lower left corner, or beside a frame that is full."""
+def _free_spot(edit, device, gate, args, words):
+    """Where the gate's symbol, with `words` for its texts, touches nothing.
+
+    That is near the sheet's lower left corner, or beside a frame that is full.
+    """
     element = named(device.deviceset, "gates/gate", gate)
     symbol = named(device.source.element, "symbols/symbol", element.get("symbol"))
     symbol = Element("symbol") if symbol is None else symbol  # of a damaged library
-    box, pins = _outline(symbol, Element("instance", x="0", y="0", rot=f"R{_rotation(args)}"))
+    box, pins = _outline(symbol, Element("instance", x="0", y="0", rot=f"R{_rotation(args)}"), words)
     frame, room = frame_of(edit.before, edit.sheet), Room(edit.sheet)
     spot = room.free_spot(box, pins, _LOWER_LEFT, frame and frame["rect"])
     if spot is None and frame:
@@ -124,10 +127,11 @@ def _free_spot(edit, device, gate, args):
     return spot
 
 
-def _outline(symbol, instance):
+def _outline(symbol, instance, words):
     """The box round a symbol with its texts, and its pins that will have labels. A supply symbol is a label itself."""
     pins = symbol.findall("pin")
-    texts = [corner for text in symbol.findall("text") for corner in text_corners(text, text.text or "")]
+    written = [(text, text.text or "") for text in symbol.findall("text")]
+    texts = [corner for text, word in written for corner in text_corners(text, words.get(word.upper()) or word)]
     points = outline_points(symbol) + texts
     rows = [{"at": transform(instance, at(pin)), "side": pin_side(instance, pin)} for pin in pins]
     is_supply = {pin.get("direction") for pin in pins} == {"sup"}

@@ -6,7 +6,7 @@ import math
 
 from board_geometry import Placement
 from refusals import Refused
-from sch_drawing import outline_points
+from sch_drawing import body_points, outline_points
 from sch_extent import TEXT_SIZE, part_texts, text_corners, text_length
 from sch_geometry import NEAR, box_round, distance_to_line, ends, same, shifted
 from sch_library import transform
@@ -15,8 +15,9 @@ from sch_shorts import Groups
 
 GRID = 2.54  # mm, on which pins and wires lie
 OUTWARD = {"left": (-1, 0), "right": (1, 0), "top": (0, 1), "bottom": (0, -1)}  # how a wire leaves a pin on that side
-_CLEAR = 0.5  # mm between a text and a symbol: how wide letters run is only estimated
+_CLEAR = 0.5  # mm between a symbol and a text, whose width is only estimated, or a wire
 _REFERENCE = "/1.A4"  # what a label with a cross-reference shows behind the net's name
+_SMALLEST_FRAME = 100  # mm; one that is empty is told from a logo by its size
 _REACH = 60  # grid steps from the place that was asked for to the farthest one tried
 _FOR_A_LABEL = 20.32  # mm out of an open pin: a short wire, and a name of some ten letters
 
@@ -29,7 +30,7 @@ class Room:
         self._sheet = sheet
         self._pins = sheet.pins
         self._wires = [(wire.start, wire.end, ("bus", wire.net) if wire.bus else wire.net) for wire in sheet.all_wires]
-        self._symbols, self._texts = [], []  # (what, box)
+        self._symbols, self._bodies, self._texts = [], [], []  # (what, box); a body with the room round it
         for instance in sheet.instances:
             self._add_symbol(sheet.lib, instance)
         for module in sheet.element.findall("moduleinsts/moduleinst"):
@@ -45,12 +46,15 @@ class Room:
         if not points:
             return
         name, box = f"symbol {instance.get('part')}", box_round(points)
-        if symbol.find("pin") is None and any(_holds(box, pin["at"]) for pin in self._pins):
+        large = min(box[2] - box[0], box[3] - box[1]) > _SMALLEST_FRAME
+        if symbol.find("pin") is None and (large or any(_holds(box, pin["at"]) for pin in self._pins)):
             # A frame: what stands in it is free, but for its lines.
             lines = [[transform(instance, end) for end in ends(line)] for line in symbol.findall("wire")]
             self._texts += [("the frame", box_round(line)) for line in lines]
         else:
             self._symbols.append((name, box))
+            body = [transform(instance, point) for point in body_points(symbol)]
+            self._bodies += [(name, _wider(box_round(body)))] if body else []
         self._texts += [(f"a text of {instance.get('part')}", box_round(text)) for _, text in part_texts(lib, instance)]
 
     @contextlib.contextmanager
@@ -69,6 +73,7 @@ class Room:
         part._pins = [pin for pin in self._pins if _holds(box, pin["at"])]
         part._wires = [wire for wire in self._wires if _overlap(box, box_round(wire[:2]))]
         part._symbols = [symbol for symbol in self._symbols if _overlap(box, symbol[1])]
+        part._bodies = [body for body in self._bodies if _overlap(box, body[1])]
         part._texts = [text for text in self._texts if _overlap(box, text[1])]
         return part
 
@@ -104,18 +109,18 @@ class Room:
 
     def crossed(self, way):
         """The symbols through which the wire would run. Those in which it begins or ends can't be helped."""
-        legs = list(zip(way, way[1:]))
-        return [
-            name
-            for name, box in self._symbols
-            if any(_runs_through(box, *leg) for leg in legs) and not _holds(box, way[0]) and not _holds(box, way[-1])
-        ]
+        return _boxes_on(way, self._symbols)
+
+    def grazed(self, way):
+        """The symbols along whose edge it would run, where nobody could tell it from their lines."""
+        return _boxes_on(way, self._bodies)
 
     def crossings(self, way):
         """How many texts and wires the wire would cross, without being joined to them."""
-        legs = (box_round(leg) for leg in zip(way, way[1:]))
-        thin = (-2 * NEAR, -2 * NEAR), (2 * NEAR, 2 * NEAR)
-        return sum(self.crowding([*shifted(leg[:2], thin[0]), *shifted(leg[2:], thin[1])]) for leg in legs)
+        return sum(self.crowding(leg) for leg in _thin(way))
+
+    def texts_crossed(self, way):
+        return sum(len(self.texts_under(leg)) for leg in _thin(way))
 
     def shut_in(self, way, own):
         """How many other open pins could no longer be wired past the wire."""
@@ -132,8 +137,7 @@ class Room:
 
     def covered(self, box):
         """The symbols that lie under the box, or so near that its text would touch them."""
-        wider = [*shifted(box[:2], (-_CLEAR, -_CLEAR)), *shifted(box[2:], (_CLEAR, _CLEAR))]
-        return [name for name, other in self._symbols if _overlap(wider, other)]
+        return [name for name, other in self._symbols if _overlap(_wider(box), other)]
 
     def under(self, part):
         """What the part's symbols stand on: other symbols, labels and wires."""
@@ -193,6 +197,25 @@ def label_box(net, label):
     low, high = (-0.75 * size, 0.75 * size) if xref else (0, size)  # one with a cross-reference is a flag on its wire
     placement = Placement.of(label)
     return box_round([placement.point(corner) for corner in ((0, low), (length, high))])
+
+
+def _boxes_on(way, boxes):
+    legs = list(zip(way, way[1:]))
+    return [
+        name
+        for name, box in boxes
+        if any(_runs_through(box, *leg) for leg in legs) and not _holds(box, way[0]) and not _holds(box, way[-1])
+    ]
+
+
+def _thin(way):
+    """The legs as boxes."""
+    legs = (box_round(leg) for leg in zip(way, way[1:]))
+    return [[*shifted(leg[:2], (-2 * NEAR, -2 * NEAR)), *shifted(leg[2:], (2 * NEAR, 2 * NEAR))] for leg in legs]
+
+
+def _wider(box):
+    return [*shifted(box[:2], (-_CLEAR, -_CLEAR)), *shifted(box[2:], (_CLEAR, _CLEAR))]
 
 
 def _wire_of(net):

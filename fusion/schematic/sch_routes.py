@@ -9,6 +9,7 @@ from sch_room import GRID, OUTWARD
 from sch_sheet import pin_key, pin_name
 from sch_shorts import net_at
 
+_PAST_A_TEXT = 10 * GRID  # mm that a wire goes farther so as not to cross one
 _ASIDE = 15  # grid steps that a wire may go out of its way
 
 
@@ -38,12 +39,22 @@ def corners(start, end, first="h", via=()):
 
 
 def free_way(room, start, end):
-    """From pin to pin, past all symbols and what is on other nets; None when there is no simple one."""
+    """From pin to pin, past all symbols and what is on other nets; None when there is no simple one.
+
+    It goes round texts where that isn't far.
+    """
     net = room.net_of(start)
     x1, y1, x2, y2 = box_round([start["at"], end["at"]])
     reach = (_ASIDE + 5) * GRID
     near = room.within([x1 - reach, y1 - reach, x2 + reach, y2 + reach])
-    return next((way for way in _ways(start, end) if not near.touched(way, net) and not near.crossed(way)), None)
+    best, least = None, math.inf
+    for way in _ways(start, end):
+        if _effort(way) >= least:
+            break
+        if not near.touched(way, net) and not near.crossed(way) and not near.grazed(way):
+            effort = _effort(way) + _PAST_A_TEXT * near.texts_crossed(way)
+            best, least = (way, effort) if effort < least else (best, least)
+    return best
 
 
 def _ways(start, end):
@@ -57,12 +68,18 @@ def _ways(start, end):
         for b in _exits(end):
             ways += [[first, a, (x, a[1]), (x, b[1]), b, last] for x in _lines(a[0], b[0])]
             ways += [[first, a, (a[0], y), (b[0], y), b, last] for y in _lines(a[1], b[1])]
-    ways = [way for way in map(_without_needless_corners, ways) if way]
-    yield from sorted(ways, key=lambda way: sum(map(math.dist, way, way[1:])) + 2 * GRID * len(way))
+    ways = dict.fromkeys(tuple(way) for way in map(_without_needless_corners, ways) if way)
+    yield from sorted(ways, key=_effort)
+
+
+def _effort(way):
+    """Its length in mm; a corner is as bad as two grid steps."""
+    return sum(map(math.dist, way, way[1:])) + 2 * GRID * len(way)
 
 
 def _exits(pin):
-    return [shifted(pin["at"], OUTWARD[pin["side"]], steps * GRID) for steps in range(4)]
+    """Where the wire may turn first: near the pin, or past the labels of its neighbours."""
+    return [shifted(pin["at"], OUTWARD[pin["side"]], steps * GRID) for steps in (0, 1, 2, 3, 6)]
 
 
 def _lines(a, b):

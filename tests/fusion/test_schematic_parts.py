@@ -177,6 +177,28 @@ class Parts(PartsTest):
                 apart = max(ax, bx) < x1 or x2 < min(ax, bx) or max(ay, by) < y1 or y2 < min(ay, by)
                 self.assertTrue(apart, (name, boxes[name], (ax, ay, bx, by)))
 
+    def test_the_first_part_comes_into_a_frame_of_mere_lines(self):
+        frame = SCHEMATIC[SCHEMATIC.index("<frame "):].partition(">")[0] + ">"
+        corners = [(0, 0), (280, 0), (280, 216), (0, 216), (0, 0)]
+        sides = [
+            f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0.4" layer="94"/>'
+            for (x1, y1), (x2, y2) in zip(corners, corners[1:])
+        ]
+        self.open("small.sch", SCHEMATIC.replace(frame, "".join(sides)))
+        self.verb("sch_create")
+        self.verb("sch_place_part", sheet=3, library="chips", symbol="SHEET_LETTER", x=0, y=0)
+        x, y = self.verb("sch_place_part", sheet=3, library="parts", symbol="R")["atMil"]
+        self.assertTrue(x * 0.0254 < 280 and y * 0.0254 < 216, (x, y))
+
+    def test_a_part_gets_room_for_its_name(self):
+        self.verb("sch_create")
+        self.verb("sch_place_part", sheet=3, library="parts", symbol="R", x=2500, y=800)
+        short, long = (
+            self.verb("sch_place_part", sheet=3, library="chips", symbol="LMV321", designator=name, dryRun=True)
+            for name in ("U7", "AMPLIFIER_OF_THE_FIRST_STAGE")
+        )
+        self.assertNotEqual(short["atMil"], long["atMil"])
+
     def test_a_part_for_which_the_frame_has_no_place_comes_beside_it(self):
         self.open("small.sch", SCHEMATIC.replace('x2="280" y2="216"', 'x2="15" y2="15"'))
         self.assertGreater(self.verb("sch_place_part", library="parts", symbol="R")["atMil"][0] * 0.0254, 15)

@@ -202,6 +202,27 @@ class Connections(WiringTest):
         chosen = self.verb("sch_connect_pins", pairs=[{"from": "R4.2", "to": "U1.OUT", "first": "v"}])["routes"][0]
         self.assertEqual(chosen["liesOn"], ["pin U1.IN"])
 
+    def test_wires_run_neither_through_texts_nor_along_symbols(self):
+        """R7.2 and R8.1 face each other at y 25.4, with free room round them."""
+        self.verb("sch_create")
+        for name, x in (("R7", 1000), ("R8", 3000)):
+            self.verb("sch_place_part", sheet=3, library="parts", symbol="R", designator=name, x=x, y=1000)
+        on_the_way = [
+            (None, 2),
+            ("TEXT 'Twenty letters of it' R0 (68mm 25mm); CHANGE ALIGN bottom-right (68mm 25mm);", 4),  # to its left
+            ("ADD 'LMV321@chips' 'U7' (50.8mm 20.32mm);", 4),  # its upper edge
+        ]
+        for command, corners in on_the_way:
+            with self.subTest(command):
+                start = self.revision()
+                if command:
+                    self.type(f"EDIT .s3; {command} EDIT .s1;")
+                pair = {"from": "R7.2", "to": "R8.1"}
+                route = self.verb("sch_connect_pins", sheet=3, pairs=[pair], dryRun=True)["routes"][0]
+                self.assertEqual(len(route["points"]), corners)
+                while self.revision() != start:
+                    self.type("UNDO;")
+
     def test_wires_go_round_modules(self):
         self.type("EDIT .s2; ADD 'R-0603@parts' 'R4' (139.7mm 55.88mm); EDIT .s1;")  # PSU1 stands before it
         pair = {"from": "R3.2", "to": "R4.1"}
