@@ -10,7 +10,7 @@ from sch_arguments import names_of, require
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
 from sch_geometry import same
 from sch_heirs import heirs
-from sch_library import attributes_of, device_pins
+from sch_library import attributes_of
 from sch_order_numbers import is_order_number, order_numbers
 from sch_pin_names import fitting
 from sch_placing import new_parts
@@ -35,7 +35,7 @@ def sch_swap_part(edit, args):
             "a multi-gate device: replace it gate by gate in Fusion, or place the new part and delete the old",
         )
     old = [pin for pin in edit.sheet.pins if pin["ref"] == name]
-    found = heirs(old, device.pins(), device.is_component_of(part) or _works_either_way(lib, part, device))
+    found = heirs(old, device.pins(), device.is_component_of(part) or _work_either_way(old, lib, part, device))
     if found.without and lib.is_supply(part):
         sfail("not_supported", f"{name} names its net: delete it, and place {device.name} there")
     due, kept = _attributes_due(lib, part, device.product, value, names_of(args.get("keepParams")))
@@ -91,11 +91,10 @@ def _part_on_sheet(edit, wanted):
     return name, part
 
 
-def _works_either_way(lib, part, device):
-    """Resistors, inductors and ferrite beads with two pins."""
-    both = lib.deviceset(part), device.deviceset
-    two_pins = len(device.pins()) == 2 == len(device_pins(lib.library(part).element, both[0], lib.device(part)))
-    return two_pins and all(one.get("prefix") in ("R", "L", "FB") for one in both)
+def _work_either_way(old, lib, part, device):
+    """Both are resistors, inductors or ferrite beads with two pins."""
+    two_pins = len(old) == 2 == len(device.pins())
+    return two_pins and all(one.get("prefix") in ("R", "L", "FB") for one in (lib.deviceset(part), device.deviceset))
 
 
 def _value_that_stays(lib, part, device):
