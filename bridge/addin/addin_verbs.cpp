@@ -124,7 +124,7 @@ VerbTable addin_verbs() {
       {.name = "electron_run", .handler = send_callers, .turn = Turn::changes},
       {.name = "electron_select", .handler = send, .turn = Turn::reads},
       {.name = "electron_zoom", .handler = send, .turn = Turn::reads},
-      {.name = "execute_text_command", .handler = send, .turn = Turn::changes},
+      {.name = "execute_text_command", .handler = send_callers, .turn = Turn::changes},
       {.name = "export_board_image", .handler = write_output, .turn = Turn::reads},
       {.name = "export_cpl", .handler = write_output, .turn = Turn::reads},
       {.name = "export_dxf", .handler = write_output, .turn = Turn::reads},

@@ -176,6 +176,7 @@ class WithoutAName(OpenDocumentsTest):
     edits = (
         ("set_design_rules", {}),
         ("electron_run", {"command": "MOVE 'R1' (3 3);", "fromCaller": True}),
+        ("execute_text_command", {"command": "Electron.run MOVE 'R1' (4 3);", "fromCaller": True}),
         ("save_to_cloud", {}),
         ("close_document", {}),
     )

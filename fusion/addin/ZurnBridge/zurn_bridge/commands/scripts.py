@@ -5,8 +5,8 @@
                           traceback, output. ownStepIn? (a documentId): the script is the program's own step in its
                           scratch, and no work. fromCaller? true: what the script closes
                           unsaved leaves a copy
-    execute_text_command  command, expectDocument? that it is meant for, opens? (see as_opened.py) -> output: the text
-                          that Fusion answered
+    execute_text_command  command, expectDocument? that it is meant for, opens? (see as_opened.py), fromCaller? as in
+                          electronics.py -> output: the text that Fusion answered
     list_text_commands    filter? (text to look for) -> commands [text], count
 """
 
@@ -18,12 +18,14 @@ import traceback
 
 import adsk
 
-from .. import arguments, as_opened, closing, documents, drawing_files
+from .. import arguments, as_opened, closing, documents, drawing_files, editor
+from ..meant_documents import meant_in_front
 from ..replies import raised, success
 
 SCRIPT_NAME = "<script>"
 # Files are closed without an argument.
 CLOSES_DOCUMENTS = re.compile(r"\.close\s*\(\s*[^)\s]")
+EDITOR_LINE = re.compile(r"\s*Electron\.run\s(.*)", re.IGNORECASE | re.DOTALL)
 
 
 def run_modeling_script(app, args):
@@ -61,6 +63,10 @@ def execute_text_command(app, args):
     if command.startswith(drawing_files.OPENING):
         drawing_files.refuse_unreadable(command[len(drawing_files.OPENING):].strip())
     with documents.meant_in_front(app, args), as_opened.opening(app, args.get("opens")) as opened:
+        is_named = args.get("expectDocument") or args.get("documentId")
+        line = EDITOR_LINE.match(command)
+        if args.get("fromCaller") is True and not is_named and line and editor.changes_design(line[1]):
+            meant_in_front(app)
         output = app.executeTextCommand(command)
     return success({"output": output or "", **opened})
 
