@@ -288,16 +288,22 @@ Json::Array placement_faults(const Json& board, const Json& placement) {
 
 Json::Array bill_faults(const Json& checks) {
   Json::Array faults;
-  std::map<std::string, std::string> differences;  // by the parts of one number
+  struct Difference {
+    std::string text;
+    Severity severity = Severity::warning;
+  };
+  std::map<std::string, Difference> differences;  // by the parts of one number
   for (const Json& one : checks["inconsistent"].items()) {
-    if (!one["wrongPart"].is_true()) continue;
-    std::string& all = differences[join(text_items(one["designators"]), ", ")];
-    all += fill("{}different {}s: {}",
-                {all.empty() ? "" : "; ", one["field"].as_text(), join(text_items(one["values"]), ", ")});
+    const bool certain = one["wrongPart"].is_true();
+    if (!certain && !one["doubtful"].is_true()) continue;
+    Difference& all = differences[join(text_items(one["designators"]), ", ")];
+    all.text += fill("{}different {}s: {}",
+                     {all.text.empty() ? "" : "; ", one["field"].as_text(), join(text_items(one["values"]), ", ")});
+    if (certain) all.severity = Severity::error;
   }
   for (const auto& [parts, difference] : differences)
-    faults.push_back(board_fault("bom", Severity::error, fill("{} have one part number and {}", {parts, difference}),
-                                 kWrongPartHint));
+    faults.push_back(board_fault("bom", difference.severity,
+                                 fill("{} have one part number and {}", {parts, difference.text}), kWrongPartHint));
   if (const std::vector<std::string> parts = text_items(checks["withoutPaste"]); !parts.empty())
     faults.push_back(board_fault("bom", Severity::warning,
                                  fill("The stencil has no opening for any pad of {}", {join(parts, ", ")}),

@@ -218,9 +218,19 @@ bool products_differ(const Group& group, const std::vector<std::string>& values)
   return kinds.size() > 1 || amounts_differ(values) || (kinds.contains("U") && types_differ(values));
 }
 
+/// Whether their names speak of different products, as of a red LED and a blue one: 3.3V may be the AP2112-3.3.
+bool names_differ(const Group& group, const std::vector<std::string>& values) {
+  const std::string_view kind = kind_of(*group.front());
+  if (kind == "R" || kind == "C" || kind == "L") return false;  // they have amounts
+  const auto meets = [](const std::string& one, const std::string& other) {
+    return contains(ascii_upper(one), ascii_upper(other)) || contains(ascii_upper(other), ascii_upper(one));
+  };
+  return std::ranges::any_of(values, [&](const std::string& value) { return !meets(value, values.front()); });
+}
+
 /// Where parts of one number disagree: one of them is likely to be ordered wrongly. With `wrongPart` it is certain, as
-/// for coils of 10uH and 15nH, a resistor and a chip, or for a part on pads of two sizes. Only that is told of parts
-/// on several lines of the bill.
+/// for coils of 10uH and 15nH, a resistor and a chip, or for a part on pads of two sizes. `doubtful`
+/// is what only their names say. Of parts on several lines of the bill, nothing but these two is told.
 Json inconsistencies(const std::vector<BomRecord>& records) {
   Json found = Json::array();
   for (const Group& group : ordered_as_one(records)) {
@@ -232,9 +242,11 @@ Json inconsistencies(const std::vector<BomRecord>& records) {
           group, [&](const BomRecord* record) { return !record->shares_land_with(*group.front()); });
       const bool wrong = field == std::string_view("value") ? products_differ(group, values)
                                                             : field == std::string_view("footprint") && other_pads;
-      if (!wrong && !one_line) return;
+      const bool doubtful = !wrong && field == std::string_view("value") && names_differ(group, values);
+      if (!wrong && !doubtful && !one_line) return;
       found.push_back(Json::object({{"field", field}, {"designators", designators_json(group)}, {"values", values}}));
       if (wrong) found.mutable_items().back().set("wrongPart", true);
+      if (doubtful) found.mutable_items().back().set("doubtful", true);
     };
     for (const OrderNumber& one : kOrderNumbers)
       compare(one.member, [&](const BomRecord& record) { return record.param(one.names); });

@@ -256,6 +256,23 @@ TEST(bom, OneNumberIsOneProductWhateverElseItsPartsSay) {
   }
 }
 
+TEST(bom, OneNumberForTwoNamesIsDoubtful) {
+  const struct {
+    const char *one, *one_value, *other, *other_value;
+    bool doubtful;
+  } kCases[] = {{"D1", "Red", "D2", "BLUE", true},           {"U1", "3.3V", "U2", "MCP73831", true},
+                {"U1", "3.3V", "U2", "AP2112K-3.3V", false}, {"J1", "QWIIC", "J2", "Qwiic_RA", false},
+                {"C1", "100nF", "C2", "0.1uF", false},       {"R1", "10k", "R2", "10k 1%", false}};
+  for (const auto& c : kCases) {
+    const Json answer =
+        bom(fill("{'designator': '{}', 'value': '{}', 'params': {'LCSC': 'C1', 'MPN': 'A'}},"
+                 "{'designator': '{}', 'value': '{}', 'params': {'LCSC': 'C1'}}",
+                 {c.one, c.one_value, c.other, c.other_value}));
+    EXPECT_EQ(answer["checks"]["inconsistent"][0]["doubtful"].is_true(), c.doubtful)
+        << c.one_value << " and " << c.other_value;
+  }
+}
+
 TEST(bom, WritesNoCellThatASpreadsheetTakesForAFormula) {
   const Json answer =
       bom("{'designator': 'J1', 'value': '@SUM(1,2)'}, {'designator': 'J2', 'value': '+3V3', 'description': '=cmd'}");
