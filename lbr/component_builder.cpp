@@ -75,6 +75,11 @@ bool is_ordered(const LbrElement& component, const LbrElement& device) {
   });
 }
 
+/// What a number is ordered with: nobody sells LM358P as MCP6002, nor as one of Microchip's.
+bool goes_with_number(std::string_view name) {
+  return name == "VALUE" || name == "MANUFACTURER" || name == "MANUFACTURER NAME" || name == "MFR";
+}
+
 /// Those that are for one device alone: order numbers, and VALUE where it tells the devices apart, as 3.3V and 5V do.
 LbrParameters of_one_product(const LbrElement& component, const LbrParameters& params) {
   std::string value;
@@ -114,8 +119,8 @@ std::vector<LbrElement*> all_devices(LbrElement& component, const LbrParameters&
 }
 
 /// Gives the component's devices the parameters; what is for one product only goes to those `meant`. The others get
-/// only what they lack, since each may have a maker and a value of its own, and no VALUE that their order numbers may
-/// not buy. Answers what was emptied since it would still buy another product.
+/// only what they lack, since each may have a maker and a value of its own, and neither where they are ordered by a
+/// number, which may be another's. Answers what was emptied since it would still buy another product.
 Json give_params(LbrElement& library, LbrElement& component, const LbrParameters& params,
                  const std::vector<LbrElement*>& meant) {
   const LbrParameters own = of_one_product(component, params);
@@ -131,7 +136,7 @@ Json give_params(LbrElement& library, LbrElement& component, const LbrParameters
     if (!is_meant) {
       const auto stays = [&](const auto& each) {
         return !value_of(component, device, each.first).empty() ||
-               (each.first == "VALUE" && is_ordered(component, device));
+               (goes_with_number(each.first) && is_ordered(component, device));
       };
       std::erase_if(inherited, stays);
       std::erase_if(given, stays);

@@ -185,7 +185,9 @@ TEST(lbr_create_component, KeepsWhatAnotherFootprintIsOrderedBy) {
   EXPECT_EQ(given("VALUE=22k", "SOT-23"), R"(A=10k A=a B=22k B= {"MPN":"b"})");
   EXPECT_EQ(given("VALUE=22k;MPN=c", "SOT-23"), "A=10k A=a B=22k B=c null");
   EXPECT_EQ(given("VALUE=22k", {}), R"(A=22k A= B=22k B= {"MPN":"a, b"})");
-  EXPECT_EQ(given("MAKER=new", "SOT-23"), "A=10k A=a A=new B=10k B=b B=new null");
+  EXPECT_EQ(given("KIND=new", "SOT-23"), "A=10k A=a A=new B=10k B=b B=new null");
+  EXPECT_EQ(given("MANUFACTURER=new", "SOT-23"), "A=10k A=a B=10k B=b B=new null");
+  EXPECT_EQ(given("MANUFACTURER=new", {}), "A=10k A=a A=new B=10k B=b B=new null");
 
   LbrElement no_value =
       library(replace_all(fill("<devicesets><deviceset name='Q'><devices>{}{}</devices></deviceset></devicesets>",
