@@ -43,6 +43,20 @@ LbrElement new_device(const LbrElement& library, const LbrElement& component, co
   return device;
 }
 
+/// A device that lbr_add_models made has no attributes: it takes over those that would go with the others.
+void inherit_attributes(const LbrElement& library, LbrElement& component, const LbrElement& package, Json& dropped) {
+  LbrElements& devices = lbr_find_child(component.children, "devices")->children;
+  const auto own = std::ranges::find(devices, lbr_name(package), package_of);
+  const auto has_any = [&](const char* tag) { return !lbr_find_all_deep(*own, tag).empty(); };
+  if (has_any("attribute") || has_any("att_value") || devices.size() == 1) return;
+  LbrElements heir;
+  heir.splice(heir.end(), devices, own);
+  LbrElement made = new_device(library, component, package, dropped);
+  heir.front().children.remove_if([](const LbrElement& child) { return lbr_holds_attributes(child.tag); });
+  heir.front().children.splice(heir.front().children.end(), made.children);
+  devices.splice(devices.end(), heir);
+}
+
 /// The library's own footprint stands for the model's. Throws LbrError when that has other pads; what may be another,
 /// goes to `warnings`.
 void compare_with_own(const LbrElement& root, const LbrElement& own, const LbrModel& model, Json& warnings) {
@@ -89,22 +103,22 @@ Json lbr_set_model(LbrElement& root, std::string_view component_name, std::strin
       {{"component", lbr_name(component)}, {"footprint", lbr_name(*package)}, {"removed", count_models(component)}});
 
   const auto is_on_it = [&](const LbrElement& device) { return package_of(device) == lbr_name(*package); };
-  const bool is_attached = std::ranges::any_of(lbr_contents(component, "devices"), is_on_it);
-  if (!is_attached || pinmap) {
+  const std::ptrdiff_t attached = std::ranges::count_if(lbr_contents(component, "devices"), is_on_it);
+  Json dropped = Json::object({});
+  if (attached == 1) inherit_attributes(library, component, *package, dropped);
+  if (attached == 0 || pinmap) {
     LbrElement* device = lbr_device_on(component, lbr_name(*package));
     LbrJoining joining = lbr_join_footprint(library, component, *package, pinmap, device);
-    if (!device) {
-      Json dropped = Json::object({});
-      LbrElement made = new_device(library, component, *package, dropped);
-      if (!dropped.members().empty()) set.set("numbersDropped", dropped);
-      device = &lbr_find_child(component.children, "devices")->children.emplace_back(std::move(made));
-    }
+    if (!device)
+      device = &lbr_find_child(component.children, "devices")
+                    ->children.emplace_back(new_device(library, component, *package, dropped));
     set.set("joined", lbr_put_on_footprint(*device, *package, std::move(joining)));
     lbr_set_parameters(library, *device, {});
   }
   lbr_find_child(component.children, "devices")->children.remove_if([&](const LbrElement& device) {
     return device.tag == "device" && !is_on_it(device);
   });
+  if (!dropped.empty()) set.set("numbersDropped", dropped);
   return set;
 }
 

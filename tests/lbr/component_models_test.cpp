@@ -93,12 +93,14 @@ TEST(lbr_set_model, KeepsAPartNumberOnACopyOnly) {
         "</devicesets></library>",
         {package("DPAK", "5"), package("SOT23", "1"), package("COPY", "1"), package("SOT323", "0.7"), others,
          device("SOT23")});
-    for (const auto& [footprint, numbers] : {std::pair("COPY", "COPY=for SOT23"), std::pair("SOT323", "")}) {
-      LbrElement root = lbr_parse(library);
-      const Json set = lbr_set_model(root, "Q", footprint, "1:G.A");
-      EXPECT_EQ(part_numbers(root), numbers);
-      if (others.empty()) EXPECT_EQ(set["numbersDropped"]["MPN"].is_text(), std::string_view(numbers).empty());
-    }
+    for (const auto& [footprint, numbers] : {std::pair("COPY", "COPY=for SOT23"), std::pair("SOT323", "")})
+      for (const bool is_added_first : {false, true}) {
+        LbrElement root = lbr_parse(library);
+        if (is_added_first) lbr_add_models(root, "Q", {{footprint, {}, "1:G.A"}}, {});
+        const Json set = lbr_set_model(root, "Q", footprint, "1:G.A");
+        EXPECT_EQ(part_numbers(root), numbers);
+        if (others.empty()) EXPECT_EQ(set["numbersDropped"]["MPN"].is_text(), std::string_view(numbers).empty());
+      }
   }
 }
 
