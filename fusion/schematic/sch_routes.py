@@ -51,7 +51,7 @@ def free_way(room, start, end):
     for way in _ways(start, end):
         if _effort(way) >= least:
             break
-        if not near.touched(way, net) and not near.crossed(way) and not near.grazed(way):
+        if not near.crossed(way) and not near.grazed(way) and not near.touched(way, net):  # the quick ones first
             effort = _effort(way) + _PAST_A_TEXT * near.texts_crossed(way)
             best, least = (way, effort) if effort < least else (best, least)
     return best
