@@ -104,6 +104,18 @@ TEST(lbr_set_model, KeepsAPartNumberOnACopyOnly) {
   }
 }
 
+TEST(lbr_set_model, LeavesAVariantWithoutDataAsItIs) {
+  LbrElement root = lbr_parse(
+      "<library><packages><package name='HOLES'><pad name='1'/></package><package name='HEADER'><pad "
+      "name='1'/></package>"
+      "</packages><devicesets><deviceset name='Q'><devices><device name='' package='HEADER'><technologies>"
+      "<technology name=''><attribute name='MPN' value='X'/></technology></technologies></device>"
+      "<device name='BARE' package='HOLES'/></devices></deviceset></devicesets></library>");
+  lbr_set_model(root, "Q", "HOLES");
+  EXPECT_EQ(component_text(root),
+            R"(<deviceset name="Q"><devices><device name="BARE" package="HOLES" /></devices></deviceset>)");
+}
+
 TEST(lbr_set_model, LooksForTheFootprintFirst) {
   EXPECT_EQ(refusal(kLibrary, [](LbrElement& root) { lbr_set_model(root, "X", "Y"); }),
             "no footprint Y in this library");
