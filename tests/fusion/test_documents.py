@@ -64,7 +64,7 @@ class Facts(DocumentsTest):
         self.assertEqual(self.names(), ["Untitled", "amp v2", "amp v1"])
         design = self.do("project_files")
         self.assertEqual((design["name"], [row["open"] for row in design["files"]]), ("amp", [True, True]))
-        for name, fits in [("amp", True), ("amp v1", True), ("amp v2", True), ("amp v3", True), ("am", False)]:
+        for name, fits in [("amp", True), ("amp v1", True), ("amp v2", True), ("amp v3", False), ("am", False)]:
             asked = f"result = handle(app, {{'expectDocument': {name!r}}}, 'routing_state')"
             answer = self.run_module("board/live_board.py", asked)
             # The next save changes the version, so callers get a name that they can go on with.

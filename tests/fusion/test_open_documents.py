@@ -54,11 +54,13 @@ class Names(OpenDocumentsTest):
             ("amp v2", AMBIGUOUS),  # Fusion's name of the one, the plain name of the other
             ("AMP v2*", AMBIGUOUS),
             ("Amp", second),
-            ("amp v7", second),  # it was saved since
+            ("AMP v1", second),  # it was saved since
+            ("amp v7", None),  # another design's name, such as that of a closed file
             ("amp v2 v1", called_v2),
             ("psu", AMBIGUOUS),
             ("psu v1", saved),
-            ("PSU v1", AMBIGUOUS),  # in any letter case, or without the version
+            ("PSU", AMBIGUOUS),  # in any letter case
+            ("PSU v1", saved),
             (unsaved, unsaved),
             ("am", None),
         ]
@@ -74,9 +76,20 @@ class Names(OpenDocumentsTest):
         self.open("Amp.brd", BOARD_FILE)
         self.open("Amp_v2.brd", BOARD_FILE)
         corrected = self.in_front()
-        self.assertEqual([self.found(name) for name in ("Amp v2", "Amp_v2", "Amp v2*")], [corrected] * 3)
+        self.assertEqual([self.found(name) for name in ("Amp v2", "Amp_v2", "AMP v2*")], [corrected] * 3)
         self.open_saved("Amp", "Audio", versions=2)
         self.assertEqual(self.found("Amp v2"), AMBIGUOUS)
+
+    def test_a_file_that_was_closed_is_not_its_forerunner(self):
+        self.open("amp.brd", BOARD_FILE)
+        forerunner = self.in_front()
+        self.open("amp_v2.brd", BOARD_FILE)
+        self.ask("close_document", name=self.in_front(), save=False)
+        for is_saved in (False, True):
+            with self.subTest(is_saved=is_saved):
+                self.assertEqual((self.found("amp v2"), self.found("amp")), (None, forerunner))
+                self.ask("save_to_cloud", documentId=forerunner)
+        self.assertEqual(self.found("AMP v1"), forerunner)
 
     def test_a_version_that_a_namesake_had_before_it_was_saved_again_means_neither(self):
         """Whoever saw "amp v1" before he saved it may mean what is "amp v2" now."""

@@ -106,11 +106,16 @@ def _named(documents, name):
     """
     wanted = name.strip().rstrip("*").strip()
     in_any_case = wanted.casefold()
-    without_version = re.sub(r"\s+v\d+$", "", in_any_case)
+    versioned = re.fullmatch(r"(.+?)\s+v(\d+)", in_any_case)
+
+    def had_that_version(document):
+        """Else "amp v2" is another design than amp, such as one that was closed."""
+        file = versioned and file_of(document)
+        return file and file.name.casefold() == versioned[1] and file.latestVersionNumber >= int(versioned[2])
 
     def fits_somehow(document):
-        plain = plain_name(document).casefold()
-        return _spellings(in_any_case) & {document.name.casefold(), plain} or without_version == plain
+        names = {document.name.casefold(), plain_name(document).casefold()}
+        return _spellings(in_any_case) & names or had_that_version(document)
 
     readings = (
         lambda document: identity(document) == wanted,
