@@ -20,8 +20,8 @@
 namespace {
 
 constexpr std::string_view kHint =
-    "Positions are each part's origin in the board frame, the way Fusion places it; JLCPCB's list has the middle of "
-    "its pads, which the machine goes to. JLCPCB checks rotations against its own library on upload.";
+    "Positions are each part's origin in the board frame, the way Fusion places it; JLCPCB checks rotations against "
+    "its own library on upload. JLCPCB's list has the middle of each part's pads instead, which the machine goes to.";
 
 struct Placement {
   std::string ref, value, footprint;

@@ -17,10 +17,13 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* kNewDesignHint =
-    "A new electronics design named {} is open with its (empty) schematic editor active. NEXT: put circuitry on it: "
-    "fusion_sch_place_part {expectDocument, library, symbol} places parts, fusion_sch_connect joins their pins. A "
-    "finished EAGLE .sch opens with fusion_schematic {action:\"open\", schPath}. fusion_save_to_cloud puts the design "
-    "in the hub.";
+    "A new electronics design named {} is open with its (empty) schematic editor active. NEXT: put circuitry on it. "
+    "Interactive editor commands (ADD, MOVE) are blocked because they wait for a mouse: fusion_sch_place_part "
+    "{expectDocument, library, symbol} places parts, and fusion_sch_connect joins their pins. Or author the schematic "
+    "as an EAGLE .sch offline (zurn-schematic / zurn-lbr generate real parts and nets) and re-open it with "
+    "fusion_schematic {action:\"open\", schPath}, or import it with fusion_new_electronics_from_eagle {schPath, "
+    "brdPath} when a placed board should come with it. fusion_export_eagle_source saves what is open; "
+    "fusion_save_to_cloud puts it in the hub.";
 
 std::string usual_name() { return "zurn-schematic-" + std::to_string(unix_now() % 100000); }
 

@@ -21,8 +21,8 @@ constexpr Texts kBeforeCommand = {
     "Fusion's main thread is not answering right now - most likely WORKING on something heavy (a STEP import or save "
     "starves the add-in's probes), not hung.",
     "WAIT and re-poll; do not restart anything. The bridge only declares a real hang after 180s of continuous silence "
-    "with Fusion idle (not using CPU), including a 20s probe. Then it restarts Fusion itself where nothing is lost, or "
-    "asks the user, and says so.",
+    "with Fusion idle (not using CPU), including a 20s probe - if that happens it restarts Fusion itself and says so. "
+    "Where work would be lost, it asks the user first.",
     "Fusion 360 itself is NOT RESPONDING (hung host process, held {}s with the add-in refusing a 20s probe); the "
     "add-in cannot answer while it is.",
     "Do NOT hunt for a blocking dialog - there is not one. Nothing reaches Fusion over IPC while the host is hung. The "
@@ -32,7 +32,8 @@ constexpr Texts kAfterTimeout = {
     "Fusion's main thread is not answering right now - most likely WORKING on something heavy, not hung (the probes "
     "it starves are the very ones this gate reads).",
     "WAIT and re-poll. A real hang is only declared after 180s of continuous silence with Fusion idle (not using CPU), "
-    "including a 20s probe, and then the bridge restarts Fusion itself, or asks the user where work would be lost.",
+    "including a 20s probe, and then the bridge restarts Fusion itself. Where work would be lost, it asks the user "
+    "first.",
     "Fusion 360 itself is NOT RESPONDING (the host process stopped pumping its message queue), so the add-in cannot "
     "answer.",
     "This is NOT a blocking dialog and NOT an add-in crash - do not go looking for a modal, there is not one. Nothing "

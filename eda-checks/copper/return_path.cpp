@@ -44,7 +44,7 @@ constexpr const char* kGapsHint =
     "crosstalk. Close the gap (extend the pour: apply_pours), route the net over solid copper, or add stitching "
     "capacitors or vias where it changes reference. Supplies come last, and get a patch only when nets names them.";
 constexpr const char* kCoveredHint =
-    "Every signal track runs over pour or plane copper on a neighbouring layer, but for the openings round vias.";
+    "Every signal track runs over pour or plane copper on a neighbouring layer. The openings round vias don't count.";
 
 /// The nets that own a pour or a plane, sorted.
 std::vector<std::string> default_reference_nets(const CopperInputs& inputs) {

@@ -20,8 +20,9 @@ namespace {
 constexpr const char* kSpotsHint =
     "spots[].x/y are where the part's origin goes: move_parts {parts:[{ref, x, y, rotation}]}, then repour (pours are "
     "not avoided: they clear round the new pads). Each spot keeps clearanceMm from other part boxes on that side, from "
-    "that side's copper, and edgeMm from the outline, and its pins go through no other part or copper; nearest first. "
-    "find_space {check: true} lists parts that already overlap.";
+    "that side's tracks and vias, and edgeMm from the outline; nearest first. find_space {check: true} lists parts "
+    "that already overlap. A spot keeps clear of other drawn copper, too, and its pins go through no other part or "
+    "copper.";
 constexpr const char* kOverlapsHint =
     "Overlaps compare part boxes (pads, and 3D bodies when given) on the same side; placement_check adds margins, "
     "stacked parts and mounting holes. find_space {near, part} finds a free spot; move_parts moves it.";
