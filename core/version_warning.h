@@ -2,21 +2,19 @@
 #pragma once
 
 #include <string>
-#include <utility>
 
 /// Hears it for the length of a verb, on its thread.
 class VersionWarning {
  public:
-  VersionWarning() : outer_(take()) {}
-  ~VersionWarning() { text_ = outer_; }
+  VersionWarning();
+  ~VersionWarning();
   VersionWarning(const VersionWarning&) = delete;
   VersionWarning& operator=(const VersionWarning&) = delete;
 
-  static void hear(std::string text) { text_ = std::move(text); }
+  static void hear(std::string text);
   /// Empty without one, and once somebody has told it.
-  static std::string take() { return std::exchange(text_, {}); }
+  static std::string take();
 
  private:
-  static inline thread_local std::string text_;
   const std::string outer_;
 };

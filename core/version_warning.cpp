@@ -1,0 +1,17 @@
+#include "core/version_warning.h"
+
+#include <utility>
+
+namespace {
+
+thread_local std::string heard;  // not in the header: MinGW's linker would find its initialisation in every file
+
+}  // namespace
+
+VersionWarning::VersionWarning() : outer_(take()) {}
+
+VersionWarning::~VersionWarning() { heard = outer_; }
+
+void VersionWarning::hear(std::string text) { heard = std::move(text); }
+
+std::string VersionWarning::take() { return std::exchange(heard, {}); }
