@@ -38,7 +38,7 @@ def sch_swap_part(edit, args):
     found = heirs(old, device.pins(), device.is_component_of(part) or _work_either_way(old, lib, part, device))
     if found.without and lib.is_supply(part):
         sfail("not_supported", f"{name} names its net: delete it, and place {device.name} there")
-    due, kept = _attributes_due(lib, part, device.product, value, names_of(args.get("keepParams")))
+    due, kept = _attributes_due(lib, part, device, value, names_of(args.get("keepParams")))
     answer = {
         "designator": name,
         "now": {
@@ -128,10 +128,11 @@ def _check_nets(edit, name, pins, found):
         edit.undo(f"Wiring {name} again also moved pins of other parts ({', '.join(strays[:8])}). {_MOVE_FIRST}")
 
 
-def _attributes_due(lib, part, product, value, wanted):
+def _attributes_due(lib, part, device, value, wanted):
     """What the part is to have, and what of it the caller keeps.
 
-    Order numbers are the new product's; what else somebody noted on the part stays, as that it isn't fitted.
+    Order numbers are the new product's; what else somebody noted on the part stays, as that it isn't fitted. A part
+    that is this product already keeps those that it was given, also where they took the place of the library's.
     """
     before = lib.attributes(part)
     missing = [name for name in wanted if not before.get(name.upper())]
@@ -139,7 +140,11 @@ def _attributes_due(lib, part, product, value, wanted):
         known = ", ".join(sorted(before)) or "none"
         sfail("bad_args", f"{part.get('name')} has no {', '.join(missing)} to keep (its attributes: {known})")
     kept = {name.upper(): before[name.upper()] for name in wanted}
-    own = {name: text for name, text in attributes_of(part).items() if not is_order_number(name)}
+    own, product = attributes_of(part), device.product
+    if device.is_of(part) and product.attributes == lib.product_attributes(part):
+        kept |= order_numbers(own)
+    else:
+        own = {name: text for name, text in own.items() if not is_order_number(name)}
     return product.attributes_with(value) | own | kept, kept
 
 

@@ -193,6 +193,15 @@ class Regulators(ProductsTest):
                 args = {"library": "supplies", "symbol": "REG", "designator": "U9", **args}
                 answer = self.verb("sch_swap_part", **args)
                 self.assertEqual((self.bought_as("U9"), answer["kept"]), ((value, bought_as), kept))
+        for given in {"MPN": "L-5", "LCSC": "C5"}, {"PROD_ID": "IC-99", "MPN": "L-9"}, {"PROD_ID": "", "MPN": "L-9"}:
+            with self.subTest("the same product again", given=given):
+                self.regulator()
+                self.verb("sheet_params", designators="U9", params=given)
+                has = self.bought_as("U9")
+                answer = self.verb("sch_swap_part", library="supplies", symbol="REG", designator="U9", device="-5")
+                self.assertEqual((self.bought_as("U9"), answer["now"]["numbers"]), (has, has[1]))
+                self.verb("sch_swap_part", library="supplies", symbol="REG", designator="U9", device="-5DPAK")
+                self.assertEqual(self.bought_as("U9"), ("5V", {"PROD_ID": "IC-51"}))
         for device in ("78L05D", "78M05D"):  # without a value of its own, a part is called by its product
             answer = self.verb("sch_swap_part", library="supplies", symbol="78*05?", designator="U9", device=device)
             self.assertEqual((self.part("U9")["value"], answer["kept"]), (device, {}))
