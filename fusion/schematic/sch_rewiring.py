@@ -77,11 +77,18 @@ def _cut(sheet, wire, places):
         length = math.dist(end, nearest)
         if length < NEAR or not _leads_on(sheet, wire, end):
             continue
-        gap = next((gap for gap in _GAPS if length >= gap + GRID / 2), length * 2 / 3)
-        cut = _along_line(end, nearest, 1 - gap / length)
+        gaps = [*(gap for gap in _GAPS if length >= gap + GRID / 2), length * 2 / 3]
+        cuts = [_along_line(end, nearest, 1 - gap / length) for gap in gaps]
+        cut = next((cut for cut in cuts if not _meets_others(sheet, wire.net, cut)), cuts[0])
         lines.append(_net(wire.net, [end, cut]))
         lines.append(f"LABEL {turn_towards(end, cut)} {at_point(_along_line(end, cut, 0.5))} {at_point(cut)};")
     return lines
+
+
+def _meets_others(sheet, net, point):
+    """Whether another net is there: Fusion draws no wire that ends on it."""
+    wires = any(wire.passes(point) and not same_net(wire.net, net) for wire in sheet.wires)
+    return wires or any(same(pin["at"], point) for pin in sheet.pins)
 
 
 def _leads_on(sheet, wire, end):

@@ -39,11 +39,16 @@ class Replacing(PartsTest):
         self.assertEqual((self.part("R2")["device"], self.net("R2.1")), ("-0402", "MID"))  # whichever pad that is now
 
     def test_a_wire_to_another_part_is_cut_in_front_of_it(self):
-        """The new pin 2 stands on the wire from R1 to the old pin 1."""
+        """The new pin 2 stands on the wire from R1 to the old pin 1. Another net's crosses it where it would end."""
         pins = ('name="2" x="5.08"', 'name="2" x="-10.16"'), ('name="1" x="-5.08"', 'name="1" x="5.08"')
-        answer = self.verb("sch_swap_part", library=self.library("turned.lbr", *pins), symbol="R", designator="R2")
-        self.assertEqual((answer["wiresCut"], answer["lostConnections"]), (["MID"], []))
-        self.assertEqual([self.net(pin) for pin in ("R1.2", "R2.1", "R2.2")], ["MID", "MID", None])
+        crossing = """<net name="OTHER" class="0"><segment>
+<wire x1="27.94" y1="40.64" x2="27.94" y2="60.96" width="0.1524" layer="91"/></segment></net>
+<net name="GND" class="0">"""
+        for source in SCHEMATIC, SCHEMATIC.replace('<net name="GND" class="0">', crossing, 1):
+            self.open("wired.sch", source)
+            answer = self.verb("sch_swap_part", library=self.library("turned.lbr", *pins), symbol="R", designator="R2")
+            self.assertEqual((answer["wiresCut"], answer["lostConnections"]), (["MID"], []))
+            self.assertEqual([self.net(pin) for pin in ("R1.2", "R2.1", "R2.2")], ["MID", "MID", None])
 
     def test_a_pin_on_another_parts_pin_is_told(self):
         """The new pin 2 stands where pin 2 of R1 is."""
