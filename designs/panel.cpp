@@ -22,8 +22,9 @@ namespace designs {
 namespace {
 
 constexpr std::string_view kIdentifier = "logical_identifier";
-constexpr double kEdgeTolerance = 0.05;                            // mm
-constexpr std::string_view kOnePlateAttribute = "ZURN_ONE_PLATE";  // fusion/board/board_model.py reads it
+constexpr double kEdgeTolerance = 0.05;  // mm
+// fusion/board/board_model.py reads both.
+constexpr std::string_view kOnePlateAttribute = "ZURN_ONE_PLATE", kNotesAttribute = "ZURN_PANEL_NOTES";
 
 struct Shift {
   double x, y;
@@ -281,17 +282,27 @@ void draw_fiducial(LbrElements& plain, const Json& at) {
                                                       {"layer", layer}}));
 }
 
-/// For whoever orders the panel: nothing that is drawn shows that its copies hang together on purpose.
-void mark_one_plate(LbrElement& board, const Json& plan) {
+/// For whoever orders the panel: what nothing that is drawn shows.
+void mark(LbrElement& board, std::string_view name, const std::string& value) {
   LbrElement* attributes = lbr_find_child(board.children, "attributes");
   if (!attributes) {
     const auto after = std::ranges::find(board.children, "libraries", &LbrElement::tag);
     attributes = &*board.children.insert(after == board.children.end() ? after : std::next(after),
                                          lbr_element_new("attributes"));
   }
-  const std::string copies = fill("{} x {}", {json_text(plan["rows"]), json_text(plan["cols"])});
-  attributes->children.push_back(
-      lbr_element_with_attrs("attribute", {{"name", std::string(kOnePlateAttribute)}, {"value", copies}}));
+  attributes->children.push_back(lbr_element_with_attrs("attribute", {{"name", std::string(name)}, {"value", value}}));
+}
+
+/// What the fab won't make of the panel, or only in one of its services.
+std::string notes_text(const Json& plan, const BuiltPanel& built) {
+  std::vector<std::string> notes;
+  if (!built.parts_on_next_copy.empty())
+    notes.push_back(fill("{} reach onto the next copy, which {} mm between the copies would prevent",
+                         {join(built.parts_on_next_copy, ", "), num_text(built.gap_needed)}));
+  for (const Json& rule : plan["jlcpcb"]["rules"].items())
+    if (!rule["ok"].is_true())
+      notes.push_back(fill("{} ({})", {text_member(rule, "rule"), text_member(rule, "detail")}));
+  return join(notes, "; ");
 }
 
 }  // namespace
@@ -313,7 +324,9 @@ BuiltPanel build_panel(LbrElement& document, const Json& plan) {
   draw_cuts(plain, plan["outlineLayer"]);
   built.outline_left_out = copies.outline_left_out();
   built.one_plate = !are_cut && shifts.size() > 1;
-  if (built.one_plate) mark_one_plate(board, plan);
+  if (built.one_plate)
+    mark(board, kOnePlateAttribute, fill("{} x {}", {json_text(plan["rows"]), json_text(plan["cols"])}));
+  if (const std::string notes = notes_text(plan, built); !notes.empty()) mark(board, kNotesAttribute, notes);
   built.copies = shifts.size();
   built.parts = board_section(board, "elements").children.size();
   built.holes = drill_holes(plain, plan["holes"]) + drill_holes(plain, plan["toolingHoles"]);

@@ -225,6 +225,8 @@ Json::Array feature_faults(const Json& board, const Json& measured) {
         kEmptyPourHint);
   if (board["uncutPanel"].is_text())
     add("uncut_panel", Severity::warning, fill(kOnePlate, {board["uncutPanel"].as_text()}), {});
+  if (board["panelNotes"].is_text())
+    add("panel", Severity::warning, "To be settled with the panel: " + board["panelNotes"].as_text(), {});
   return faults;
 }
 

@@ -58,10 +58,11 @@ def board_model(board):
         name: len(model[name]) for name in ("components", "pads", "tracks", "arcs", "vias", "polygons", "nets")
     }
     model["revision"] = _revision(model)
-    # The program's own mark on a panel whose copies nothing cuts apart.
-    one_plate = board.find("attributes/attribute[@name='ZURN_ONE_PLATE']")
-    if one_plate is not None:
-        model["uncutPanel"] = one_plate.get("value", "")
+    # The program's own marks on a panel: that nothing cuts its copies apart, and what the fab won't make of it.
+    for name, mark in (("uncutPanel", "ZURN_ONE_PLATE"), ("panelNotes", "ZURN_PANEL_NOTES")):
+        found = board.find(f"attributes/attribute[@name='{mark}']")
+        if found is not None:
+            model[name] = found.get("value", "")
     if stray := _stray_layers(board, parts, rules):
         model["copperWarning"] = (
             f"Copper on layer {', '.join(map(str, stray))} is left out: the board's stack has the layers "

@@ -142,5 +142,6 @@ TEST(build_panel, TellsPartsThatLieOnTheNextCopy) {
     const BuiltPanel built = build_panel(document, plan);
     EXPECT_EQ(built.parts_on_next_copy.empty(), c.fits);
     EXPECT_EQ(built.gap_needed > plan["gapMm"].as_double(), !c.fits);
+    EXPECT_EQ(contains(lbr_to_xml(document), "E1 reach"), !c.fits && std::string_view(c.other).empty());
   }
 }

@@ -43,12 +43,18 @@ TEST(panelize, BuildsAPanelBesideTheOpenBoard) {
   EXPECT_EQ(json_text(panel["built"]), R"({"copies":4,"parts":8,"holes":3,"fiducials":3})");
   const Json assembly = program.run("assembly_check", Json::object({{"expectDocument", panel["documentId"]}}));
   EXPECT_EQ(assembly["board"]["fiducials"], Json(3)) << assembly;
+  const auto order_notes = [&](const Json& of) {
+    return json_text(program.run("jlcpcb_order", Json::object({{"expectDocument", of["documentId"]}}))["notes"]);
+  };
+  // What the fab won't make of a panel is known only while it is planned, and read when it is ordered.
+  const std::string notes = order_notes(panel);
+  for (const Json& rule : panel["jlcpcb"]["rules"].items())
+    EXPECT_EQ(contains(notes, rule["rule"].as_text()), !rule["ok"].is_true()) << rule;
 
   args.erase("separation");
   const Json uncut = program.run("panelize", args);
   EXPECT_TRUE(uncut["warnings"][0]["onePlate"].is_true()) << uncut;
-  const Json order = program.run("jlcpcb_order", Json::object({{"expectDocument", uncut["documentId"]}}));
-  EXPECT_TRUE(contains(json_text(order["notes"]), "2 x 2 copies come as one plate")) << order;
+  EXPECT_TRUE(contains(order_notes(uncut), "2 x 2 copies come as one plate"));
 
   args.set("expectDocument", "other");
   EXPECT_EQ(program.run("panelize", args)["errorCode"], Json("wrong_document"));
