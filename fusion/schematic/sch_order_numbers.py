@@ -72,6 +72,11 @@ def means_the_same(value, old, product=""):
     return new <= old or old <= new and all(word in known for word in new - old if word[1] in rated)
 
 
+def is_quantity(text):
+    """Whether it is one with a letter, as 4k7 and "100 nF" are, and nothing else."""
+    return bool(re.search(r"[^\W\d_]", text)) and all(re.fullmatch(r"\d[\d.e+-]*", word) for word, _ in _words(text))
+
+
 def _words(text):
     """{(word, unit)}: quantities as numbers, with the unit of a rating; all else in capitals."""
     text = re.sub("[ΩΩ]", "ohm", re.sub("[µμ]", "u", text))

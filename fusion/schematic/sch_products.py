@@ -11,7 +11,7 @@ from xml.etree.ElementTree import Element
 from editor_lines import confirmed, quoted
 from refusals import the_one
 from sch_library import attributes_of, full_device_name
-from sch_order_numbers import means_the_same, numbers_lost, order_numbers, same_value
+from sch_order_numbers import is_quantity, means_the_same, numbers_lost, order_numbers, same_value
 from sch_reading import sfail
 
 # Of a component that is called by its value, as 10KOHM and 0.1UF are.
@@ -136,9 +136,9 @@ def attributes_after(lib, part, wanted):
 
 
 def _bought_value(component, attributes):
-    """The value of what a product's order numbers buy, or ""."""
-    named = _QUANTITY.match(component)
-    return attributes.get("VALUE", "").strip() or (named[0] if named else "")
+    """The value of what a product's order numbers buy, or "". Some libraries have it as COMMENT."""
+    named, comment = _QUANTITY.match(component), attributes.get("COMMENT", "")
+    return attributes.get("VALUE", "").strip() or (comment if is_quantity(comment) else named[0] if named else "")
 
 
 def dropped(has, due):

@@ -42,6 +42,9 @@ SUPPLIES = f"""<library name="supplies">
 <deviceset name="78*05?" prefix="U"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("D", "DPAK", ("L", {}), ("M", {"MPN": "78M05"}))}
 </devices></deviceset>
+<deviceset name="RES" prefix="R"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("", "SOT23", ("", {"COMMENT": "1k", "MPN": "RC-1K"}))}
+</devices></deviceset>
 </devicesets></library>"""
 
 
@@ -51,7 +54,8 @@ class ProductsTest(PartsTest):
     def bought_as(self, name):
         """A part's value as the board and its bill have it, and its order numbers that aren't empty."""
         part = self.part(name)
-        attributes = {key: value for key, value in part["params"].items() if value.strip() and key != "VALUE"}
+        values = ("VALUE", "COMMENT")
+        attributes = {key: text for key, text in part["params"].items() if text.strip() and key not in values}
         return part["value"], attributes
 
 
@@ -72,6 +76,8 @@ class Choosing(ProductsTest):
             ({"device": "-5", "footprint": "DPAK"}, "unknown_device"),
             ({"symbol": "78*05?"}, ("D", "", {})),
             ({"symbol": "78*05?", "device": "78M05D", "comment": "5V"}, ("D", "5V", {"MPN": "78M05"})),
+            ({"symbol": "RES", "comment": "1 kOhm"}, ("", "1 kOhm", {"MPN": "RC-1K"})),
+            ({"symbol": "RES", "comment": "4.7k"}, ("", "4.7k", {})),
         ]
         for row, (args, expected) in enumerate(cases):
             with self.subTest(args):
