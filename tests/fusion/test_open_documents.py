@@ -227,6 +227,8 @@ class WithoutAName(OpenDocumentsTest):
         self.ask("board_info", expectDocument="his")
         self.ask("activate_document", name="his", comesBack=True)  # a verb that only looked
         self.assert_asked(amp, his)
+        self.ask("show_2d_board")  # which only tells what he has brought there
+        self.assert_asked(amp, his)
         self.ask("activate_document", name="his")
         self.assert_done(his)
 

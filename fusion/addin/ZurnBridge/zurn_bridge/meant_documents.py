@@ -70,10 +70,15 @@ def meant_in_front(app, document=None, only=None):
     return document
 
 
+def other_one_meant(app, document, only=None):
+    """The use that tells that a document which was found without a name isn't what the caller means; else None."""
+    last = _last_use(app, only, _kind(app, document))
+    return last and (None if _is_of(last, list(map(identity, design_of(app, document).values()))) else last)
+
+
 def refuse_if_another_is_meant(app, document, only=None):
     """Of a document that was found without a name."""
-    last = _last_use(app, only, _kind(app, document))
-    if last and not _is_of(last, list(map(identity, design_of(app, document).values()))):
+    if last := other_one_meant(app, document, only):
         own = _open_one(app, last)
         raise Refused(
             "document_not_named",

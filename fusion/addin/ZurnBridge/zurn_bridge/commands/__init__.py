@@ -57,6 +57,8 @@ SHOWS = {
     electronics.show_3d_board,
 }
 
+NAMES = ("name", "documentName", "expectDocument", "documentId")
+
 
 def run(app, main_thread, name, args, caller, caller_waits):
     """The answer of the command `name`; a failure is an answer too."""
@@ -77,7 +79,7 @@ def answer(command, app, args, caller=""):
             reply = outcome(command, app, args)
             is_asked_for = command in SHOWS and not verb_steps.running() and args.get("comesBack") is not True
             if command in OPENS or is_asked_for:
-                note_shown(app, reply)
+                note_shown(app, reply, is_named=command in OPENS or any(map(args.get, NAMES)))
         if isinstance(reply, dict) and reply["success"] and command in ON_A_DOCUMENT:
             tell_document(reply, verb_steps.used_document(app))
         if isinstance(reply, dict) and (warning := version_warning(app, command)):
@@ -134,10 +136,14 @@ def noting(app, caller):
                     meant_documents.note_use(app, new[0])
 
 
-def note_shown(app, reply):
-    """What was asked for is meant from now on, also when it was in front before."""
+def note_shown(app, reply, is_named=True):
+    """What was asked for is meant from now on, also when it was in front before.
+
+    Without a name, that is no sign when somebody else has brought it there.
+    """
     document_id = isinstance(reply, dict) and reply["success"] and reply["data"].get("documentId")
-    if document := document_id and identified(app, document_id):
+    document = document_id and identified(app, document_id)
+    if document and (is_named or not meant_documents.other_one_meant(app, document)):
         meant_documents.note_use(app, document)
 
 
