@@ -52,13 +52,15 @@ std::string place_text(const Json& at) { return fill("({}, {})", {json_text(at[0
 
 // The rule check
 
-/// Whether a fab can't make it as it is drawn: two nets in one piece of copper, or a gap below its limit.
+/// Whether a fab can't make it as it is drawn: two nets in one piece of copper, or a gap below its limit. Where nobody
+/// has told that, JLCPCB's counts.
 bool is_certain(const Json& violation, const Json& limits) {
-  const Json& gap = violation["gapMm"];
+  constexpr double kUsualClearance = 0.127;  // mm, in its own rule file for four layers
+  const Json &gap = violation["gapMm"], &told = limits["minClearance"];
+  const double least = told.is_number() ? told.as_double() : kUsualClearance;
   // Fusion tells overlaps of pours, too, whose copper isn't among the objects.
   return contains(ascii_lower(violation["rule"].as_text()), "overlap") ||
-         (gap.is_number() &&
-          (!(gap.as_double() > 0) || gap.as_double() < limits["minClearance"].as_double() - kSameGap));
+         (gap.is_number() && (!(gap.as_double() > 0) || gap.as_double() < least - kSameGap));
 }
 
 /// The errors of one rule, and where they are.

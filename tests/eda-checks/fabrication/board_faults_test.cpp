@@ -23,10 +23,11 @@ TEST(rule_faults, AreCertainWhereTheFabCannotMakeTheGap) {
       {"'rule': 'Recouvrement', 'gapMm': 0", "error: Recouvrement: 1 error(s), at (1, 2)"},
       {"'rule': 'Overlap', 'approved': true", ""},
   };
-  for (const auto& [violation, expected] : cases)
-    EXPECT_EQ(told(rule_faults(json(fill("{'violations': [{'severity': 'error', 'at': [1, 2], {}}]}", {violation})),
-                               json("{'minClearance': 0.127}"))),
-              expected);
+  for (const char* limits : {"{'minClearance': 0.127}", "{'minTrack': 0.1}"})
+    for (const auto& [violation, expected] : cases)
+      EXPECT_EQ(told(rule_faults(json(fill("{'violations': [{'severity': 'error', 'at': [1, 2], {}}]}", {violation})),
+                                 json(limits))),
+                expected);
 }
 
 TEST(connection_faults, TellABoardWithoutNets) {
