@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <functional>
 
-#include "core/background.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/busy.h"
@@ -20,9 +19,7 @@ namespace {
 
 constexpr double kOperationCeiling = 1800;
 constexpr double kSilenceSeconds = 180;
-constexpr double kForgottenAfter = 600;  // without a look at Fusion, nobody knows what happened in between
-constexpr double kCountEvery = 2;
-constexpr double kLongestCount = 45;      // what takes longer was the machine's sleep, or a change of its clock
+constexpr double kForgottenAfter = 600;   // without a look at Fusion, nobody knows what happened in between
 constexpr double kAliveShare = 0.05 / 7;  // 5 ms of processor time in 0.7 s
 constexpr double kWorkingShare = 0.15;
 
@@ -88,23 +85,7 @@ Suspects find_suspects(HandlerContext& context) {
   return suspects;
 }
 
-void count_time(LifecycleState::Silence& silence) {
-  const double now = now_secs(), passed = now - silence.counted_at;
-  if (passed > 0 && passed <= kLongestCount) silence.watched += passed;
-  silence.counted_at = now;
-}
-
-/// Looks at Fusion may be minutes apart, and the clock doesn't tell whether the machine slept in between.
-void count_while_awake(const std::shared_ptr<Program>& program, double since) {
-  for (LifecycleState& state = *program->lifecycle;;) {
-    sleep_secs(kCountEvery);
-    const std::lock_guard lock(state.mutex);
-    if (state.silence.since != since || now_secs() - state.silence.last_seen_at > kForgottenAfter) return;
-    count_time(state.silence);
-  }
-}
-
-/// Seconds for which those processes have been silent and idle, as far as they were watched.
+/// Seconds for which those processes have been silent and idle, without the machine's sleep.
 double silence_so_far(HandlerContext& context, const Pids& pids) {
   double last_answer = 0;
   {
@@ -114,18 +95,12 @@ double silence_so_far(HandlerContext& context, const Pids& pids) {
   LifecycleState& state = *context.program().lifecycle;
   const std::lock_guard lock(state.mutex);
   LifecycleState::Silence& silence = state.silence;
-  const double now = now_secs();
+  const double now = now_secs(), awake = awake_secs();
   const bool same_silence = silence.since > 0 && silence.pids == pids && last_answer < silence.since &&
                             now - silence.last_seen_at <= kForgottenAfter;
-  if (!same_silence) {
-    silence = {.since = now, .pids = pids, .counted_at = now};
-    in_background("watch of a silent add-in",
-                  [program = context.program_pointer(), now] { count_while_awake(program, now); });
-  } else {
-    count_time(silence);
-  }
+  if (!same_silence) silence = {.since = now, .awake_since = awake, .pids = pids};
   silence.last_seen_at = now;
-  return silence.watched;
+  return awake - silence.awake_since;
 }
 
 Json alive(HandlerContext& context, Json verdict) {

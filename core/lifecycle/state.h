@@ -16,11 +16,10 @@ class HandlerContext;
 /// outside is asked something.
 struct LifecycleState {
   struct Silence {
-    double since = 0;  // 0 while Fusion gives no cause for doubt
+    double since = 0;        // 0 while Fusion gives no cause for doubt
+    double awake_since = 0;  // the same moment by awake_secs()
     double last_seen_at = 0;
     std::vector<std::uint32_t> pids;
-    double watched = 0;  // seconds of it in which this program was awake
-    double counted_at = 0;
   };
 
   std::mutex mutex;

@@ -7,8 +7,8 @@
 #include <mutex>
 #include <thread>
 
-#include "core/system/calendar.h"
 #include "core/system/environment.h"
+#include "core/system/system_clock.h"
 
 namespace {
 
@@ -65,6 +65,12 @@ double real_seconds(double seconds) {
   const std::lock_guard lock(clock.mutex);
   constexpr double kLongest = 2e6;  // in milliseconds it still fits 32 bits
   return std::clamp(clock.speed == 0 ? seconds : seconds / clock.speed, -kLongest, kLongest);
+}
+
+double awake_secs() {
+  ClockState& clock = state();
+  const std::lock_guard lock(clock.mutex);
+  return clock.speed == 0 ? clock.shown_start : system_awake_seconds() * clock.speed;
 }
 
 void sleep_secs(double seconds) {

@@ -10,6 +10,8 @@
 double now_secs();
 /// The same as whole seconds.
 long long unix_now();
+/// Seconds for which the machine was awake, from no particular moment on: for how long something lasts.
+double awake_secs();
 /// Blocks the calling thread; negative or zero returns at once.
 void sleep_secs(double seconds);
 
