@@ -39,8 +39,7 @@ constexpr const char* kBeyondBoard =
 
 constexpr std::string_view kOnNextCopy =
     "these reach over the board's edge and lie on the next copy or on its parts: panelize again with gapMm {} or more, "
-    "and "
-    "separation none or tabs";
+    "and separation none or tabs";
 
 Json with_plan(Json reply, const Json& plan) {
   reply.set("plan", plan);

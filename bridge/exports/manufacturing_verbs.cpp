@@ -38,8 +38,7 @@ namespace {
 constexpr std::string_view kHint =
     "Gerbers and drill are the zip under gerber/; assembly/ has pick and place (and JLCPCB's CPL); bom/ has the order "
     "files. silkPrep:false leaves the silkscreen as drawn. boardIssues are to be mended before the board is made, and "
-    "a "
-    "person judges the notes.";
+    "a person judges the notes.";
 constexpr std::string_view kNoBoardHint =
     "The board could not be read, so nothing was cleaned away: files may list an earlier set. Open the board and name "
     "it in expectDocument.";

@@ -23,7 +23,7 @@ std::string target_library(const Json& args) {
   return pcb ? *pcb : *sch;
 }
 
-/// A spec is given as its text, which has lines with "|" in them, or as the path of its file.
+/// `footprintSpec` and `symbolSpec` are texts, which have lines with "|" in them, or paths of files with such texts.
 std::optional<std::string> read_import_spec(const Json& args, std::string_view key) {
   const std::string& value = args[key].as_text();
   if (trim(value).empty()) return std::nullopt;

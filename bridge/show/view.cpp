@@ -195,7 +195,7 @@ Json move_camera(const std::string& action, const Json& args, HandlerContext& co
                    "3D actions move the active Design's camera; pass space:\"2d\" for a schematic, board or library "
                    "editor.");
   Json answer = labelled(view_script_run(context, *fragment), action, "3d");
-  if (contains(answer["error"].as_text(), "not a 3D design"))
+  if (answer["exception"] == Json("No3dDesign"))
     answer.merge(failure("no_3d_design", answer["error"].as_text(),
                          "Pass space:\"2d\" for a schematic, board or library editor, or bring a 3D design to the "
                          "front with fusion_show_3d_board or fusion_activate_document."));

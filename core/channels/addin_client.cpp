@@ -46,6 +46,7 @@ bool has_answered_in(HandlerContext& context, std::uint32_t pid, const Json& rec
 }
 
 constexpr std::string_view kRequestFailed = "Add-in request failed: ";
+constexpr std::string_view kNotJson = "non-JSON answer";
 
 Json request_failed(std::string_view why) { return plain_failure(std::string(kRequestFailed).append(why)); }
 
@@ -76,7 +77,7 @@ Json post(HandlerContext& context, std::string_view command, const Json& args, d
   const Json sent = Json::object({{"requestId", id}});
   if (answer.status == 0) return request_failed(answer.problem).merge(sent);
   std::optional<Json> parsed = parse_json(answer.body);
-  if (!parsed || !parsed->is_object()) return request_failed("non-JSON answer").merge(sent);
+  if (!parsed || !parsed->is_object()) return request_failed(kNotJson).merge(sent);
   addin_answered_in_this_fusion(context);
   remember_documents(context, command, *parsed);
   return *std::move(parsed);
@@ -94,6 +95,10 @@ std::optional<Json> get(HandlerContext& context, const char* path, double timeou
 
 bool addin_request_failed(const Json& answer) {
   return !answer["success"].is_true() && answer["error"].as_text().starts_with(kRequestFailed);
+}
+
+bool addin_gave_no_answer(const Json& answer) {
+  return addin_request_failed(answer) && !answer["error"].as_text().ends_with(kNotJson);
 }
 
 bool addin_timed_out(const Json& answer) {

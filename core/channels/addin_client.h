@@ -29,6 +29,8 @@ bool addin_health(HandlerContext& context, double timeout_seconds);
 
 /// Whether an answer is the client's report that it got none from the add-in, or none that can be read.
 bool addin_request_failed(const Json& answer);
+/// Whether it is the report that none came at all.
+bool addin_gave_no_answer(const Json& answer);
 /// Whether an answer is the client's report that time ran out.
 bool addin_timed_out(const Json& answer);
 

@@ -69,7 +69,7 @@ KeloAnswer kelo_post(const KeloClient& client, std::string_view verb, const Json
 
   const HttpAnswer answer = http_request(request);
   const std::string name(verb);
-  if (answer.status == 0) return KeloError{KeloError::Kind::unreachable, name, "", answer.problem};
+  if (answer.status == 0) return KeloError{KeloError::Kind::unreachable, name, "", answer.problem, answer.timed_out};
   const std::optional<Json> reply = parse_json(answer.body);
   if (!reply)
     return KeloError{KeloError::Kind::failed, name, "",

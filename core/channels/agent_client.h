@@ -26,6 +26,7 @@ struct KeloError {
   std::string verb;
   std::string code;  // only when refused
   std::string message;
+  bool timed_out = false;
 };
 
 std::string kelo_error_text(const KeloError& error);

@@ -26,8 +26,7 @@ constexpr std::array<std::string_view, 10> kDismissLabels = {"ok",      "cancel"
 
 constexpr const char* kReportHint =
     "⚠️ {} Fusion dialog(s)/owned popup(s) are up after this operation. STOP and ANALYZE before the next call: "
-    "READ "
-    "each dialogs[].screenshot and use its category/resolution. Do NOT blind-dismiss - some confirms LOSE work "
+    "READ each dialogs[].screenshot and use its category/resolution. Do NOT blind-dismiss - some confirms LOSE work "
     "(clicking Yes on a Hub-upload 'are you sure you want to close?' destroys the uploaded packages). Take the "
     "work-preserving action (often: click No, then wait for the upload to drain). See the fusion-driving skill.";
 

@@ -38,21 +38,21 @@ std::optional<std::string> why_agent_is_not_asked(HandlerContext& context) {
   return now_secs() < state.agent_silence.until ? std::optional(state.agent_silence.problem) : std::nullopt;
 }
 
-/// `problem` is empty when the agent has answered. It may be slow once.
-void note_whether_agent_hangs(HandlerContext& context, const std::string& problem) {
+/// It may be slow once.
+void note_whether_agent_hangs(HandlerContext& context, const KeloAnswer& answer) {
   DesktopState& state = *context.program().desktop;
   const std::lock_guard lock(state.mutex);
   DesktopState::Silence& silence = state.agent_silence;
-  silence.time_outs = contains(problem, "timed out") ? silence.time_outs + 1 : 0;
-  if (silence.time_outs > 1) silence = {silence.time_outs, now_secs() + kSilenceSeconds, problem};
+  silence.time_outs = !answer && answer.error().timed_out ? silence.time_outs + 1 : 0;
+  if (silence.time_outs > 1)
+    silence = {silence.time_outs, now_secs() + kSilenceSeconds, kelo_error_text(answer.error())};
 }
 
 WindowList list_windows(HandlerContext& context, std::string_view verb, const Json& args) {
   if (auto problem = why_agent_is_not_asked(context)) return {{}, std::move(problem)};
   const KeloAnswer answer = kelo_post(verb, args, context.caller(), kListSeconds);
-  const std::string problem = answer ? "" : kelo_error_text(answer.error());
-  note_whether_agent_hangs(context, problem);
-  if (!answer) return {{}, problem};
+  note_whether_agent_hangs(context, answer);
+  if (!answer) return {{}, kelo_error_text(answer.error())};
   const Json& windows = windows_of(answer.value());
   if (!windows.is_array()) return {{}, text_member(answer.value(), "error", "the answer holds no list of windows")};
   return {windows.items(), std::nullopt};

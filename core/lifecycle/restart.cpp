@@ -107,10 +107,6 @@ std::vector<std::string> texts_of(const Json& list) {
   return texts;
 }
 
-bool could_not_reach_addin(const Json& answer) {
-  return addin_request_failed(answer) && !contains(answer["error"].as_text(), "non-JSON");
-}
-
 /// One restart, from saving the documents to the add-in's answer.
 class Restart {
  public:
@@ -182,7 +178,7 @@ class Restart {
   std::optional<Json> save_documents() {
     if (!uploads_end() && !force_) return refuse_while_uploading();
     Json answer = save_all();
-    if (could_not_reach_addin(answer)) {
+    if (addin_gave_no_answer(answer)) {
       step("save", {{"ok", false}, {"error", first_chars(text_member(answer, "error"), 160)}, {"retry", true}});
       sleep_secs(5);
       answer = save_all();
@@ -213,7 +209,7 @@ class Restart {
     if (auto_) {
       step("save-unavailable", {{"error", first_chars(error, 160)}});
       ending_ = force_ ? Ending::kill : Ending::close_windows;
-    } else if (answer["errorCode"].is_text() && contains(error, "Add-in request failed")) {
+    } else if (answer["errorCode"].is_text() && addin_request_failed(answer)) {
       return Json::object({{"success", false},
                            {"errorCode", "save_failed"},
                            {"steps", steps_},

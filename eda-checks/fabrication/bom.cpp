@@ -229,8 +229,8 @@ bool names_differ(const Group& group, const std::vector<std::string>& values) {
 }
 
 /// Where parts of one number disagree: one of them is likely to be ordered wrongly. With `wrongPart` it is certain, as
-/// for coils of 10uH and 15nH, a resistor and a chip, or for a part on pads of two sizes. `doubtful`
-/// is what only their names say. Of parts on several lines of the bill, nothing but these two is told.
+/// for coils of 10uH and 15nH, a resistor and a chip, or for a part on pads of two sizes. `doubtful` is what only their
+/// names say. Of parts on several lines of the bill, nothing but these two is told.
 Json inconsistencies(const std::vector<BomRecord>& records) {
   Json found = Json::array();
   for (const Group& group : ordered_as_one(records)) {

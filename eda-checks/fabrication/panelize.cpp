@@ -161,8 +161,7 @@ std::string_view unfit_edges(const BoardModel& board) {
   const Json::Array& edges = (*board.json)["outlineEdges"].items();
   if (std::ranges::any_of(edges, [](const Json& edge) { return edge["kind"].as_text() == "arc"; }))
     return "the outline has arcs (rounded corners): a V-cut is straight, so the corners come out square or need "
-           "milling. "
-           "Square the corners, or use tabs";
+           "milling. Square the corners, or use tabs";
   const auto is_slanted = [&](std::size_t i) {
     const Point a = board.outline[i], b = board.outline[(i + 1) % board.outline.size()];
     return std::abs(a.x - b.x) > kStraight && std::abs(a.y - b.y) > kStraight;

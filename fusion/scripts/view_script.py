@@ -5,10 +5,15 @@ import math
 import adsk.core
 import adsk.fusion
 
+
+class No3dDesign(RuntimeError):
+    pass
+
+
 app = adsk.core.Application.get()
 d = adsk.fusion.Design.cast(app.activeProduct)
 if d is None:
-    raise RuntimeError("The active document is not a 3D design")
+    raise No3dDesign("The active document is not a 3D design")
 vp = app.activeViewport
 
 
