@@ -32,17 +32,9 @@ Json library_unreadable(const std::string& path, const std::string& problem) {
 }
 
 Json edit_reply(const LibraryEdit& edit, const std::string& path) {
-  using End = LibraryEdit::End;
-  switch (edit.end) {
-    case End::unreadable: return library_unreadable(path, edit.problem);
-    case End::refused: return failure("edit_refused", edit.problem);
-    case End::not_clean:
-      return failure("lbr_preflight_failed", "the library would not open cleanly in Fusion; nothing was written", {},
-                     {{"preflight", edit.preflight}, {"summary", edit.data}});
-    case End::not_written: return failure("write_failed", edit.problem);
-    case End::dry_run: return success({{"mutated", false}, {"data", edit.data}, {"libraryPath", path}});
-    case End::written: break;
-  }
+  if (Json failed = edit_failure(edit, path); !failed.is_null()) return failed;
+  if (edit.end == LibraryEdit::End::dry_run)
+    return success({{"mutated", false}, {"data", edit.data}, {"libraryPath", path}});
   return success({{"mutated", true},
                   {"data", edit.data},
                   {"libraryPath", path},
@@ -122,6 +114,21 @@ LibraryEdit edit_library_file(const std::string& path, bool may_create, bool dry
     return edit.problem;
   });
   return edit;
+}
+
+Json edit_failure(const LibraryEdit& edit, const std::string& path) {
+  using End = LibraryEdit::End;
+  switch (edit.end) {
+    case End::unreadable: return library_unreadable(path, edit.problem);
+    case End::refused: return failure("edit_refused", edit.problem);
+    case End::not_clean:
+      return failure("lbr_preflight_failed", "the library would not open cleanly in Fusion; nothing was written", {},
+                     {{"preflight", edit.preflight}, {"summary", edit.data}});
+    case End::not_written: return failure("write_failed", edit.problem);
+    case End::dry_run:
+    case End::written: break;
+  }
+  return {};
 }
 
 Json edit_library(const Json& args, const LibraryOptions& options, const std::function<LibraryArm>& arm) {

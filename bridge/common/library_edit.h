@@ -57,6 +57,8 @@ struct LibraryEdit {
 /// Reads, edits, checks and writes the library at `path`.
 LibraryEdit edit_library_file(const std::string& path, bool may_create, bool dry_run,
                               const std::function<Json(LibraryDraft&)>& arm);
+/// The answer to an edit that failed; null for one that was written, or was a dry run.
+Json edit_failure(const LibraryEdit& edit, const std::string& path);
 
 struct LibraryOptions {
   bool may_create = false;  // a missing file is a new library

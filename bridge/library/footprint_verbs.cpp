@@ -162,6 +162,7 @@ constexpr const char* kEditedHint =
     "Edited in place (the old file is the .bak beside it) and preflighted. A library already open in Fusion does not "
     "see the change until it is reopened (fusion_open_lbr); a design's embedded copy updates when its parts are "
     "updated from the library.";
+constexpr const char* kNotClean = "the edited library would not open cleanly in Fusion; nothing was written";
 constexpr const char* kRenumberedHint =
     " Pins went with their renumbered pads, so each is soldered where it was. Where the old numbers were wrong, join "
     "the pins anew: fusion_add_models {symbolName, models: [{name: the footprint, pinmap}]}.";
@@ -178,16 +179,12 @@ Json handle_edit_footprint(const Json& args, HandlerContext&) {
     return summary;
   });
   using End = LibraryEdit::End;
-  switch (edit.end) {
-    case End::unreadable: return failure("library_unreadable", edit.problem, {}, {{"libraryPath", path}});
-    case End::not_clean:
-      return failure("lbr_preflight_failed", "the edited library would not open cleanly in Fusion; nothing was written",
-                     {}, {{"preflight", edit.preflight}, {"summary", edit.data}});
-    case End::refused: return failure("edit_refused", edit.problem);
-    case End::not_written: return failure("write_failed", edit.problem);
-    case End::dry_run: return success({{"mutated", false}, {"summary", edit.data}, {"footprint", footprint}});
-    case End::written: break;
+  if (Json failed = edit_failure(edit, path); !failed.is_null()) {
+    if (edit.end == End::unreadable) failed.set("error", edit.problem);
+    if (edit.end == End::not_clean) failed.set("error", kNotClean);
+    return failed;
   }
+  if (edit.end == End::dry_run) return success({{"mutated", false}, {"summary", edit.data}, {"footprint", footprint}});
   const bool renumbered = !edit.data["renamed"].items().empty();
   return success({{"mutated", true},
                   {"libraryPath", path},

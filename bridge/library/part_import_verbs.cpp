@@ -35,16 +35,13 @@ std::optional<std::string> read_import_spec(const Json& args, std::string_view k
   return file.text;
 }
 
-[[noreturn]] void refuse_edit(const LibraryEdit& edit, const std::string& path) {
-  using End = LibraryEdit::End;
-  switch (edit.end) {
-    case End::unreadable: throw Refusal{failure("library_unreadable", edit.problem, {}, {{"libraryPath", path}})};
-    case End::refused: throw Refusal{failure("import_refused", edit.problem, {}, {{"libraryPath", path}})};
-    case End::not_clean:
-      throw Refusal{failure("lbr_preflight_failed", "the library would not open cleanly in Fusion; nothing was written",
-                            {}, {{"preflight", edit.preflight}, {"summary", edit.data}})};
-    default: refuse("write_failed", fill("{}: {}", {path, edit.problem}));
-  }
+void refuse_failed_edit(const LibraryEdit& edit, const std::string& path) {
+  Json failed = edit_failure(edit, path);
+  if (failed.is_null()) return;
+  if (edit.end == LibraryEdit::End::refused)
+    failed = failure("import_refused", edit.problem, {}, {{"libraryPath", path}});
+  if (edit.end == LibraryEdit::End::not_written) failed.set("error", fill("{}: {}", {path, edit.problem}));
+  throw Refusal{failed};
 }
 
 /// The answer of the 3D work, or why there is nothing to bind to.
@@ -90,6 +87,7 @@ Json handle_import_part(const Json& args, HandlerContext& context) {
   const LibraryEdit edit = edit_library_file(path, true, flag_arg(args, "dryRun"), [&](LibraryDraft& library) {
     return lbr::lbr_import_part(library.root, source, args);
   });
+  refuse_failed_edit(edit, path);
   const Json& report = edit.data;
   Json steps = report["steps"];
   if (edit.end == LibraryEdit::End::dry_run)
@@ -99,7 +97,6 @@ Json handle_import_part(const Json& args, HandlerContext& context) {
                     {"footprint", report["footprint"]},
                     {"symbol", report["symbol"]},
                     {"steps", steps}});
-  if (edit.end != LibraryEdit::End::written) refuse_edit(edit, path);
 
   Json reply = success({{"mutated", true},
                         {"libraryPath", path},
