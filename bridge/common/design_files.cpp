@@ -29,18 +29,11 @@ std::string key_of(const fs::path& path) { return folded_name(path_text(absolute
 
 bool is_below(const std::string& path, const std::string& folder) { return path.starts_with(folder + "/"); }
 
-Json read_record(const HandlerContext& context) { return read_json_file(notes_path(context)).value_or(Json::object()); }
+/// By path: {"content", "design"}. A file that the caller has named himself has no design.
+Json read_notes(const HandlerContext& context) { return read_json_file(notes_path(context)).value_or(Json::object()); }
 
-/// What a note says of a file as `content`; null when there is none that can be read.
-Json content_of(const fs::path& path) {
-  const FileText file = read_file(path);
-  return file ? Json(sha256_hex(file.text)) : Json();
-}
-
-bool is_as_written(const fs::path& path, const Json& note) {
-  const Json content = content_of(path);
-  return !content.is_null() && note["content"] == content;
-}
+/// What tells a file from a changed one; null when there is none that can be read.
+Json content_of(const FileText& file) { return file ? Json(sha256_hex(file.text)) : Json(); }
 
 void change_notes(const HandlerContext& context, const std::function<void(Json&)>& change) {
   const std::string problem = update_json_file(notes_path(context), [&](Json& notes) {
@@ -54,38 +47,40 @@ void change_notes(const HandlerContext& context, const std::function<void(Json&)
   if (!problem.empty()) log_line("design-files.json: " + problem);
 }
 
-/// Runs a step that writes these files, and keeps in copies what is there, but for what it may replace: `is_own` says
-/// so by a file's note.
-Json keeping_others(HandlerContext& context, const std::vector<std::string>& paths,
-                    const std::function<bool(const Json& note)>& is_own, const std::function<Json()>& write) {
-  struct Earlier {
-    std::string path;
-    Json content;
-    std::string copy = {};
-  };
+/// A file before the step that may write it.
+struct Earlier {
+  std::string path;
+  Json content;
+  std::string copy = {};  // empty where it may be replaced
+};
+
+/// See `keeping_changes`. What is as the program wrote it may be replaced if `may_replace` says so of its note. What
+/// the step writes is noted as that design's.
+Json keeping_copies(HandlerContext& context, const std::vector<std::string>& paths, const Json& design,
+                    const std::function<bool(const Json& note)>& may_replace, const std::function<Json()>& step) {
   std::vector<Earlier> files;
-  const Json notes = read_record(context);
+  const Json notes = read_notes(context);
   for (const std::string& path : paths) {
     if (!is_absolute_path(path)) continue;
     const FileText old = read_file(path);
-    Earlier& file = files.emplace_back(Earlier{path, old ? Json(sha256_hex(old.text)) : Json()});
+    Earlier& file = files.emplace_back(Earlier{path, content_of(old)});
     const Json& note = notes[key_of(path)];
-    if (file.content.is_null() || (file.content == note["content"] && is_own(note))) continue;
+    if (!old || (file.content == note["content"] && may_replace(note))) continue;
     file.copy = path_text(free_path(path + ".bak"));
     if (const std::string problem = write_file(file.copy, old.text); !problem.empty())
       return write_failed(file.copy, problem);
   }
 
-  Json reply = write();
+  Json reply = step();
   Json written = Json::object(), copies = Json::array();
   for (const Earlier& file : files) {
-    const Json content = content_of(file.path);
-    const bool is_new = !content.is_null() && content != file.content;
-    if (is_new) written.set(key_of(file.path), Json::object({{"content", content}}));
+    const Json content = content_of(read_file(file.path));
+    const bool is_written = !content.is_null() && content != file.content;
+    if (is_written) written.set(key_of(file.path), Json::object({{"content", content}, {"design", design}}));
     if (file.copy.empty()) continue;
     if (content == file.content)
       remove_entry(file.copy);
-    else if (is_new || rename_entry(file.copy, file.path))
+    else if (is_written || rename_entry(file.copy, file.path))  // what the step has only removed comes back
       copies.push_back(file.copy);
   }
   if (!written.empty()) change_notes(context, [&](Json& all) { all.merge(written); });
@@ -96,9 +91,9 @@ Json keeping_others(HandlerContext& context, const std::vector<std::string>& pat
 }  // namespace
 
 Json keeping_changes(HandlerContext& context, const std::vector<std::string>& paths,
-                     const std::function<Json()>& write) {
-  return keeping_others(
-      context, paths, [](const Json&) { return true; }, write);
+                     const std::function<Json()>& step) {
+  return keeping_copies(
+      context, paths, {}, [](const Json&) { return true; }, step);
 }
 
 Json write_keeping_changes(HandlerContext& context, const std::string& path, std::string_view bytes) {
@@ -140,18 +135,8 @@ DesignFiles::~DesignFiles() {
   }
 }
 
-Json DesignFiles::read_notes() const {
-  Json notes = read_record(context_);
-  notes.merge(written_);
-  return notes;
-}
-
-const std::string& DesignFiles::latest_key(const std::string& design) const {
-  const Json& saved = saved_as_[design];
-  return saved.is_text() ? saved.as_text() : design;
-}
-
 bool DesignFiles::is_own(const Json& note) const {
+  const auto latest_key = [&](const std::string& design) { return text_member(saved_as_, design, design); };
   const std::string& design = note["design"].as_text();
   // One that had no file yet was known by its document.
   return latest_key(design) == latest_key(design_) || design.ends_with(document_id_);
@@ -172,7 +157,7 @@ std::string DesignFiles::free_folder(const std::string& wanted, const Json& note
 std::string DesignFiles::folder(const Json& args, const std::string& folder) {
   const std::string wanted = export_output_dir(context_, args, folder);
   if (arg_path(args, "outputDir")) return wanted;
-  std::string chosen = free_folder(wanted, read_notes());
+  std::string chosen = free_folder(wanted, read_notes(context_));
   change_notes(context_, [&](Json& notes) {
     chosen = free_folder(wanted, notes);  // another verb may have taken it meanwhile
     std::error_code error;
@@ -182,8 +167,8 @@ std::string DesignFiles::folder(const Json& args, const std::string& folder) {
   return chosen;
 }
 
-std::string DesignFiles::path(const std::string& wanted) {
-  const Json notes = read_notes();
+std::string DesignFiles::path(const std::string& wanted) const {
+  const Json notes = read_notes(context_);
   fs::path chosen = wanted;
   for (int number = 2; is_others(notes[key_of(chosen)]); ++number)
     chosen.replace_filename(fs::path(wanted).stem().concat("-" + std::to_string(number)) +=
@@ -192,12 +177,13 @@ std::string DesignFiles::path(const std::string& wanted) {
 }
 
 void DesignFiles::clear(const std::vector<fs::path>& earlier) {
-  const Json notes = read_notes();
+  const Json notes = read_notes(context_).merge(written_);
   for (const fs::path& path : earlier) {
     if (entry_kind(path) != EntryKind::file) continue;
     const Json& note = notes[key_of(path)];
+    const FileText file = read_file(path);
     std::error_code error;
-    if (is_own(note) && is_as_written(path, note)) {
+    if (file && content_of(file) == note["content"] && is_own(note)) {
       error = remove_entry(path);
     } else {
       const fs::path copy = free_path(path_text(path) + ".bak");
@@ -211,21 +197,7 @@ void DesignFiles::clear(const std::vector<fs::path>& earlier) {
 void DesignFiles::write(const std::string& path, std::string_view text) {
   clear({path});
   if (const std::string problem = write_file(path, text); !problem.empty()) throw Refusal{write_failed(path, problem)};
-  note(path);
-}
-
-Json DesignFiles::let_write(const std::string& path, const std::function<Json()>& step) {
-  Json answer = keeping_others(
-      context_, {path}, [&](const Json& note) { return is_own(note); }, step);
-  if (is_as_written(path, read_record(context_)[key_of(path)])) note(path);
-  return answer;
-}
-
-void DesignFiles::note(const Json& path) {
-  if (!path.is_text()) return;
-  const Json content = content_of(path.as_text());
-  if (content.is_null()) return;
-  written_.set(key_of(path.as_text()), Json::object({{"design", design_}, {"content", content}}));
+  written_.set(key_of(path), Json::object({{"content", sha256_hex(text)}, {"design", design_}}));
 }
 
 void DesignFiles::tell(Json& reply) const {
@@ -236,4 +208,9 @@ void DesignFiles::tell(Json& reply) const {
                     join(text_items(copies_), ", "));
     reply.set("notes", notes);
   }
+}
+
+Json DesignFiles::let_write(const std::vector<std::string>& paths, const std::function<Json()>& step) {
+  return keeping_copies(
+      context_, paths, design_, [&](const Json& note) { return is_own(note); }, step);
 }

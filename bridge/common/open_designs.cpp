@@ -31,7 +31,7 @@ Json write_design_file(HandlerContext& context, const Json& args, std::string_vi
   DesignFiles files(context, design);
   const std::string name = safe_file_stem(design["boardName"].as_text());
   const std::string path = fill("{}/{}{}", {whole["outputDir"].as_text(), name, ending});
-  return files.let_write(path, [&] { return write(whole); });
+  return files.let_write({path}, [&] { return write(whole); });
 }
 
 Json write_single_file(HandlerContext& context, const Json& args, std::string_view wanted,
@@ -44,7 +44,7 @@ Json write_single_file(HandlerContext& context, const Json& args, std::string_vi
   const std::string name = safe_file_stem(text_member(design, "name", "design"));
   const std::string path = files.path(export_output_dir(context, Json::object(), fill(wanted, {name})));
   whole.set("outputPath", path);
-  return files.let_write(path, [&] { return write(whole); });
+  return files.let_write({path}, [&] { return write(whole); });
 }
 
 Json saving_design(HandlerContext& context, const Json& args, const std::function<Json()>& save) {

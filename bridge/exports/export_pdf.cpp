@@ -98,13 +98,12 @@ Json export_pdf(const Json& args, HandlerContext& context) {
   if (!design["success"].is_true()) return design;
   const Json named = Json::object({{"expectDocument", design["documentId"]}});
   DesignFiles files(context, docs_script_call(context, "asked_design", named));
-  const std::string path =
-      arg_path(args, "output")
-          .value_or(files.path(fill("{}/Documents/{}.pdf",
-                                    {path_text(context.host().home_dir()), safe_file_stem(design["name"].as_text())})));
+  const std::optional<std::string> asked = arg_path(args, "output");
+  const std::string path = asked ? *asked
+                                 : files.path(fill("{}/Documents/{}.pdf", {path_text(context.host().home_dir()),
+                                                                           safe_file_stem(design["name"].as_text())}));
   const std::string whole = path_text(absolute_path(path));
-  const Json reply = keeping_changes(context, {whole, board_pdf_path(whole)},
-                                     [&] { return write_files(context, args, design, path); });
-  for (const char* file : {"pdfPath", "boardPdf"}) files.note(reply[file]);
-  return reply;
+  const std::vector<std::string> written = {whole, board_pdf_path(whole)};
+  const auto write = [&] { return write_files(context, args, design, path); };
+  return asked ? keeping_changes(context, written, write) : files.let_write(written, write);
 }

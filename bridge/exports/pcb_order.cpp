@@ -11,6 +11,7 @@
 
 #include "bridge/checks/native_checks.h"
 #include "bridge/common/design_files.h"
+#include "bridge/common/open_designs.h"
 #include "bridge/common/output_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/board_faults.h"
@@ -160,21 +161,19 @@ void note_earlier_copies(HandlerContext& context, const std::string& document, B
 
 Json addin_data_or_reply(const Json& answer) { return answer["data"].is_object() ? answer["data"] : answer; }
 
-/// The board is named: the user may have brought another one to the front since the order began.
-Json export_of_board(HandlerContext& context, const std::string& command, const Json& args, Json request) {
-  request.set("expectDocument", args["expectDocument"]);
-  return addin_data_or_reply(context.addin(command, request));
-}
-
+/// Each export names its board: the user may have brought another one to the front since the order began.
 Json write_gerbers(HandlerContext& context, const Json& args, const std::string& folder, BoardFaults& found) {
-  const Json answer = export_of_board(context, "export_gerbers", args, Json::object({{"outputDir", folder}}));
+  const Json request = Json::object({{"expectDocument", args["expectDocument"]}, {"outputDir", folder}});
+  const Json answer = addin_data_or_reply(write_design_file(
+      context, request, "-gerbers.zip", [&](const Json& whole) { return context.addin("export_gerbers", whole); }));
   if (answer["zipPath"].is_null())
     found.add_issue("export_gerbers", text_member(answer, "error", "the CAM job wrote no zip"), answer["_hint"]);
   return Json::object({{"path", answer["zipPath"]}, {"files", answer["fileCount"]}});
 }
 
 /// The paths of the bill of materials and of the placement file.
-Json write_assembly_files(HandlerContext& context, const Json& args, const std::string& folder, BoardFaults& found) {
+Json write_assembly_files(HandlerContext& context, const Json& args, const std::string& folder,
+                          DesignFiles& design_files, BoardFaults& found) {
   Json files = Json::array();
   const Json bill =
       handle_board_bom(Json::object({{"expectDocument", args["expectDocument"]}, {"outputDir", folder}}), context);
@@ -185,8 +184,10 @@ Json write_assembly_files(HandlerContext& context, const Json& args, const std::
   if (!bill["excluded"].empty()) found.notes.push_back("Not fitted: " + join(text_items(bill["excluded"]), ", "));
 
   const std::string placement = folder + "/cpl-jlcpcb.csv";
+  const Json request =
+      Json::object({{"expectDocument", args["expectDocument"]}, {"outputPath", placement}, {"side", "all"}});
   const Json answer =
-      export_of_board(context, "export_cpl", args, Json::object({{"outputPath", placement}, {"side", "all"}}));
+      addin_data_or_reply(design_files.let_write({placement}, [&] { return context.addin("export_cpl", request); }));
   std::error_code ignored;
   if (fs::is_regular_file(placement, ignored))
     files.push_back(placement);
@@ -254,9 +255,7 @@ Json order(const Json& args, HandlerContext& context) {
   add_limits(fab, found);
   note_earlier_copies(context, document, found);
   const Json gerbers = write_gerbers(context, args, folder, found);
-  const Json files = write_assembly_files(context, args, folder, found);
-  design_files.note(gerbers["path"]);
-  for (const Json& file : files.items()) design_files.note(file);
+  const Json files = write_assembly_files(context, args, folder, design_files, found);
   const Json assembly = check_assembly(context, args, found);
   const Json stack = live_module_call(context, "layer_stack", args);
   found.add_change(board, stack);

@@ -145,7 +145,6 @@ Json render_schematic(const Json& args, HandlerContext& context) {
   const std::string picture = name.empty() ? of_design.path(fill("{}/schematic{}.png", {folder, sheet}))
                                            : fill("{}/{}{}.png", {folder, file_word(name), sheet});
   const RenderFiles files(picture.substr(0, picture.size() - std::string_view(".png").size()));
-  Json reply = keeping_changes(context, files.all(), [&] { return render(args, context, files); });
-  for (const std::string& path : files.all()) of_design.note(path);
-  return reply;
+  const auto write = [&] { return render(args, context, files); };
+  return name.empty() ? of_design.let_write(files.all(), write) : keeping_changes(context, files.all(), write);
 }
