@@ -28,10 +28,10 @@ SHARED = [
         "eagle_form.py",
         "front_tab.py",
         "host_files.py",
-        "meant_documents.py",
-        "named_documents.py",
+        "meant_by_name.py",
+        "meant_without_name.py",
         "open_documents.py",
-        "opened_documents.py",
+        "opened_by_verbs.py",
         "refusals.py",
         "verb_steps.py",
     )

@@ -1,6 +1,6 @@
 // Whose document is it? One may be discarded only when it is the very one that the program
 // opened or made, was never saved to the cloud, and holds nothing but what the program's own
-// step put there. Only the add-in can tell (as_opened.py), and it does in the rows that list
+// step put there. Only the add-in can tell (unsaved_work.py), and it does in the rows that list
 // Fusion's documents. Whoever closes, kills or answers a save prompt asks `holds_work`.
 #pragma once
 

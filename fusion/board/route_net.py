@@ -8,9 +8,9 @@ Pours are no obstacles, as Fusion pours them round the new copper. But a route t
 """
 
 import math
-from argument_values import check_members
 from dataclasses import dataclass, field
 
+from argument_values import check_members
 from board_arguments import bad_args, layer, length, named, net, point
 from board_changes import unexpected
 from board_clearances import Clearances

@@ -17,7 +17,7 @@ import adsk.fusion
 from argument_values import number_in
 from board_arguments import bad_args, number_of, texts
 from front_tab import serve_the_user
-from open_design import Refused, asked_name, find_design, identity, in_front, partner, wait_until
+from open_design import Refused, asked_name, identity, in_front, partner, verbs_design, wait_until
 from output_files import output_path, written_whole
 
 SIDES = {
@@ -114,7 +114,7 @@ def degrees(value):
 
 def board_in_3d(app, name):
     """The open document of that name, or the one in front, and the 3D board of its design, which it may be itself."""
-    anchor = find_design(app, name) or (None if name else app.activeDocument)
+    anchor = verbs_design(app, name) or (None if name else app.activeDocument)
     if not anchor:
         raise Refused("no_3d_board", f"No open document is named {name}" if name else "No document is open")
     board = partner(app, anchor, "model")

@@ -12,13 +12,13 @@ from open_design import (
     Refused,
     asked_name,
     file_of,
-    find_design,
     identity,
     kind_of,
     open_tabs,
     path_of,
     plain_name,
     same_design,
+    verbs_design,
 )
 
 KINDS_OF_FILES = {"fprj": "project", "fsch": "schematic", "fbrd": "board", "f3d": "model"}
@@ -26,7 +26,7 @@ KINDS_OF_FILES = {"fprj": "project", "fsch": "schematic", "fbrd": "board", "f3d"
 
 def project_files(app, args):
     name = asked_name(args)
-    anchor = find_design(app, name)
+    anchor = verbs_design(app, name)
     if not anchor:
         front, names = app.activeDocument, sorted({document.name for document in open_tabs(app)})
         raise Refused("not_open", f"No open design is named {name or front and front.name}", open=names)

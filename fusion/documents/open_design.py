@@ -5,7 +5,7 @@ In Fusion a design's project, schematic, 2D board and 3D board are documents of 
 
 from design_documents import design_of
 from front_tab import bring_forward, in_front, wait_until
-from named_documents import find_design
+from meant_by_name import verbs_design
 from open_documents import (
     KINDS,
     file_of,
@@ -17,7 +17,7 @@ from open_documents import (
     plain_name,
     product_type,
 )
-from opened_documents import told_closed
+from opened_by_verbs import told_closed
 from refusals import Refused
 
 
@@ -39,9 +39,9 @@ def asked_name(args):
 
 
 def asked_design(app, args):
-    """{kind: document} of the design that the arguments name, else of the one in front."""
+    """{kind: document} of the design on which the verb works: that which the arguments name, else the one in front."""
     name = asked_name(args)
-    document = find_design(app, name)
+    document = verbs_design(app, name)
     if document:
         return same_design(app, document)
     if name:

@@ -9,7 +9,7 @@ handle(app, {documentName or expectDocument (else the design in front), comment}
   linkedBoard  the name of the design's board, None when no board is open
 """
 
-from meant_documents import DESIGN, meant_in_front
+from meant_without_name import DESIGN, meant_in_front
 from open_design import Refused, asked_design, asked_name, identity, path_of, plain_name, wait_until
 from open_documents import covered_by_saving
 

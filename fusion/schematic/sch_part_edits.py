@@ -7,9 +7,9 @@
 """
 
 import re
-from argument_values import check_members
 from dataclasses import dataclass
 
+from argument_values import check_members
 from board_geometry import Placement
 from editor_lines import at_point, confirmed, quoted
 from refusals import the_one

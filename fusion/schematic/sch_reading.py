@@ -8,9 +8,9 @@ from xml.etree import ElementTree
 
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from open_design import Refused, asked_name, find_design, partner, told
+from open_design import Refused, asked_name, partner, told, verbs_design
 from open_documents import SCHEMATIC, open_tabs
-from opened_documents import told_closed
+from opened_by_verbs import told_closed
 from sch_library import Lib
 from user_programs import ulp_output
 
@@ -31,7 +31,7 @@ def sfail(code, message):
 def sch_doc(app, args):
     """The schematic of the design that the arguments name, else of the one in front."""
     expected = asked_name(args)
-    anchor = find_design(app, expected, or_only=SCHEMATIC)
+    anchor = verbs_design(app, expected, or_only=SCHEMATIC)
     if expected and not anchor:
         named = [tab.name for tab in open_tabs(app)]
         raise SchError(

@@ -8,7 +8,7 @@ A Fusion schematic is one document with numbered sheets. Coordinates are in mill
 """
 
 from argument_values import telling_ignored
-from meant_documents import DESIGN, meant_in_front
+from meant_without_name import DESIGN, meant_in_front
 from open_design import Refused, asked_name, bring_forward, in_front
 from rule_checks import erc_results
 from sch_arguments import pick_sheet

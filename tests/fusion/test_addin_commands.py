@@ -16,7 +16,7 @@ from support import LIBRARY_FILE, SCHEMATIC_FILE, FusionTest
 
 import adsk.core
 import hub_designs
-from zurn_bridge import as_opened, commands, meant_documents, png
+from zurn_bridge import closing, commands, meant_without_name, png, unsaved_work
 from zurn_bridge.assembly import has_solder, is_fitted
 from zurn_bridge.open_documents import identity
 from zurn_bridge.replies import AnswerFirst
@@ -45,7 +45,7 @@ class CommandsTest(FusionTest):
 
     def setUp(self):
         super().setUp()
-        meant_documents._noted.uses.clear()  # as in a Fusion that has just started
+        meant_without_name._noted.uses.clear()  # as in a Fusion that has just started
 
     def open(self, name, text):
         """As a step of a verb, though nobody notes what it holds."""
@@ -280,7 +280,7 @@ class Scratch(CommandsTest):
     def test_what_fusion_computes_is_no_work(self):
         def copy_with(copper):
             text = BOARD_FILE.replace('<signal name="GND"/>', f'<signal name="GND">{copper}</signal>')
-            return mock.patch.object(as_opened.eagle, "source", return_value=text.encode())
+            return mock.patch.object(unsaved_work.eagle, "source", return_value=text.encode())
 
         drawn = self.POUR.format(0, "")
         cases = [
@@ -422,7 +422,7 @@ class Scratch(CommandsTest):
 
     def test_a_prompt_may_be_answered_only_while_scratch_without_a_namesake_closes(self):
         told, close = [], self.session.close
-        self.session.close = lambda document: (told.append(as_opened.discarding), close(document))
+        self.session.close = lambda document: (told.append(closing.discarding), close(document))
         self.open("coil.lbr", LIBRARY_FILE)
         self.ask("save_to_cloud", name="coil")  # "coil v1" to Fusion, but maybe not in its prompt
         self.session.mark_modified(self.session.active)
@@ -433,7 +433,7 @@ class Scratch(CommandsTest):
         second = self.id_in_front()
         self.ask("save_to_cloud", documentId=second, name="Coil", folderPath="other")
         self.ask("close_document", documentId=second)  # unchanged, but a prompt may be about the other one
-        self.assertEqual([*told, as_opened.discarding], ["amp", None, None, None, None])
+        self.assertEqual([*told, closing.discarding], ["amp", None, None, None, None])
 
     def test_invisible_documents_are_neither_listed_nor_closed(self):
         hidden = self.app.documents.add(0, False)

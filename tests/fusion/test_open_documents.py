@@ -8,7 +8,7 @@ from support import SCHEMATIC_FILE
 from test_addin_commands import BOARD_FILE, LIBRARY_FILE, CommandsTest
 
 import hub_designs
-from zurn_bridge import design_documents, named_documents, open_documents
+from zurn_bridge import design_documents, meant_by_name, open_documents
 from zurn_bridge.refusals import Refused
 
 AMBIGUOUS = "ambiguous_document"
@@ -36,7 +36,7 @@ class OpenDocumentsTest(CommandsTest):
     def found(self, name):
         """A documentId, or the code of the refusal."""
         try:
-            document = named_documents.find_design(self.app, name)
+            document = meant_by_name.verbs_design(self.app, name)
         except Refused as refused:
             return refused.answer["errorCode"]
         return document and open_documents.identity(document)

@@ -5,7 +5,7 @@ import os
 
 import adsk.core
 
-from . import as_opened, cloud, commands
+from . import closing, cloud, commands
 from .main_thread import MainThread
 from .server import Server
 
@@ -66,7 +66,7 @@ class Bridge:
             "busyCommand": name,
             "elapsedSeconds": elapsed,
             "walkProgress": cloud.walk_progress,
-            "discarding": as_opened.discarding,
+            "discarding": closing.discarding,
         }
 
     def _health(self):

@@ -11,8 +11,10 @@ from typing import Any, NamedTuple
 
 import adsk.fusion
 
-from . import as_opened, designs, documents, eagle, folders, host_files, opened_documents
+from . import design_views, documents, eagle, folders, host_files, opened_by_verbs, unsaved_work
 from .replies import CommandFailed, Refused
+
+discarding = None  # the name under which Fusion may be told "Don't Save" at this moment; read by the server's threads
 
 
 class Copy(NamedTuple):
@@ -32,12 +34,12 @@ def close(app, document):
     """Closes it without a question, and returns its name. Documents of its design may go with a drawing or project."""
     name, file = document.name, documents.opened_from(document)
     is_electronics = documents.product_type(document) in documents.ELECTRONICS
-    design = [designs.member(app, document, kind) for kind in documents.ELECTRONICS if is_electronics]
+    design = [design_views.member(app, document, kind) for kind in documents.ELECTRONICS if is_electronics]
     with leaving_copies(app, [document, *(one for one in design if one and one != document)]):
-        with as_opened.being_discarded(app, document):
+        with _being_discarded(app, document):
             if not document.close(False):
                 raise CommandFailed(f"Fusion did not close '{name}'.", "close_refused")
-    opened_documents.note_closed(name, file)
+    opened_by_verbs.note_closed(name, file)
     return name
 
 
@@ -45,6 +47,24 @@ def ask_and_close(app, document):
     """Fusion asks about the changes. Whoever answers that they may go still finds them in the copy."""
     with leaving_copies(app, [document]):
         document.close(True)
+
+
+@contextlib.contextmanager
+def _being_discarded(app, document):
+    """Around closing a document that holds no work. Should Fusion ask all the same, its prompt tells only a name."""
+    global discarding
+    work = [other for other in documents.open_tabs(app) if other != document and other.isModified]
+    has_namesake = any(_names_in_prompts(other) & _names_in_prompts(document) for other in work)
+    discarding = None if has_namesake else document.name
+    try:
+        yield
+    finally:
+        discarding = None
+
+
+def _names_in_prompts(document):
+    """With and without its version, in whatever letter case."""
+    return {document.name.casefold(), documents.plain_name(document).casefold()}
 
 
 @contextlib.contextmanager
@@ -68,7 +88,7 @@ def copy_work(app, at_stake):
     """Copies of those documents that hold work. Where one can't be copied, all stay as they are."""
     copies = []
     for document in at_stake:
-        if documents.product_type(document) == documents.PROJECT or not as_opened.holds_work(app, document):
+        if documents.product_type(document) == documents.PROJECT or not unsaved_work.holds_work(app, document):
             continue  # a project holds nothing but its schematic and its board
         try:
             folder = os.path.dirname(copies[0].path) if copies else folders.new_rescue_folder()

@@ -1,8 +1,11 @@
-"""What the add-in tells of open documents. Which of them a caller means is decided in named_documents.py."""
+"""Open documents as the add-in's commands need them: found or refused, and told in answers.
+
+open_documents.py lists the files that know more about them.
+"""
 
 import contextlib
 
-from . import arguments, named_documents, open_documents
+from . import arguments, meant_by_name, open_documents
 from .design_documents import design_of
 from .front_tab import bring_forward, in_front, wait_until
 from .open_documents import (
@@ -19,7 +22,7 @@ from .open_documents import (
     plain_name,
     product_type,
 )
-from .opened_documents import told_closed
+from .opened_by_verbs import told_closed
 from .replies import CommandFailed
 
 
@@ -31,7 +34,7 @@ def identified(app, document_id):
 
 
 @contextlib.contextmanager
-def meant_in_front(app, args, kinds=None):
+def named_in_front(app, args, kinds=None):
     """Fusion's own commands go to what is in front, so what `expectDocument` names is there meanwhile.
 
     What the program itself names by its `documentId` stays there.
@@ -47,14 +50,20 @@ def in_its_document(command, kinds=None):
     """A command for what is in front, carried out in the document that `expectDocument` names."""
 
     def run(app, args):
-        with meant_in_front(app, args, kinds):
+        with named_in_front(app, args, kinds):
             return command(app, args)
 
     return run
 
 
 def one_of_kinds(app, name, kinds=None):
-    return named_documents.find_one(app, name, kinds) or _not_open(app, name)
+    return meant_by_name.verbs_document(app, name, kinds) or _not_open(app, name)
+
+
+def of_kind(app, kind):
+    """The open documents of that product type; a library has one of two."""
+    kinds = LIBRARIES if kind in LIBRARIES else (kind,)
+    return [tab for tab in open_tabs(app) if product_type(tab) in kinds]
 
 
 def row(document):
@@ -105,11 +114,11 @@ def newly_open(app, document, before):
 
 def find(app, name, kind=None):
     """The open document of that name; one of the product type `kind` comes before all others."""
-    return named_documents.find_document(app, name, kind) or _not_open(app, name)
+    return meant_by_name.find_document(app, name, kind) or _not_open(app, name)
 
 
 def find_to_close(app, name):
-    return named_documents.find_to_close(app, name) or _not_open(app, name)
+    return meant_by_name.find_to_close(app, name) or _not_open(app, name)
 
 
 def _not_open(app, name):

@@ -6,7 +6,7 @@ import time
 
 from .open_documents import kept_in_fusion, open_tabs
 from .refusals import Refused
-from .verb_steps import ended, note_move, running
+from .verb_steps import ended, note_move, running_turn
 
 TAB_SECONDS = 3
 CLOCK_SPEED = float(os.environ.get("ZURN_CLOCK_SPEED") or 1)  # everybody's waits follow it
@@ -69,7 +69,7 @@ def in_front(app, document):
         _hooks.before_work(app, document)
         yield
     finally:
-        turn = running()
+        turn = running_turn()
         if not (turn and turn.keeps_tab) and before and before.isValid and app.activeDocument in (document, None):
             with contextlib.suppress(Refused):  # what was done stays done
                 bring_forward(app, before)
@@ -87,7 +87,7 @@ def give_back(app, turn):
 
 def serve_the_user(app):
     """At the end of a step, or before a long wait in it, the user at his desk gets his tab back."""
-    turn = running()
+    turn = running_turn()
     if turn and turn.gives_back:
         with contextlib.suppress(Refused):  # what was done stays done
             give_back(app, turn)

@@ -1,10 +1,19 @@
 """Fusion's open documents, each by itself: what it is, where it comes from, and its identity.
 
-For the add-in and for the modules that are sent to Fusion, which bring this file along, as its neighbours
-    design_documents.py   which documents make up one design
-    named_documents.py    which one a caller means
-    front_tab.py          what is in front
-    verb_steps.py         the steps of one verb
+What else is asked about them has a file of its own:
+
+    design_documents.py     which of them make up one design
+    meant_by_name.py        which one a caller's name means
+    meant_without_name.py   whether a caller who names none means the one in front
+    verb_steps.py           which one the earlier steps of the same verb went to
+    front_tab.py            how one comes to the front, and the user's back
+    opened_by_verbs.py      whether a verb has opened it, or a person
+
+The modules that are sent to Fusion bring these along; the add-in alone has
+
+    unsaved_work.py         whether closing it would lose somebody's work
+    safe_opening.py         what a command has brought up, and from which file
+    closing.py              how one closes, and leaves a copy
 """
 
 import os

@@ -1,4 +1,9 @@
-"""The steps of one verb of the program: what its first one found, the later ones go on with."""
+"""All steps of a verb go to the documents that its first one found.
+
+The program carries out a verb in several steps, each of which is a command. All bring the verb's `turn` along, which
+stands here while the command runs: modules that are sent to Fusion are called by a script, which knows nothing of it.
+verbs_design() and verbs_document() in meant_by_name.py find documents with it.
+"""
 
 import contextlib
 
@@ -43,8 +48,8 @@ def step_of(turn):
         _steps.turn = _steps.used = None
 
 
-def running():
-    """The turn of the step that runs now; None for a step by itself."""
+def running_turn():
+    """That of the step which runs now; None for a step by itself."""
     return _steps.turn
 
 
@@ -53,13 +58,13 @@ def ended(turn_id):
     return _steps.turns.pop(turn_id, None)
 
 
-def asked_once(app, name, find):
-    """The verb's later steps get the document that its first one got, or are refused when it is gone."""
-    _steps.used = _asked_once(app, name or None, find)
+def same_in_all_steps(app, name, find):
+    """What find(name) gives the verb's first step, its later ones get, too. They are refused when it is gone."""
+    _steps.used = _of_first_step(app, name or None, find)
     return _steps.used
 
 
-def _asked_once(app, name, find):
+def _of_first_step(app, name, find):
     turn = _steps.turn
     if not turn:
         return find(name)

@@ -7,7 +7,7 @@ Each module's description lists its commands with what they take and what their 
 import contextlib
 import traceback
 
-from .. import documents, front_tab, meant_documents, opened_documents, verb_steps
+from .. import documents, front_tab, meant_without_name, opened_by_verbs, verb_steps
 from ..argument_values import telling_ignored
 from ..design_documents import design_of
 from ..open_documents import identified, newer_version
@@ -77,7 +77,7 @@ def answer(command, app, args, caller=""):
         before = app.activeDocument
         with noting(app, caller):
             reply = outcome(command, app, args)
-            is_asked_for = command in SHOWS and not verb_steps.running() and args.get("comesBack") is not True
+            is_asked_for = command in SHOWS and not verb_steps.running_turn() and args.get("comesBack") is not True
             if command in OPENS or is_asked_for:
                 note_shown(app, reply, is_named=command in OPENS or any(map(args.get, NAMES)))
         if isinstance(reply, dict) and reply["success"] and command in ON_A_DOCUMENT:
@@ -101,7 +101,7 @@ def tell_document(reply, document):
 
 def version_warning(app, command):
     """Once in a verb: that the cloud has a newer version of the design on which it works. Else None."""
-    turn, document = verb_steps.running(), verb_steps.used_document(app)
+    turn, document = verb_steps.running_turn(), verb_steps.used_document(app)
     if not document or not turn or turn.knows_version or not (turn.asked or command in ON_A_DOCUMENT):
         return None
     turn.knows_version = True
@@ -123,17 +123,17 @@ def finish(app, caller, work):
 def noting(app, caller):
     """Around a step: its caller means what comes up meanwhile, unless that is more than one design."""
     before = {documents.identity(tab): tab for tab in documents.open_tabs(app)}
-    with meant_documents.asked_by(caller):
+    with meant_without_name.asked_by(caller):
         try:
             yield
         finally:
-            meant_documents.forget_uses(app, [document_id for document_id, tab in before.items() if not tab.isValid])
+            meant_without_name.forget_uses(app, [document_id for document_id, tab in before.items() if not tab.isValid])
             new = [tab for tab in documents.open_tabs(app) if documents.identity(tab) not in before]
             design = design_of(app, new[0]).values() if new else []
             if new and all(tab in design for tab in new):
-                opened_documents.note_opened(new)
+                opened_by_verbs.note_opened(new)
                 if len(design) == len(new):  # else it is one more view of what was open
-                    meant_documents.note_use(app, new[0])
+                    meant_without_name.note_use(app, new[0])
 
 
 def note_shown(app, reply, is_named=True):
@@ -143,8 +143,8 @@ def note_shown(app, reply, is_named=True):
     """
     document_id = isinstance(reply, dict) and reply["success"] and reply["data"].get("documentId")
     document = document_id and identified(app, document_id)
-    if document and (is_named or not meant_documents.other_one_meant(app, document)):
-        meant_documents.note_use(app, document)
+    if document and (is_named or not meant_without_name.other_one_meant(app, document)):
+        meant_without_name.note_use(app, document)
 
 
 @telling_ignored

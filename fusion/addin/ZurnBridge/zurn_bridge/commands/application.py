@@ -23,17 +23,17 @@ with compare true, up to now), openedFrom (the file from which the program opene
 written since).
 
 Closing never loses work that the caller did not give up. close_document closes a document without work at once
-(as_opened.py tells). For another, save true saves it in place first, and save false drops the changes, if the document
-is named by its documentId: a name fits what somebody else calls his own. With saveToClose true Fusion shows its own
-question, the answer says save_prompt_shown, and the document closes, or stays, as that question is answered. Whatever
-is dropped leaves a copy (closing.py).
+(unsaved_work.py tells). For another, save true saves it in place first, and save false drops the changes, if the
+document is named by its documentId: a name fits what somebody else calls his own. With saveToClose true Fusion shows
+its own question, the answer says save_prompt_shown, and the document closes, or stays, as that question is answered.
+Whatever is dropped leaves a copy (closing.py).
 """
 
 import contextlib
 
-from .. import arguments, as_opened, closing, documents, front_tab, opened_documents
+from .. import arguments, closing, documents, front_tab, opened_by_verbs, unsaved_work
 from ..design_documents import design_of
-from ..meant_documents import LIBRARY, meant_in_front
+from ..meant_without_name import LIBRARY, meant_in_front
 from ..open_documents import is_older_than_file, newer_version
 from ..replies import AnswerFirst, CommandFailed, Refused, success
 
@@ -50,8 +50,8 @@ def row(app, document, compare):
     return {
         **documents.row(document),
         "documentId": documents.identity(document),
-        "bridgeMade": opened_documents.is_made(document),
-        "asOpened": as_opened.is_noted(document) and not (compare and as_opened.holds_work(app, document)),
+        "bridgeMade": opened_by_verbs.is_made(document),
+        "asOpened": unsaved_work.is_as_opened(document) and not (compare and unsaved_work.holds_work(app, document)),
         "openedFrom": documents.opened_from(document),
         "fileIsNewer": is_older_than_file(document),
     }
@@ -80,7 +80,7 @@ def users_tab(app):
     """The documents of the design in front, if a person has opened any of it; else none."""
     front = app.activeDocument
     design = list(design_of(app, front).values()) if front else []
-    return [] if all(map(opened_documents.is_opened, design)) else design
+    return [] if all(map(opened_by_verbs.is_opened, design)) else design
 
 
 def activate_document(app, args):
@@ -91,7 +91,7 @@ def activate_document(app, args):
 
 def note_opened(app, args):
     document = documents.identified(app, arguments.text(args, "documentId"))
-    opened_documents.note_opened(design_of(app, document).values())
+    opened_by_verbs.note_opened(design_of(app, document).values())
     return success({"documentId": documents.identity(document)})
 
 
@@ -110,15 +110,15 @@ def close_document(app, args):
     if args.get("userAtWork") is True and asked != documents.identity(found[0]):
         refuse_to_take_users_tab(app, found + halves)
     if args.get("save") is True:
-        changed = [one for one in found if one.isModified and (as_opened.holds_work(app, one) or not one.isSaved)]
-        changed += [one for one in halves if not is_view(one) and as_opened.holds_work(app, one)]
+        changed = [one for one in found if one.isModified and (unsaved_work.holds_work(app, one) or not one.isSaved)]
+        changed += [one for one in halves if not is_view(one) and unsaved_work.holds_work(app, one)]
         for document in changed:
             refuse_to_cover_newer(document)
         for document in changed:
             saved.append(document.name)
             if document.isModified:  # saving one can save the others with it
                 save_in_place(document)
-    elif args.get("saveToClose") is True and (at_stake := [one for one in found if as_opened.holds_work(app, one)]):
+    elif args.get("saveToClose") is True and (at_stake := [one for one in found if unsaved_work.holds_work(app, one)]):
         return AnswerFirst(prompt_shown(at_stake[0]), lambda: ask_and_close(app, found))
     elif not (args.get("save") is False and asked == documents.identity(found[0])):
         for document in found:
@@ -160,7 +160,7 @@ def ask_and_close(app, found):
 
 def refuse_to_leave_work(app, document):
     """Closing one document of a design can take the others along."""
-    if as_opened.serves_work(app, document):
+    if unsaved_work.serves_work(app, document):
         raise CommandFailed(
             f"The design of '{document.name}' has unsaved changes.",
             "unsaved_changes",
@@ -169,7 +169,7 @@ def refuse_to_leave_work(app, document):
 
 
 def refuse_to_lose_work(app, document):
-    if as_opened.holds_work(app, document):
+    if unsaved_work.holds_work(app, document):
         to_save = "Pass save true to save it in place" if document.isSaved else "fusion_save_to_cloud gives it a place"
         raise CommandFailed(
             f"'{document.name}' has unsaved changes, which may be a person's.",
@@ -221,7 +221,7 @@ def noting_failure(failed, name):
 
 def close_all_documents(app, args):
     tabs = [(document, document.name) for document in documents.open_tabs(app)]
-    changed = [(document, name) for document, name in tabs if as_opened.holds_work(app, document)]
+    changed = [(document, name) for document, name in tabs if unsaved_work.holds_work(app, document)]
     to_save = [(document, name) for document, name in changed if args.get("save") is True and document.isSaved]
     would_prompt = [name for document, name in changed if (document, name) not in to_save]
     closed, saved, failed = [], [], []
@@ -236,7 +236,7 @@ def close_all_documents(app, args):
     # Nothing closes before all is saved: it may take other documents of its design along.
     for document, name in [] if would_prompt or failed else tabs:
         with noting_failure(failed, name):
-            if document.isValid and not as_opened.serves_work(app, document):
+            if document.isValid and not unsaved_work.serves_work(app, document):
                 refuse_to_lose_work(app, document)
                 closing.close(app, document)
             if not document.isValid:

@@ -17,15 +17,15 @@
     take_silkscreen_screenshot
                    outputPath, layer "top" or "bottom" -> path, dpi: in black and white
     export_cpl     outputPath, side "all", "top" or "bottom", fromCaller? true: without a name, only of the board that
-                   the caller means (see meant_documents.py) -> path, topCount, bottomCount
+                   the caller means (see meant_without_name.py) -> path, topCount, bottomCount
 """
 
 import csv
 import os
 
-from .. import arguments, designs, documents, eagle, eagle_form, editor, png, rule_files
+from .. import arguments, design_views, documents, eagle, eagle_form, editor, png, rule_files
 from ..assembly import table_cell
-from ..meant_documents import DESIGN, meant_in_front, refuse_if_another_is_meant
+from ..meant_without_name import DESIGN, meant_in_front, refuse_if_another_is_meant
 from ..replies import CommandFailed, success
 
 JLCPCB = os.path.join(os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__)))), "jlcpcb")
@@ -46,7 +46,7 @@ PRESETS = {
 
 
 def board_document(app, args):
-    return designs.view(app, args, documents.BOARD)
+    return design_views.view(app, args, documents.BOARD)
 
 
 def read(app, args):

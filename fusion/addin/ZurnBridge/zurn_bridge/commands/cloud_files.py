@@ -23,10 +23,10 @@ A file: name, id, fileExtension, versionNumber. A walk that takes too long ends 
 
 import re
 
-from .. import arguments, as_opened, cloud, designs, documents, opened_documents
+from .. import arguments, cloud, design_views, documents, opened_by_verbs, unsaved_work
 from ..design_documents import design_of
-from ..meant_documents import meant_in_front
-from ..named_documents import told_apart
+from ..meant_by_name import told_apart
+from ..meant_without_name import meant_in_front
 from ..open_documents import covered_by_saving, is_older_than_file
 from ..replies import CommandFailed, Refused, success
 
@@ -80,7 +80,7 @@ def save_to_cloud(app, args):
         meant_in_front(app, document)
     name = arguments.text(args, "name", default=documents.plain_name(document)).strip().rstrip("*")
     design = [document, *partners(app, document)]
-    is_ours = all(opened_documents.is_made(one) and not as_opened.holds_work(app, one) for one in design)
+    is_ours = all(opened_by_verbs.is_made(one) and not unsaved_work.holds_work(app, one) for one in design)
     description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
 
     file = next((file for file in map(documents.file_of, design) if file), None)
@@ -145,14 +145,14 @@ def is_file(document, name, folder):
 def behind_view(app, document):
     """A 3D board without a file stands for the board that it shows: Fusion has made it to look at."""
     is_view = documents.product_type(document) == documents.MODEL and not document.isSaved
-    return is_view and designs.member(app, document, documents.BOARD) or document
+    return is_view and design_views.member(app, document, documents.BOARD) or document
 
 
 def partners(app, document):
     """The other documents of its electronics design that make up the circuit."""
     if documents.product_type(document) not in documents.ELECTRONICS:
         return []
-    found = [designs.member(app, document, kind) for kind in documents.ELECTRONICS]
+    found = [design_views.member(app, document, kind) for kind in documents.ELECTRONICS]
     return [one for one in found if one and one != document]
 
 

@@ -13,7 +13,7 @@ and gets a name of its own as far as Fusion allows that: the old one means the n
 import xml.etree.ElementTree as ElementTree
 from pathlib import Path
 
-from .. import arguments, as_opened, closing, documents, eagle, opened_documents
+from .. import arguments, closing, documents, eagle, opened_by_verbs, unsaved_work
 from ..design_documents import design_of
 from ..open_documents import full_path
 from ..replies import CommandFailed, success
@@ -43,13 +43,14 @@ def parts(source):
 
 def replace(app, document, path):
     staying, warnings = [], []
-    for earlier in as_opened.of_kind(app, documents.product_type(document)):
+    for earlier in documents.of_kind(app, documents.product_type(document)):
         if earlier == document or documents.opened_from(earlier) != path:
             continue
         beside = [one for one in design_of(app, earlier).values() if one not in (earlier, document)]
-        if not as_opened.has_own_changes(app, earlier) and not any(as_opened.holds_work(app, one) for one in beside):
+        is_work = unsaved_work.has_own_changes(app, earlier)
+        if not is_work and not any(unsaved_work.holds_work(app, one) for one in beside):
             going = [one for one in beside if goes_with(earlier, one)] + [earlier]
-            saved = [one for one in going if as_opened.was_saved_with_changes(app, one)]
+            saved = [one for one in going if unsaved_work.was_saved_with_changes(app, one)]
             warnings += [SAVED_BEFORE.format(one.name, documents.file_of(one).id) for one in saved]
             for one in going:
                 if one.isValid:  # a project takes others along
@@ -65,7 +66,7 @@ def replace(app, document, path):
 def goes_with(earlier, other):
     """Whether another document of its design would stay behind as half a one that bears the new one's name."""
     is_view = documents.product_type(other) == documents.MODEL and not other.isSaved
-    return is_view or earlier.isSaved and opened_documents.is_opened(other)
+    return is_view or earlier.isSaved and opened_by_verbs.is_opened(other)
 
 
 def rename(app, design):

@@ -6,14 +6,14 @@
                      that Fusion had to open or make
     electron_run     command: one editor command line, confirm? "yes" or "no", expectDocument? that it is meant for;
                      documentId? of one that comes forward and stays there; fromCaller? true: without a name, only
-                     what the caller means is changed (see meant_documents.py) -> output
+                     what the caller means is changed (see meant_without_name.py) -> output
     electron_select  names: parts or nets to point out to the user, expectDocument? to bring forward -> selected
     electron_zoom    fit true; or factor (1.6; above 1 comes closer), steps (14), expectDocument? to bring forward
                      -> frames
 """
 
-from .. import arguments, as_opened, clock, designs, documents, editor
-from ..meant_documents import meant_in_front
+from .. import arguments, clock, design_views, documents, editor, unsaved_work
+from ..meant_without_name import meant_in_front
 from ..replies import CommandFailed, success
 
 FRAME_SECONDS = 0.03
@@ -35,8 +35,8 @@ def show_3d_board(app, args):
 
 def show(app, args, kind):
     before = documents.open_tabs(app)
-    with as_opened.showing_view(app, designs.anchor(app, args), kind):
-        up_to_date = designs.show(app, args, kind)
+    with unsaved_work.showing_view(app, design_views.anchor(app, args), kind):
+        up_to_date = design_views.show(app, args, kind)
     state = {**documents.state(app), **documents.newly_open(app, app.activeDocument, before)}
     return success(state, **({} if up_to_date else {"_hint": NOT_RENEWED}))
 
@@ -53,7 +53,7 @@ def electron_run(app, args):
             "interactive_command",
             "Give the position in the command, as in MOVE 'R1' (10 20);",
         )
-    with documents.meant_in_front(app, args, EDITORS):
+    with documents.named_in_front(app, args, EDITORS):
         editor.require_editor(app)
         is_named = args.get("expectDocument") or args.get("documentId")
         if args.get("fromCaller") is True and not is_named and editor.changes_design(line):

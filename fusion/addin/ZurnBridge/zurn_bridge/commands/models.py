@@ -1,6 +1,6 @@
 """3D designs: models in and out, their bodies, and pictures of the viewport.
 
-    import_step      filePath, at? [x, y, z] mm, rotation? [x, y, z] degrees, opens? (see as_opened.py) ->
+    import_step      filePath, at? [x, y, z] mm, rotation? [x, y, z] degrees, opens? (see safe_opening.py) ->
                      activeDocument, activeWorkspace, productType of the new design. With a place or a turn, the model
                      is one component that stands so
     export_step      outputPath, documentName? (an electronics design, for its 3D board) -> path, fileSize
@@ -19,10 +19,10 @@ import os
 import adsk.core
 import adsk.fusion
 
-from .. import arguments, as_opened, clock, designs, documents, editor
-from ..named_documents import find_design
+from .. import arguments, clock, design_views, documents, editor, safe_opening
+from ..meant_by_name import verbs_design
 from ..replies import CommandFailed, success
-from ..verb_steps import running
+from ..verb_steps import running_turn
 
 MM = 10  # millimetres in the centimetre that Fusion counts in
 
@@ -39,16 +39,16 @@ def design(app, args=None):
 def _meant(app, args):
     """What is in front; for a step of a verb on a design, or with its name, that design's 3D board."""
     name = arguments.text(args, "documentName", "expectDocument", default=None)
-    asked = find_design(app, name, or_model=True) if name or args and running() else None
+    asked = verbs_design(app, name, or_model=True) if name or args and running_turn() else None
     if asked:
-        return designs.member(app, asked, documents.MODEL)
+        return design_views.member(app, asked, documents.MODEL)
     return documents.find(app, name) if name else app.activeDocument
 
 
 def import_step(app, args):
     options = app.importManager.createSTEPImportOptions(arguments.existing_file(args, "filePath", "path"))
     at, rotation = vector(args, "at"), vector(args, "rotation")
-    with as_opened.opening(app, args.get("opens")) as opened:
+    with safe_opening.opening(app, args.get("opens")) as opened:
         if any(at) or any(rotation):
             app.documents.add(adsk.core.DocumentTypes.FusionDesignDocumentType)
             holder = design(app).rootComponent.occurrences.addNewComponent(placement(at, rotation))

@@ -20,9 +20,9 @@ design that weren't.
 
 import os
 
-from .. import arguments, as_opened, closing, cloud, documents, drawing_files
+from .. import arguments, closing, cloud, documents, drawing_files, safe_opening
 from ..design_documents import design_of as documents_of_design
-from ..named_documents import find_document
+from ..meant_by_name import find_document
 from ..open_documents import full_path, newer_version
 from ..refusals import the_one
 from ..replies import AnswerFirst, CommandFailed, success
@@ -51,12 +51,12 @@ def open_electronics_file(app, path, beside):
         )
     drawing_files.refuse_unreadable(path)
     kind = DRAWINGS.get(os.path.splitext(path)[1].lower())
-    known = kind and not beside and as_opened.unchanged_copy(app, kind, path)
+    known = kind and not beside and safe_opening.unchanged_copy(app, kind, path)
     if known:
         documents.bring_forward(app, known)
         return success(documents.state(app))
     opens = kind and {"productType": kind, "whose": "caller", "file": path, "beside": beside}
-    with as_opened.opening(app, opens) as opened:
+    with safe_opening.opening(app, opens) as opened:
         app.executeTextCommand(f"{drawing_files.OPENING}{path}")
     if "blankId" in opened:
         closing.close(app, documents.identified(app, opened["blankId"]))

@@ -5,7 +5,7 @@
                           traceback, output. ownStepIn? (a documentId): the script is the program's own step in its
                           scratch, and no work. fromCaller? true: what the script closes
                           unsaved leaves a copy
-    execute_text_command  command, expectDocument? that it is meant for, opens? (see as_opened.py), fromCaller? as in
+    execute_text_command  command, expectDocument? that it is meant for, opens? (see safe_opening.py), fromCaller? as in
                           electronics.py -> output: the text that Fusion answered
     list_text_commands    filter? (text to look for) -> commands [text], count
 """
@@ -18,8 +18,8 @@ import traceback
 
 import adsk
 
-from .. import arguments, as_opened, closing, documents, drawing_files, editor
-from ..meant_documents import meant_in_front
+from .. import arguments, closing, documents, drawing_files, editor, safe_opening, unsaved_work
+from ..meant_without_name import meant_in_front
 from ..replies import raised, success
 
 SCRIPT_NAME = "<script>"
@@ -34,7 +34,7 @@ def run_modeling_script(app, args):
         may_close = args.get("fromCaller") is True and CLOSES_DOCUMENTS.search(script)
         with closing.leaving_copies(app, documents.open_tabs(app) if may_close else []):
             return run(app, script)
-    with as_opened.own_step(app, documents.identified(app, args["ownStepIn"])):
+    with unsaved_work.own_step(app, documents.identified(app, args["ownStepIn"])):
         return run(app, script)
 
 
@@ -62,7 +62,7 @@ def execute_text_command(app, args):
     command = arguments.text(args, "command")
     if command.startswith(drawing_files.OPENING):
         drawing_files.refuse_unreadable(command[len(drawing_files.OPENING):].strip())
-    with documents.meant_in_front(app, args), as_opened.opening(app, args.get("opens")) as opened:
+    with documents.named_in_front(app, args), safe_opening.opening(app, args.get("opens")) as opened:
         is_named = args.get("expectDocument") or args.get("documentId")
         line = EDITOR_LINE.match(command)
         if args.get("fromCaller") is True and not is_named and line and editor.changes_design(line[1]):

@@ -10,7 +10,7 @@
 import os
 import re
 
-from .. import arguments, designs, documents, eagle, editor
+from .. import arguments, design_views, documents, eagle, editor
 from ..replies import CommandFailed, success
 
 PREVIEW_LETTERS = 20000
@@ -25,7 +25,7 @@ def export_eagle_source(app, args):
 def source_document(app, args, extension):
     """The schematic or the board, as the file's extension says, else what is in front."""
     if extension in (".sch", ".brd"):
-        return designs.view(app, args, documents.SCHEMATIC if extension == ".sch" else documents.BOARD)
+        return design_views.view(app, args, documents.SCHEMATIC if extension == ".sch" else documents.BOARD)
     name = arguments.text(args, "documentName", "expectDocument", default=None)
     document = documents.find(app, name) if name else documents.active(app)
     if documents.product_type(document) not in eagle.FORMS:

@@ -12,7 +12,7 @@ import contextlib
 import traceback
 from typing import Callable, NamedTuple, Optional
 
-from ...designs import SELECT
+from ...design_views import SELECT
 from ...replies import CommandFailed, success
 from . import components, dispatch, exports, inspection, new_design, parameters, session, transactions
 from .model import Model

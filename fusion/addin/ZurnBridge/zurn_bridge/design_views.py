@@ -5,7 +5,7 @@ import re
 from . import arguments, documents, verb_steps
 from .design_documents import design_of, is_view_of, note_view
 from .documents import BOARD, MODEL, SCHEMATIC, file_of
-from .named_documents import find_design
+from .meant_by_name import verbs_design
 from .replies import CommandFailed, Refused
 
 SELECT = "SelectCommand"  # what runs while no other command does
@@ -21,7 +21,7 @@ DRAWINGS = {
 def anchor(app, args):
     """A document of the design that the arguments name, else of the one in front."""
     name = arguments.text(args, "documentName", "expectDocument", "name", default=None)
-    document = find_design(app, name)
+    document = verbs_design(app, name)
     if document:
         return document
     if name:
@@ -100,7 +100,7 @@ def switch(app, start, kind, seconds):
 
 def refuse_in_users_command(app):
     """Fusion's switch ends the command that the user is in, and a verb that only reads may do without another view."""
-    turn, running = verb_steps.running(), app.userInterface.activeCommand
+    turn, running = verb_steps.running_turn(), app.userInterface.activeCommand
     if turn and turn.gives_back and running not in ("", SELECT):
         raise CommandFailed(
             f"The user is in the command {running}, which another view would end.",

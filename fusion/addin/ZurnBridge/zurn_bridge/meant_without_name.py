@@ -8,7 +8,7 @@ import contextlib
 from typing import NamedTuple
 
 from .design_documents import design_of, is_electronics
-from .named_documents import told_apart
+from .meant_by_name import told_apart
 from .open_documents import identified, identity, kept_in_fusion, kind_of
 from .refusals import Refused
 from .verb_steps import used_document
@@ -25,7 +25,7 @@ class Use(NamedTuple):
 
 
 _noted = kept_in_fusion(
-    "meant_documents",
+    "meant_without_name",
     caller="",  # whose step runs now; "" for all who don't say who they are
     uses=[],  # what callers have opened, shown, or edited without a name, the latest last
 )

@@ -1,4 +1,4 @@
-"""Which open document a caller means. A name becomes a document here and nowhere else.
+"""Which open document a caller's name means. A name becomes a document here and nowhere else.
 
 A name that fits documents of more than one design is refused, whichever is in front: that counts only for a caller who
 names nothing.
@@ -20,16 +20,17 @@ from .open_documents import (
     product_type,
 )
 from .refusals import several_fit
-from .verb_steps import asked_once
+from .verb_steps import same_in_all_steps
 
 _HINT = "Pass the documentId of the one that you mean in place of its name."
 
 
-def find_design(app, name=None, or_model=False, or_only=None):
-    """A document of the electronics design that a caller means: by its name, or the one in front.
+def verbs_design(app, name=None, or_model=False, or_only=None):
+    """A document of the electronics design on which the verb works: the one that its first step found (verb_steps.py).
 
-    None when no open design has that name, or none is in front. With `or_model` a 3D design by itself is one, too. With
-    a library or something else in front, the only open document of the product type `or_only` is meant.
+    That step finds the design that the caller names, else the one in front. None when no open design has that name, or
+    none is in front. With `or_model` a 3D design by itself is one, too. With a library or something else in front, the
+    only open document of the product type `or_only` is meant.
     """
 
     def may_be(document):
@@ -44,7 +45,7 @@ def find_design(app, name=None, or_model=False, or_only=None):
         others = [tab for tab in open_tabs(app) if product_type(tab) == or_only]
         return others[0] if len(others) == 1 else None
 
-    return asked_once(app, name, find)
+    return same_in_all_steps(app, name, find)
 
 
 def find_document(app, name, kind=None):
@@ -54,10 +55,11 @@ def find_document(app, name, kind=None):
     return app.activeDocument if app.activeDocument in found else next(iter(found), None)
 
 
-def find_one(app, name, kinds=None):
-    """The document for which a command is meant, of these product types or of any. None without one.
+def verbs_document(app, name, kinds=None):
+    """The document of that name, and of one of these product types, on which the verb works. None without one.
 
-    A design's documents share its name: then the one in front is meant, if it is one of them.
+    It is the one that the verb's first step found (verb_steps.py). A design's documents share its name: then the one in
+    front is meant, if it is one of them.
     """
 
     def find(asked):
@@ -66,7 +68,7 @@ def find_one(app, name, kinds=None):
             raise _ambiguous(app, asked, found)
         return app.activeDocument if app.activeDocument in found else next(iter(found), None)
 
-    return asked_once(app, name, find)
+    return same_in_all_steps(app, name, find)
 
 
 def find_to_close(app, name):

@@ -12,7 +12,7 @@ from .open_documents import identity, kept_in_fusion
 _MOST_CLOSED = 50
 
 _noted = kept_in_fusion(
-    "opened_documents",
+    "opened_by_verbs",
     opened=set(),  # ids
     made=set(),  # ids of the program's own scratch, as against copies of a caller's files
     closed=[],  # (name, file, moment), the latest last

@@ -1,0 +1,112 @@
+"""Opening documents: what a command brings up is known from then on, and no file is opened beside its changed copy.
+
+A command that brings up a document may take `opens`. Then its data holds openedId, the identity of what came up unless
+somebody else opened one at the same time, and blankId, the same of an empty design that Fusion showed in its place:
+
+    productType   of that document
+    whose         "program": its own scratch. "caller": a copy of his file, which may go while it is unchanged. Without
+                  it the document stays open
+    file          from which it is opened. No drawing is opened while a document of that file has changes that it
+                  lacks; verbs change libraries as files, and open them beside a copy in which somebody works
+    replaces      true: the file was just written anew, and opens all the same (see commands/earlier_copies.py)
+"""
+
+import contextlib
+import os
+
+from . import arguments, documents, unsaved_work
+from .design_documents import design_of
+from .meant_by_name import told_apart
+from .open_documents import file_state, full_path, is_older_than_file, note_file
+from .replies import CommandFailed
+
+OPENING_SECONDS = 20  # Fusion may say that it is done before the document is there
+
+
+@contextlib.contextmanager
+def opening(app, opens):
+    """Notes what the block brings up, before anybody can have worked in it. Yields what to answer of it."""
+    told = {}
+    if not opens:
+        yield told
+        return
+    kind, file = arguments.text(opens, "productType"), arguments.text(opens, "file", default=None)
+    if file and kind not in documents.LIBRARIES and True not in (opens.get("replaces"), opens.get("beside")):
+        refuse_to_hide_changes(app, kind, file)
+    before, state = documents.open_tabs(app), file and file_state(file)
+
+    def opened(of=kind):
+        return [tab for tab in documents.of_kind(app, of) if tab not in before]
+
+    patience = 0
+    try:
+        yield told
+        patience = OPENING_SECONDS
+    finally:  # Fusion may refuse, and have opened it all the same
+        documents.wait_until(opened, patience)
+        if len(opened()) == 1:  # of two, one is the user's
+            told["openedId"] = documents.identity(opened()[0])
+            _note_opened(app, opened()[0], file, state, opens.get("whose"))
+        elif not opened():
+            blank = [tab for tab in opened(documents.MODEL) if not (tab.isSaved or tab.isModified)]
+            told.update({"blankId": documents.identity(tab) for tab in blank[:1]})
+
+
+def _note_opened(app, document, file, state, whose):
+    if document.isSaved:
+        return
+    if file:
+        note_file(document, file, state)
+    with contextlib.suppress(Exception):  # what can't be read counts as work
+        if whose:
+            unsaved_work.note_as_opened(app, document, whose == "program")
+        if file:
+            unsaved_work.note_file_content(app, document)
+
+
+def refuse_to_hide_changes(app, kind, file):
+    """A second document of a file would stand beside the first one, without what was done there."""
+    is_open = any(documents.opened_from(document) == full_path(file) for document in documents.of_kind(app, kind))
+    for document in documents.of_kind(app, kind):
+        is_its = _is_changed_copy(app, document, file)
+        # What the user has opened may be of any file: Fusion doesn't tell.
+        may_be_its = not (is_open or documents.opened_from(document)) and _is_changed_namesake(document, file)
+        if is_its:
+            documents.bring_forward(app, document)
+            why = f"the open document '{document.name}' has changes that it lacks. It is in front."
+            hint = "Go on with the open document, by its documentId. With beside true the file is opened all the same."
+        elif may_be_its:
+            why = f"the open document '{document.name}' has unsaved changes, and may be of this file or of another."
+            hint = (
+                "Ask the user, or look at both. Is it of this file, go on with it, by its documentId. Else post this "
+                "again with beside true, and name each by its documentId from then on."
+            )
+        else:
+            continue
+        told = {"documentName": document.name, "documentId": documents.identity(document)}
+        error = f"{file} was not opened: {why}"
+        raise CommandFailed(error, "open_document_has_changes", hint, **told, candidates=[told_apart(app, document)])
+
+
+def _is_changed_copy(app, document, file):
+    """Also the design that was saved to the cloud: it is the later version of files that nobody has written since."""
+    if documents.opened_from(document) != full_path(file):
+        return False
+    if unsaved_work.has_own_changes(app, document):
+        return True
+    design = [one for one in design_of(app, document).values() if not is_older_than_file(one)]
+    return any(unsaved_work.was_saved_with_changes(app, one) for one in design)
+
+
+def _is_changed_namesake(document, file):
+    name = os.path.splitext(os.path.basename(file))[0]
+    return document.name.casefold() == name.casefold() and not document.isSaved and document.isModified
+
+
+def unchanged_copy(app, kind, file):
+    """The open document that holds what the file holds now, because it was opened from there; or None."""
+    for document in documents.of_kind(app, kind):
+        is_files = documents.opened_from(document) == full_path(file) and not document.isSaved
+        if is_files and not is_older_than_file(document) and not unsaved_work.differs_from_file(app, document):
+            return document
+    return None

@@ -1,0 +1,166 @@
+"""Does an open document hold somebody's work, which closing it would lose?
+
+Fusion marks a document as changed from its first moment, and never says who changed it. So what the program opens or
+makes is noted with its content in that very step, and what is saved before a step works in it. Whoever closes one has
+it compared. A name proves nothing, and what can't be compared is work.
+"""
+
+import contextlib
+import hashlib
+import xml.etree.ElementTree as ElementTree
+
+import adsk.fusion
+
+from . import design_views, documents, eagle, front_tab, opened_by_verbs
+from .design_contents import DesignContents
+from .replies import CommandFailed
+
+AIRWIRE_LAYER = "19"
+OTHER_HALF = {documents.BOARD: documents.SCHEMATIC, documents.SCHEMATIC: documents.BOARD}
+
+_digests = {}  # by document id, for as long as no change was found
+_opened_contents = {}  # by document id, for those that were opened from a file
+_versions = {}  # by document id: what the version in the cloud holds that is open
+
+
+def holds_work(app, document):
+    """Whether closing it unsaved would lose anything but what the program's own step put there. Compares now.
+
+    A schematic and its board are one design: work in either keeps both.
+    """
+    return document.isModified and (_other_half_differs(app, document) or _differs(app, document))
+
+
+def serves_work(app, document):
+    """Whether another document of its electronics design holds work, which can't do without this one."""
+    if documents.product_type(document) not in documents.ELECTRONICS:
+        return False
+    others = [design_views.member(app, document, kind) for kind in documents.ELECTRONICS]
+    return any(other and other != document and holds_work(app, other) for other in others)
+
+
+def is_as_opened(document):
+    """No change was found so far. What was saved to the cloud is somebody's, whoever began it."""
+    return not document.isSaved and documents.identity(document) in _digests
+
+
+def has_own_changes(app, document):
+    """Whether it holds what neither its file in the cloud has nor, before it was saved there, that on the disk."""
+    return holds_work(app, document) if document.isSaved else differs_from_file(app, document)
+
+
+def was_saved_with_changes(app, document):
+    """Whether its file in the cloud holds what that on the disk lacked when it was opened."""
+    return document.isSaved and documents.opened_from(document) is not None and differs_from_file(app, document)
+
+
+def differs_from_file(app, document):
+    """Whether a document that the program opened from a file has changed since."""
+    return _content(app, document) != _opened_contents.get(documents.identity(document))
+
+
+# Noting what isn't somebody's
+
+
+def note_as_opened(app, document, is_scratch):
+    """What it holds now is nobody's work."""
+    _digests[documents.identity(document)] = _digest(app, document)
+    if is_scratch:
+        opened_by_verbs.note_made(document)
+
+
+def note_file_content(app, document):
+    """What it holds now is what its file on the disk holds."""
+    key = documents.identity(document)
+    _, _opened_contents[key] = _digests.get(key) or _digest(app, document)
+
+
+def note_version(app, document):
+    """Fusion marks a document as changed when somebody only checks it. What was saved is noted before that."""
+    key = documents.identity(document)
+    is_saved = documents.product_type(document) in eagle.FORMS and document.isSaved and not document.isModified
+    if is_saved and _versions.get(key, [None])[0] != document.name:
+        _versions[key] = (document.name,)  # the copy is made in a step like this
+        with contextlib.suppress(Exception):  # what can't be read counts as work
+            _versions[key] = _digest(app, document)
+
+
+front_tab.call_before_work(note_version)
+
+
+@contextlib.contextmanager
+def own_step(app, document):
+    """What the block does to a document is the program's own, unless somebody has worked in it before."""
+    was_untouched = not _differs(app, document)
+    try:
+        yield
+    finally:
+        _digests.pop(documents.identity(document), None)
+        if was_untouched:
+            with contextlib.suppress(Exception):
+                note_as_opened(app, document, is_scratch=False)
+
+
+@contextlib.contextmanager
+def showing_view(app, document, kind):
+    """Around showing a view of the document's design: what Fusion makes or renews to show scratch is scratch."""
+    existing = design_views.member(app, document, kind)
+    is_renewed = existing and kind == documents.MODEL and is_as_opened(existing)
+    with own_step(app, existing) if is_renewed else contextlib.nullcontext():
+        yield
+    if not existing and (kind == documents.MODEL or is_as_opened(document)):  # a 3D board only shows the board
+        with contextlib.suppress(Exception):
+            note_as_opened(app, design_views.member(app, document, kind), opened_by_verbs.is_made(document))
+
+
+# Comparing
+
+
+def _other_half_differs(app, document):
+    kind = documents.product_type(document)
+    other = design_views.member(app, document, OTHER_HALF[kind]) if kind in OTHER_HALF else None
+    is_of_design = other and design_views.member(app, other, kind) == document
+    return bool(is_of_design) and other.isModified and _differs(app, other)
+
+
+def _differs(app, document):
+    """A document that differs, or can't be read, is somebody's work from here on."""
+    key = documents.identity(document)
+    if document.isSaved and key in _versions:
+        with contextlib.suppress(Exception):
+            return _digest(app, document) != _versions[key]
+    if not is_as_opened(document):
+        return True
+    with contextlib.suppress(Exception):
+        if _digest(app, document) == _digests[key]:
+            return False
+    del _digests[key]
+    return True
+
+
+def _digest(app, document):
+    """Whoever gives a document another name means to keep it."""
+    return document.name.rstrip("*"), _content(app, document)
+
+
+def _content(app, document):
+    if documents.product_type(document) == documents.MODEL:
+        design = adsk.fusion.Design.cast(document.products.item(0))
+        return DesignContents(design).revision(), [product.productType for product in document.products]
+    # Grid and shown layers are left out: looking at a document changes them.
+    drawing = ElementTree.fromstring(eagle.source(app, document)).find("drawing")
+    content = [_drawn(part) for part in drawing if part.tag in ("library", "schematic", "board")]
+    if not content:
+        raise CommandFailed(f"Fusion's copy of '{document.name}' holds no drawing.", "export_failed")
+    return hashlib.sha256(repr(content).encode()).hexdigest()
+
+
+def _drawn(element):
+    children = [_drawn(child) for child in element if not _is_computed(child, element)]
+    return element.tag, sorted(element.attrib.items()), (element.text or "").strip(), children
+
+
+def _is_computed(element, parent):
+    """Poured copper and airwires: Fusion makes them anew from what is drawn, whenever somebody checks or exports."""
+    is_airwire = (parent.tag, element.tag, element.get("layer")) == ("signal", "wire", AIRWIRE_LAYER)
+    return is_airwire or element.tag == "polygonfilldetails"
