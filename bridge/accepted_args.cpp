@@ -7,7 +7,7 @@
 #include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
-#include "core/desktop/own_documents.h"
+#include "core/desktop/open_documents.h"
 
 namespace {
 

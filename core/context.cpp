@@ -7,7 +7,7 @@
 #include "core/channels/sidecar.h"
 #include "core/cloud/state.h"
 #include "core/desktop/desktop_state.h"
-#include "core/desktop/opened_documents.h"
+#include "core/desktop/opened_by_work.h"
 #include "core/held_tab.h"
 #include "core/lifecycle/addin_call.h"
 #include "core/lifecycle/state.h"

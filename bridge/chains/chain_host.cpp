@@ -15,7 +15,7 @@
 #include "core/channels/addin_client.h"
 #include "core/channels/sidecar.h"
 #include "core/context.h"
-#include "core/desktop/opened_documents.h"
+#include "core/desktop/opened_by_work.h"
 #include "core/desktop/taskbar.h"
 #include "core/lifecycle/import_plan.h"
 #include "core/lifecycle/probes.h"

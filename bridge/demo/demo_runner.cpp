@@ -8,7 +8,7 @@
 #include "bridge/packages3d/scratch_documents.h"
 #include "bridge/show/tour_snapshots.h"
 #include "core/base/text.h"
-#include "core/desktop/opened_documents.h"
+#include "core/desktop/opened_by_work.h"
 #include "core/log.h"
 #include "os-win/os_host.h"
 

@@ -15,8 +15,9 @@
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
+#include "core/desktop/bridge_docs.h"
 #include "core/desktop/document_closing.h"
-#include "core/desktop/own_documents.h"
+#include "core/desktop/open_documents.h"
 
 namespace {
 

@@ -25,7 +25,7 @@
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
-#include "core/desktop/document_closing.h"
+#include "core/desktop/open_documents.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
 #include "core/version_warning.h"

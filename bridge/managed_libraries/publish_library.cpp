@@ -15,8 +15,8 @@
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
-#include "core/desktop/opened_documents.h"
-#include "core/desktop/own_documents.h"
+#include "core/desktop/open_documents.h"
+#include "core/desktop/opened_by_work.h"
 #include "core/editor_turn.h"
 #include "core/system/clock.h"
 

@@ -15,7 +15,7 @@
 #include "core/context.h"
 #include "core/desktop/dialog_closing.h"
 #include "core/desktop/dialog_owner.h"
-#include "core/desktop/document_closing.h"
+#include "core/desktop/open_documents.h"
 #include "core/records/import_runs.h"
 #include "core/system/clock.h"
 

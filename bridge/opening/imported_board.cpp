@@ -4,7 +4,7 @@
 
 #include "core/base/text.h"
 #include "core/context.h"
-#include "core/desktop/document_closing.h"
+#include "core/desktop/open_documents.h"
 #include "core/system/files.h"
 #include "lbr/element.h"
 #include "lbr/error.h"

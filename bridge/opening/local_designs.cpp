@@ -8,6 +8,8 @@
 #include "core/base/text.h"
 #include "core/channels/staging.h"
 #include "core/context.h"
+#include "core/desktop/document_closing.h"
+#include "core/desktop/open_documents.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 

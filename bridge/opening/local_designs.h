@@ -6,7 +6,6 @@
 #include <string>
 
 #include "core/base/json.h"
-#include "core/desktop/document_closing.h"
 
 class HandlerContext;
 

@@ -10,6 +10,7 @@
 #include "core/desktop/dialog_closing.h"
 #include "core/desktop/dialog_owner.h"
 #include "core/desktop/document_closing.h"
+#include "core/desktop/open_documents.h"
 #include "core/desktop/windows.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"

@@ -20,7 +20,7 @@
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/desktop/dialogs.h"
-#include "core/desktop/opened_documents.h"
+#include "core/desktop/opened_by_work.h"
 #include "core/editor_turn.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"

@@ -23,7 +23,7 @@
 #include "core/base/text.h"
 #include "core/cloud/hubs.h"
 #include "core/desktop/document_closing.h"
-#include "core/desktop/own_documents.h"
+#include "core/desktop/open_documents.h"
 #include "core/desktop/screenshot_files.h"
 #include "core/editor_turn.h"
 #include "core/system/clock.h"

@@ -4,8 +4,8 @@
 
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
-#include "core/desktop/opened_documents.h"
-#include "core/desktop/own_documents.h"
+#include "core/desktop/open_documents.h"
+#include "core/desktop/opened_by_work.h"
 #include "core/system/clock.h"
 #include "os-win/os_host.h"
 

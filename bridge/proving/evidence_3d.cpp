@@ -15,7 +15,7 @@
 #include "core/channels/scripts.h"
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
-#include "core/desktop/own_documents.h"
+#include "core/desktop/open_documents.h"
 #include "core/log.h"
 #include "core/system/clock.h"
 #include "lbr/listing.h"

@@ -9,7 +9,7 @@
 #include "bridge/tour/voice.h"
 #include "core/base/text.h"
 #include "core/desktop/banner.h"
-#include "core/desktop/opened_documents.h"
+#include "core/desktop/opened_by_work.h"
 #include "core/system/clock.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include "core/background.h"
 #include "core/base/arguments.h"
 #include "core/base/text.h"
-#include "core/desktop/opened_documents.h"
+#include "core/desktop/opened_by_work.h"
 #include "core/system/clock.h"
 
 namespace {

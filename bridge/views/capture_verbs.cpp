@@ -18,7 +18,7 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/desktop/dialog_owner.h"
-#include "core/desktop/opened_documents.h"
+#include "core/desktop/opened_by_work.h"
 #include "core/desktop/screenshot_files.h"
 #include "core/desktop/windows.h"
 #include "core/editor_turn.h"

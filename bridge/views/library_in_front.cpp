@@ -7,6 +7,7 @@
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
+#include "core/desktop/open_documents.h"
 #include "core/desktop/windows.h"
 #include "core/system/clock.h"
 

@@ -7,7 +7,8 @@
 #include "core/channels/addin_client.h"
 #include "core/channels/addin_commands.h"
 #include "core/channels/scripts.h"
-#include "core/desktop/own_documents.h"
+#include "core/desktop/bridge_docs.h"
+#include "core/desktop/open_documents.h"
 #include "core/desktop/save_prompts.h"
 #include "core/held_tab.h"
 #include "core/log.h"
@@ -17,7 +18,6 @@
 namespace {
 
 constexpr double kUploadSeconds = 120;
-constexpr double kRefreshSeconds = 3;
 constexpr double kAtWorkSeconds = 60;
 
 constexpr const char* kDeferred =
@@ -32,11 +32,6 @@ constexpr const char* kMayHoldWork = "it may hold changes of the user's";
 Json still_open(const std::string& why) { return Json::object({{"closed", false}, {"why", why}}); }
 
 }  // namespace
-
-bool is_among(const Json::Array& documents, const Json& document) {
-  return std::ranges::any_of(documents,
-                             [&](const Json& other) { return other["documentId"] == document["documentId"]; });
-}
 
 bool user_is_at_his_tab(HandlerContext& context) { return context.host().user_works_in_fusion(kAtWorkSeconds); }
 
@@ -53,12 +48,6 @@ bool wait_for_uploads(const std::string& what, const AddinCall& addin) {
     log_line(fill(kUploadLog, {what}));
   }
   return false;
-}
-
-std::optional<Json::Array> list_open_documents(const AddinCall& addin) {
-  const Json answer = addin("document_info", Json::object());
-  const Json& documents = answer["data"]["openDocuments"];
-  return answer["success"].is_true() && documents.is_array() ? std::optional(documents.items()) : std::nullopt;
 }
 
 AddinCall ungated_addin(HandlerContext& context, double timeout_seconds) {
@@ -112,13 +101,4 @@ Json close_documents_when_idle(HandlerContext& context, const Json& document, in
 void close_opened(HandlerContext& context, const Json& answer, int limit_seconds) {
   if (const Json document = document_opened_by(context, answer); !document.is_null())
     close_documents_when_idle(context, document, limit_seconds, context.addin_call());
-}
-
-void refresh_bridge_docs(HandlerContext& context) {
-  if (!bridge_docs_are_listed(context.settings_dir())) return;
-  if (context.host().fusion_pids().empty()) return bridge_docs_follow(context.settings_dir(), {});
-  const auto probe = [&](std::string_view command, const Json& args) {
-    return addin_probe(context, command, args, kRefreshSeconds);
-  };
-  if (const auto open = list_open_documents(probe)) bridge_docs_follow(context.settings_dir(), *open);
 }

@@ -1,8 +1,7 @@
 // Noting the documents that the program opens, and closing them without losing anybody's work.
-// A `document` here is its row in the add-in's list.
+// A `document` here is its row in the add-in's list (open_documents.h).
 #pragma once
 
-#include <optional>
 #include <string_view>
 
 #include "core/base/json.h"
@@ -18,12 +17,6 @@ bool is_uploading(const AddinCall& addin);
 /// Closing Fusion, or what it uploads, would lose that. False when it isn't done after two minutes. `what` waits for
 /// it, as the log tells.
 bool wait_for_uploads(const std::string& what, const AddinCall& addin);
-
-/// The open documents; nothing when the add-in doesn't tell.
-std::optional<Json::Array> list_open_documents(const AddinCall& addin);
-
-/// Whether the very document is one of those.
-bool is_among(const Json::Array& documents, const Json& document);
 
 /// Past the gates, as it starts nothing and a time-out is no reason for a diagnosis.
 AddinCall ungated_addin(HandlerContext& context, double timeout_seconds);
@@ -53,6 +46,3 @@ Json close_documents_when_idle(HandlerContext& context, const Json& document, in
 
 /// The same for the document that a command has brought up. One that was open before stays.
 void close_opened(HandlerContext& context, const Json& answer, int limit_seconds);
-
-/// Brings the preference "bridgeDocs" up to date, when it names anything.
-void refresh_bridge_docs(HandlerContext& context);

@@ -10,7 +10,8 @@
 #include "core/desktop/desktop_state.h"
 #include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
-#include "core/desktop/own_documents.h"
+#include "core/desktop/open_documents.h"
+#include "core/desktop/save_prompt_text.h"
 #include "core/desktop/windows.h"
 #include "core/log.h"
 #include "core/records/ledger.h"
@@ -142,7 +143,7 @@ std::optional<SentinelAnswer> discard_own_scratch(HandlerContext& context, const
   if (!is_addins_fusion(context, prompt.pid, status)) return std::nullopt;
   const Json& closing = status["discarding"];
   if (closing.is_text()) discardable.push_back(document_name_key(closing.as_text()));
-  const auto document = bridge_doc_in_prompt(discardable, prompt.text, main_window_title);
+  const auto document = discardable_in_prompt(discardable, prompt.text, main_window_title);
   return document ? std::optional(click_dont_save(context, prompt, *document)) : std::nullopt;
 }
 

@@ -8,7 +8,7 @@
 #include "core/channels/addin_client.h"
 #include "core/context.h"
 #include "core/desktop/dialog_owner.h"
-#include "core/desktop/own_documents.h"
+#include "core/desktop/open_documents.h"
 #include "core/desktop/recovery.h"
 #include "core/desktop/windows.h"
 #include "core/system/clock.h"

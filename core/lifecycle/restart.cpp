@@ -16,7 +16,7 @@
 #include "core/context.h"
 #include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/document_closing.h"
-#include "core/desktop/own_documents.h"
+#include "core/desktop/open_documents.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/kill.h"
 #include "core/lifecycle/launch_progress.h"

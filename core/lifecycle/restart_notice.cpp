@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/base/text.h"
-#include "core/desktop/own_documents.h"
+#include "core/desktop/open_documents.h"
 #include "core/desktop/user_question.h"
 #include "core/lifecycle/restart.h"
 #include "core/lifecycle/restart_policy.h"

@@ -11,9 +11,11 @@
 #include "core/channels/addin_client.h"
 #include "core/context.h"
 #include "core/desktop/blocking_dialogs.h"
+#include "core/desktop/bridge_docs.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/document_closing.h"
-#include "core/desktop/own_documents.h"
+#include "core/desktop/open_documents.h"
+#include "core/desktop/save_prompt_text.h"
 #include "core/desktop/save_prompts.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/at_stake.h"
@@ -163,7 +165,8 @@ bool only_own_documents_changed(HandlerContext& context, const std::vector<MainW
   const Json compared = compare_documents(context), status = addin_status_get(context, 2).value_or(Json());
   const Json::Array& documents = compared["openDocuments"].items();
   const auto shows_own = [&, scratch = discardable_names(documents)](const MainWindow& window) {
-    return is_addins_fusion(context, window.pid, status) && bridge_doc_in_prompt(scratch, "", window.title).has_value();
+    return is_addins_fusion(context, window.pid, status) &&
+           discardable_in_prompt(scratch, "", window.title).has_value();
   };
   return std::ranges::all_of(windows, shows_own) && std::ranges::none_of(documents, holds_work) &&
          compared["invisibleChanges"].is_false();

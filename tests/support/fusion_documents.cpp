@@ -31,6 +31,12 @@ Json open_scratch_document(const Simulator& fusion, const TemporaryProgram& prog
   return noted;
 }
 
+Json scratch_row(const std::string& name, const char* changes) {
+  Json row = *parse_json(R"({"isSaved": false, "isModified": true, "bridgeMade": true, "asOpened": true})");
+  row.set("name", name);
+  return row.merge(*parse_json(changes));
+}
+
 std::vector<std::string> open_documents(const Simulator& fusion) {
   std::vector<std::string> names;
   for (const Json& document : fusion.control("documents")["documents"].items())

@@ -5,7 +5,7 @@
 #include "bridge/packages3d/attach_package.h"
 #include "bridge/packages3d/make_package.h"
 #include "core/channels/scripts.h"
-#include "core/desktop/document_closing.h"
+#include "core/desktop/open_documents.h"
 #include "core/desktop/windows.h"
 #include "lbr/bind_package3d.h"
 #include "tests/bridge/packages3d/two_parts.h"

@@ -5,7 +5,7 @@
 #include "bridge/cloud/cloud.h"
 #include "bridge/packages3d/work_folder.h"
 #include "core/base/hashes.h"
-#include "core/desktop/own_documents.h"
+#include "core/desktop/open_documents.h"
 #include "core/lifecycle/addin_gates.h"
 #include "tests/bridge/packages3d/two_parts.h"
 #include "tests/support/fusion_documents.h"

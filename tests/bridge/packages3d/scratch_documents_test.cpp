@@ -5,7 +5,7 @@
 #include "bridge/chains/document_steps.h"
 #include "core/channels/addin_client.h"
 #include "core/desktop/document_closing.h"
-#include "core/desktop/opened_documents.h"
+#include "core/desktop/opened_by_work.h"
 #include "core/records/run_registry.h"
 #include "core/system/clock.h"
 #include "tests/bridge/packages3d/two_parts.h"

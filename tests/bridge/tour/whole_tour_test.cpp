@@ -8,7 +8,7 @@
 #include "bridge/show/tour_snapshots.h"
 #include "bridge/tour/tour.h"
 #include "core/base/text.h"
-#include "core/desktop/opened_documents.h"
+#include "core/desktop/opened_by_work.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"

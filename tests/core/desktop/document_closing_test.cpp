@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/desktop/open_documents.h"
 #include "core/records/settings.h"
 #include "tests/support/fusion_documents.h"
 #include "tests/support/simulator.h"

@@ -1,5 +1,5 @@
-// Which piece of work has opened a document: what a run closes at its end must be its own, and not the user's or
-// another caller's. There is one Fusion, so the process has one list.
+// Which piece of work has opened a document: what a run closes at its end must be its own, and not another caller's.
+// The add-in knows only whether a verb has opened it, or a person (opened_by_verbs.py).
 #pragma once
 
 #include <string>

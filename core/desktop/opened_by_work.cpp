@@ -1,4 +1,4 @@
-#include "core/desktop/opened_documents.h"
+#include "core/desktop/opened_by_work.h"
 
 #include <map>
 #include <mutex>
