@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
 #include "bridge/packages3d/scratch_documents.h"
 #include "core/base/arguments.h"

@@ -6,7 +6,7 @@
 
 #include "bridge/chains/chain_stages.h"
 #include "bridge/chains/create_library.h"
-#include "bridge/common/document_names.h"
+#include "bridge/common/documents_of_files.h"
 #include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"

@@ -2,10 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <filesystem>
-#include <iterator>
 
-#include "bridge/common/document_names.h"
+#include "bridge/common/documents_of_files.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/screenshots.h"
@@ -62,27 +60,4 @@ void add_picture(HandlerContext& context, const Json& document_id, Json& reply) 
   Json shot;
   const bool seen = look_at(context, document_id, [&] { shot = screenshot_fusion(context); });
   if (seen && shot["success"].is_true() && shot["savedTo"].is_text()) reply.set("screenshot", shot["savedTo"]);
-}
-
-bool may_be_library(std::string_view product_type) { return product_type.empty() || contains(product_type, "Library"); }
-
-bool is_copy_of(const Json& document, const std::string& library_path) {
-  std::error_code missing;
-  return document["openedFrom"].is_text() && !document["isSaved"].is_true() &&
-         std::filesystem::equivalent(document["openedFrom"].as_text(), library_path, missing);
-}
-
-Json document_of_library(const Json::Array& documents, const std::string& library_path) {
-  Json latest;
-  for (const Json& document : documents)
-    if (is_copy_of(document, library_path) && !document["fileIsNewer"].is_true()) latest = document;
-  return latest;
-}
-
-std::vector<Json> documents_named_after(const Json::Array& documents, std::string_view library_name) {
-  std::vector<Json> named;
-  std::ranges::copy_if(documents, std::back_inserter(named), [&](const Json& document) {
-    return document_shows_library(document["name"].as_text(), library_name);
-  });
-  return named;
 }

@@ -34,16 +34,3 @@ bool look_at(HandlerContext& context, const Json& document_id, const std::functi
 
 /// Puts a picture of Fusion with that document in front on the reply, as `screenshot`; none when there isn't any.
 void add_picture(HandlerContext& context, const Json& document_id, Json& reply);
-
-/// False only for what is known to be something else, such as a schematic.
-bool may_be_library(std::string_view product_type);
-
-/// Whether the program itself has opened the document from that very file, and it is still only a copy of it.
-bool is_copy_of(const Json& document, const std::string& library_path);
-
-/// The open document that shows what is in the library's file. Null without one: a copy from before the file was
-/// written last isn't it, nor is a library that only bears its name.
-Json document_of_library(const Json::Array& documents, const std::string& library_path);
-
-/// The open documents that a library's name may mean, a schematic of that name included.
-std::vector<Json> documents_named_after(const Json::Array& documents, std::string_view library_name);

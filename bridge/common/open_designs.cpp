@@ -10,7 +10,7 @@
 #include "core/context.h"
 
 Json docs_script_call(HandlerContext& context, std::string_view action, const Json& args) {
-  return run_module(context, "documents/documents.py", action, args, "document");
+  return run_module(context, "documents/document_reads.py", action, args, "document");
 }
 
 std::string asked_design_name(HandlerContext& context, const Json& args, std::string_view otherwise) {

@@ -8,7 +8,7 @@
 
 class HandlerContext;
 
-/// Runs an action of fusion/documents/documents.py inside Fusion and answers its reply.
+/// Runs an action of fusion/documents/document_reads.py inside Fusion and answers its reply.
 Json docs_script_call(HandlerContext& context, std::string_view action, const Json& args = Json::object());
 
 /// The name of the design that `args` mean; `otherwise` when none is open.

@@ -7,6 +7,7 @@
 #include <map>
 #include <set>
 
+#include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
 #include "core/base/choice.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "bridge/common/document_names.h"
+#include "bridge/common/documents_of_files.h"
 #include "bridge/demo/shots.h"
 #include "bridge/demo/staged_demo.h"
 #include "bridge/demo/texts.h"

@@ -5,6 +5,7 @@
 #include <optional>
 #include <system_error>
 
+#include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/packages3d/work_folder.h"

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "bridge/common/document_names.h"
+#include "bridge/common/documents_of_files.h"
 #include "bridge/opening/schematic_of_design.h"
 #include "core/base/arguments.h"
 #include "core/base/reply.h"

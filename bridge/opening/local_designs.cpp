@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "bridge/common/document_names.h"
+#include "bridge/common/documents_of_files.h"
 #include "core/answer_due.h"
 #include "core/base/text.h"
 #include "core/channels/staging.h"

@@ -8,8 +8,7 @@
 #include <set>
 #include <system_error>
 
-#include "bridge/common/document_names.h"
-#include "bridge/common/front_document.h"
+#include "bridge/common/documents_of_files.h"
 #include "bridge/common/metadata_coverage.h"
 #include "bridge/common/part_names.h"
 #include "bridge/common/refusal.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "bridge/common/body_standing.h"
-#include "bridge/common/document_names.h"
+#include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/common/refusal.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "bridge/common/body_standing.h"
+#include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/proving/cloud_thumbnail.h"

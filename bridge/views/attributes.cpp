@@ -6,6 +6,7 @@
 #include <future>
 #include <optional>
 
+#include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/part_names.h"
 #include "bridge/opening/open_library.h"

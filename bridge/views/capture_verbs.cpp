@@ -5,7 +5,7 @@
 #include <map>
 #include <set>
 
-#include "bridge/common/document_names.h"
+#include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/part_names.h"
 #include "bridge/verbs.h"

@@ -1,6 +1,6 @@
 #include "bridge/views/library_in_front.h"
 
-#include "bridge/common/document_names.h"
+#include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
 #include "bridge/opening/open_library.h"
 #include "core/base/reply.h"

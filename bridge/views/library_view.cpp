@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/part_names.h"
 #include "bridge/views/library_in_front.h"

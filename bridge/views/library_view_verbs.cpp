@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "bridge/common/document_names.h"
+#include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/view_manners.h"
 #include "bridge/opening/open_library.h"

@@ -1,4 +1,4 @@
-"""The documents of an open electronics design, by their kinds: what several modules in Fusion need.
+"""The electronics design that the arguments of a verb mean, for the modules that are sent to Fusion.
 
 In Fusion a design's project, schematic, 2D board and 3D board are documents of their own, each in its own tab.
 """

@@ -12,6 +12,7 @@ handle(app, {documentName or expectDocument (else the design in front), comment}
 from meant_without_name import DESIGN, meant_in_front
 from open_design import Refused, asked_design, asked_name, identity, path_of, plain_name, wait_until
 from open_documents import covered_by_saving
+from verb_steps import used_document
 
 DEFAULT_COMMENT = "velquin: saved"
 UPLOAD_SECONDS = 60
@@ -21,7 +22,7 @@ def handle(app, args, action):
     try:
         design = asked_design(app, args)
         if not asked_name(args):
-            meant_in_front(app, only=DESIGN)
+            meant_in_front(app, used_document(app), DESIGN)
         return save_design(app, design, args.get("comment") or DEFAULT_COMMENT)
     except Refused as refused:
         return refused.answer

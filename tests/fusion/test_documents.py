@@ -17,7 +17,7 @@ from bundle import bundle
 class DocumentsTest(ModulesTest):
     def act(self, action, **args):
         """Whatever the action answers."""
-        return self.run_module("documents/documents.py", f"result = handle(app, {args!r}, {action!r})")
+        return self.run_module("documents/document_reads.py", f"result = handle(app, {args!r}, {action!r})")
 
     def do(self, action, **args):
         answer = self.act(action, **args)
@@ -164,7 +164,7 @@ class Pictures(DocumentsTest):
         self.ask("show_3d_board")
         self.open("his.sch", SCHEMATIC_FILE)
         args = {"expectDocument": "amp", "outputPath": self.path, "quality": "high"}
-        script = bundle("documents/documents.py") + f"result = handle(app, {args!r}, 'render_board_3d')"
+        script = bundle("documents/document_reads.py") + f"result = handle(app, {args!r}, 'render_board_3d')"
         turn = {"id": "picture", "keepsTab": True, "givesBack": True}
         serve, seen = adsk.doEvents, set()
 

@@ -11,7 +11,6 @@ from .design_documents import design_of, is_electronics
 from .meant_by_name import told_apart
 from .open_documents import identified, identity, kept_in_fusion, kind_of
 from .refusals import Refused
-from .verb_steps import used_document
 
 DESIGN, LIBRARY = "design", "library"
 _MOST_USES = 500
@@ -57,12 +56,11 @@ def forget_uses(app, closed):
 
 
 def meant_in_front(app, document=None, only=None):
-    """For edits, saving and closing without a name: what is in front, or another one of the design in front.
+    """For edits, saving and closing without a name: what is in front, or the `document` that was found so.
 
-    A step that has looked for its verb's design means that, whatever the user has brought to the front since. `only` is
-    DESIGN or LIBRARY for verbs that know nothing else.
+    `only` is DESIGN or LIBRARY for verbs that know nothing else.
     """
-    document = document or used_document(app)
+    document = document or app.activeDocument
     if not document:
         raise Refused("no_document", "No document is open.")
     refuse_if_another_is_meant(app, document, only)

@@ -1,4 +1,4 @@
-#include "bridge/common/document_names.h"
+#include "bridge/common/documents_of_files.h"
 
 #include <gtest/gtest.h>
 

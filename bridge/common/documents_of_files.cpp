@@ -1,8 +1,11 @@
-#include "bridge/common/document_names.h"
+#include "bridge/common/documents_of_files.h"
 
 #include <re2/re2.h>
 
+#include <algorithm>
 #include <cctype>
+#include <filesystem>
+#include <iterator>
 
 #include "core/base/names.h"
 #include "core/base/text.h"
@@ -53,4 +56,27 @@ bool is_of_another_file(const Json& document, const std::string& path) {
   };
   const Json& file = document["openedFrom"];
   return file.is_text() && key(file.as_text()) != key(path);
+}
+
+bool may_be_library(std::string_view product_type) { return product_type.empty() || contains(product_type, "Library"); }
+
+bool is_copy_of(const Json& document, const std::string& library_path) {
+  std::error_code missing;
+  return document["openedFrom"].is_text() && !document["isSaved"].is_true() &&
+         std::filesystem::equivalent(document["openedFrom"].as_text(), library_path, missing);
+}
+
+Json document_of_library(const Json::Array& documents, const std::string& library_path) {
+  Json latest;
+  for (const Json& document : documents)
+    if (is_copy_of(document, library_path) && !document["fileIsNewer"].is_true()) latest = document;
+  return latest;
+}
+
+std::vector<Json> documents_named_after(const Json::Array& documents, std::string_view library_name) {
+  std::vector<Json> named;
+  std::ranges::copy_if(documents, std::back_inserter(named), [&](const Json& document) {
+    return document_shows_library(document["name"].as_text(), library_name);
+  });
+  return named;
 }
