@@ -27,7 +27,7 @@ def sch_swap_part(edit, args):
     source = library_source(lib, args)
     name, part = _part_on_sheet(edit, args.get("designator"))
     kept_value = part.get("value", "") if args.get("keepComment") is True else ""
-    device = Device(source, args, kept_value)
+    device = Device(source, args, kept_value, part)
     value = kept_value or _value_that_stays(lib, part, device)
     if len(device.gates) > 1 or len(lib.gates(part)) > 1:
         sfail(
@@ -132,7 +132,7 @@ def _attributes_due(lib, part, device, value, wanted):
     """What the part is to have, and what of it the caller keeps.
 
     Order numbers are the new product's; what else somebody noted on the part stays, as that it isn't fitted. A part
-    that is this product already keeps those that it was given, also where they took the place of the library's.
+    that is this product already keeps all that it has.
     """
     before = lib.attributes(part)
     missing = [name for name in wanted if not before.get(name.upper())]
@@ -142,9 +142,8 @@ def _attributes_due(lib, part, device, value, wanted):
     kept = {name.upper(): before[name.upper()] for name in wanted}
     own, product = attributes_of(part), device.product
     if device.is_of(part) and product.attributes == lib.product_attributes(part):
-        kept |= order_numbers(own)
-    else:
-        own = {name: text for name, text in own.items() if not is_order_number(name)}
+        return before, kept | order_numbers(own)
+    own = {name: text for name, text in own.items() if not is_order_number(name)}
     return product.attributes_with(value) | own | kept, kept
 
 

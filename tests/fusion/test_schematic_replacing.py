@@ -198,12 +198,16 @@ class Regulators(ProductsTest):
                 args = {"library": "supplies", "symbol": "REG", "designator": "U9", **args}
                 answer = self.verb("sch_swap_part", **args)
                 self.assertEqual((self.bought_as("U9"), answer["kept"]), ((value, bought_as), kept))
-        for given in {"MPN": "L-5", "LCSC": "C5"}, {"PROD_ID": "IC-99", "MPN": "L-9"}, {"PROD_ID": "", "MPN": "L-9"}:
+        same = [{}, {"MPN": "L-5", "LCSC": "C5"}, {"PROD_ID": "IC-99", "MPN": "L-9"}, {"PROD_ID": "", "MPN": "L-9"}]
+        for given, args in zip(same, ({}, {"footprint": "SOT223"}, {"device": "-5"}, {})):
             with self.subTest("the same product again", given=given):
                 self.regulator()
-                self.verb("sheet_params", designators="U9", params=given)
+                if given:
+                    self.verb("sheet_params", designators="U9", params=given)
+                else:
+                    self.type("VALUE U9 MAIN;")
                 has = self.bought_as("U9")
-                answer = self.verb("sch_swap_part", library="supplies", symbol="REG", designator="U9", device="-5")
+                answer = self.verb("sch_swap_part", library="supplies", symbol="REG", designator="U9", **args)
                 self.assertEqual((self.bought_as("U9"), answer["now"]["numbers"]), (has, has[1]))
                 self.verb("sch_swap_part", library="supplies", symbol="REG", designator="U9", device="-5DPAK")
                 self.assertEqual(self.bought_as("U9"), ("5V", {"PROD_ID": "IC-51"}))
