@@ -75,9 +75,11 @@ bool is_ordered(const LbrElement& component, const LbrElement& device) {
   });
 }
 
-/// What a number is ordered with: nobody sells LM358P as MCP6002, nor as one of Microchip's.
-bool goes_with_number(std::string_view name) {
-  return name == "VALUE" || name == "MANUFACTURER" || name == "MANUFACTURER NAME" || name == "MFR";
+/// What a number is ordered with: nobody sells LM358P as MCP6002, nor as one of Microchip's. Some libraries have the
+/// value as COMMENT.
+bool goes_with_number(const std::string& name, const std::string& text) {
+  return name == "VALUE" || name == "MANUFACTURER" || name == "MANUFACTURER NAME" || name == "MFR" ||
+         (name == "COMMENT" && lbr_is_quantity(text));
 }
 
 /// Those that are for one device alone: order numbers, and VALUE where it tells the devices apart, as 3.3V and 5V do.
@@ -136,7 +138,7 @@ Json give_params(LbrElement& library, LbrElement& component, const LbrParameters
     if (!is_meant) {
       const auto stays = [&](const auto& each) {
         return !value_of(component, device, each.first).empty() ||
-               (goes_with_number(each.first) && is_ordered(component, device));
+               (goes_with_number(each.first, each.second) && is_ordered(component, device));
       };
       std::erase_if(inherited, stays);
       std::erase_if(given, stays);

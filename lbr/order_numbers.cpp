@@ -85,7 +85,35 @@ std::set<Word> read_words(std::string_view value) {
   return words;
 }
 
+/// Whether both say the same, as 100nF and 0.1uF do.
+bool is_same_value(std::string_view one, std::string_view other) { return read_words(one) == read_words(other); }
+
+/// What stands under that name, in any letter case.
+std::string named(const LbrParameters& params, std::string_view name) {
+  const auto found = std::ranges::find_if(params, [&](const auto& each) { return upper(each.first) == name; });
+  return found == params.end() ? "" : std::string(trim(found->second));
+}
+
+/// The old value and the new one. Some libraries have them as COMMENT, which can also say something else.
+std::pair<std::string, std::string> values_of(const LbrParameters& has, const LbrParameters& wanted) {
+  const std::pair values{named(has, "VALUE"), named(wanted, "VALUE")};
+  const std::pair comments{named(has, "COMMENT"), named(wanted, "COMMENT")};
+  const bool is_value = lbr_is_quantity(comments.first) && lbr_is_quantity(comments.second) &&
+                        (values.first.empty() || is_same_value(values.first, comments.first)) &&
+                        (values.second.empty() || is_same_value(values.second, values.first));
+  return is_value ? comments : values;
+}
+
 }  // namespace
+
+bool lbr_is_quantity(std::string_view text) {
+  const auto is_letter = [](char letter) {
+    return (is_ascii_alnum(letter) && !is_digit(letter)) || static_cast<unsigned char>(letter) >= 0x80;
+  };
+  return std::ranges::any_of(text, is_letter) && std::ranges::all_of(read_words(text), [](const Word& word) {
+           return is_digit(word.first[0]) && word.first.find_first_not_of("0123456789.e+-") == std::string::npos;
+         });
+}
 
 bool lbr_is_order_number(std::string_view attribute) { return !source(attribute).empty(); }
 
@@ -100,12 +128,12 @@ bool lbr_means_the_same(std::string_view value, std::string_view old, std::strin
 }
 
 Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_view called) {
-  LbrParameters numbers;
-  std::string value, product(called);
+  LbrParameters present, numbers;
+  std::string product(called);
   for (const Json& each : has.items()) {
     const std::string &name = each["name"].as_text(), &text = each["value"].as_text();
     if (trim(text).empty()) continue;
-    if (upper(name) == "VALUE") value = text;
+    present.emplace_back(name, text);
     if (lbr_is_order_number(name)) {
       numbers.emplace_back(name, text);
     } else if (!is_link(text)) {
@@ -116,7 +144,6 @@ Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_
   const auto replaces = [&](const auto& given) {
     const auto& [name, text] = given;
     if (trim(text).empty()) return false;
-    if (upper(name) == "VALUE") return !value.empty() && !lbr_means_the_same(text, value, product);
     const std::string whose = source(name);
     if (whose.empty() || is_link(text)) return false;
     const auto is_namesake = [&](const auto& each) { return upper(each.first) == upper(name); };
@@ -127,8 +154,10 @@ Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_
     return std::ranges::any_of(numbers, is_old) &&
            std::ranges::none_of(numbers, [&](const auto& each) { return is_old(each) && each.second == text; });
   };
+  const auto [old, now] = values_of(present, wanted);
+  const bool is_other_value = !old.empty() && !now.empty() && !lbr_means_the_same(now, old, product);
   Json lost = Json::object({});
-  if (std::ranges::none_of(wanted, replaces)) return lost;
+  if (!is_other_value && std::ranges::none_of(wanted, replaces)) return lost;
   for (const auto& [name, number] : numbers)
     if (std::ranges::none_of(
             wanted, [&](const auto& given) { return upper(given.first) == upper(name) || given.second == number; }))

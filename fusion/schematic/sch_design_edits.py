@@ -11,6 +11,7 @@ from editor_lines import confirmed, quoted
 from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_editor import show_sheet
+from sch_order_numbers import is_quantity
 from sch_products import attribute_command, attributes_after, dropped, value_command
 from sch_reading import sfail
 from sch_sheet import Sheet, sheets_with
@@ -79,7 +80,12 @@ def sheet_params(edit, args):
     edit.commands = [value_command(name, value) for name in names if value is not None] + [
         attribute_command(quoted(name), key, text) for name in names for key, text in due[name].items()
     ]
-    told = {"orderedAnew": lost, "_hint": _ORDERED_ANEW} if lost else {}
+    told = {"orderedAnew": lost} if lost else {}
+    hints = [_ORDERED_ANEW] * bool(lost)
+    if value is None and is_quantity(wanted.get("COMMENT", "")):
+        hints.append(_COMMENT)
+    if hints:
+        told["_hint"] = " ".join(hints)
     if edit.dry_run:
         return edit.plan(updated=names, notFound=missing, **told)
     edit.run()
@@ -105,6 +111,7 @@ def sheet_params(edit, args):
 _ORDERED_ANEW = (
     "orderedAnew: numbersDropped would still buy the old product. Pass those of the new one as well, where it has any."
 )
+_COMMENT = "COMMENT is an attribute beside the parts' values, which stay on the bill: VALUE changes them."
 
 
 # Sheets

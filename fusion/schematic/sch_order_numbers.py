@@ -38,7 +38,7 @@ def numbers_lost(has, wanted, called=""):
     `has` are those of now, with the VALUE that it is bought as; what it is `called` can tell its ratings. Whatever was
     missing is only added, and a new number replaces the old one under whatever name a library has for it.
     """
-    old, new = has.get("VALUE", "").strip(), wanted.get("VALUE", "").strip()
+    old, new = _values(has, wanted)
     told = [called, *(text for name, text in has.items() if not is_order_number(name) and not _is_link(text))]
     is_other = bool(old and new) and not means_the_same(new, old, " ".join(told))
     numbers = order_numbers(has)
@@ -48,6 +48,14 @@ def numbers_lost(has, wanted, called=""):
         is_other |= bool(replaced) and number not in replaced and not _is_link(number)
     left = {name: number for name, number in numbers.items() if name not in wanted and number not in wanted.values()}
     return left if is_other else {}
+
+
+def _values(has, wanted):
+    """The old one and the new one. Some libraries have them as COMMENT, which can also say something else."""
+    old, new = (each.get("VALUE", "").strip() for each in (has, wanted))
+    comments = has.get("COMMENT", ""), wanted.get("COMMENT", "")
+    is_value = all(map(is_quantity, comments)) and (not old or same_value(old, comments[0]))
+    return comments if is_value and (not new or same_value(new, old)) else (old, new)
 
 
 def _is_link(text):

@@ -199,6 +199,13 @@ class Ordering(ProductsTest):
         self.assertEqual(told, [[{"designator": "R1", "numbersDropped": {"MPN": "RC-4K7"}}], None, None])
         self.assertEqual(self.bought_as("R1"), (whole.pop("VALUE"), whole))
 
+    def test_a_value_that_the_library_has_as_comment(self):
+        self.verb("sch_place_part", library="supplies", symbol="RES", designator="R9", x=4000, y=4000)
+        for comment, numbers in ("1 kOhm", {"MPN": "RC-1K"}), ("4.7k", {}):
+            answer = self.verb("sheet_params", designators="R9", params={"Comment": comment})
+            self.assertEqual(self.bought_as("R9")[1], numbers)
+            self.assertIn("VALUE", answer["_hint"])
+
     def test_all_that_the_bill_orders_by_counts_as_a_number(self):
         module = {}
         exec(bundle("schematic/sch_order_numbers.py"), module)
