@@ -691,8 +691,9 @@ class Cloud(CommandsTest):
 class Electronics(CommandsTest):
     def show(self, view, **args):
         """What is in front after the command; Fusion switches once its main thread has time."""
-        answer = self.ask(f"show_{view}", **args)
-        return answer["activeDocument"], answer["productType"]
+        answer = self.run_command(f"show_{view}", **args)
+        self.assertEqual(answer["documentId"], self.id_in_front())
+        return answer["data"]["activeDocument"], answer["data"]["productType"]
 
     def test_the_views_of_a_design(self):
         self.open("amp.sch", SCHEMATIC_FILE)

@@ -36,7 +36,7 @@ Json write_source(HandlerContext& context, std::string_view command, const Json&
 
 std::string export_step(HandlerContext& context, const std::string& path, GlbSources& sources) {
   const Json answer = write_source(context, "export_step", Json::object({{"outputPath", path}}), sources);
-  if (sources.design.empty()) copy_known(answer, kDocumentKeys, sources.design);
+  copy_known(answer, kDocumentKeys, sources.design);
   if (answer["success"].is_true()) return path;
   refuse_plainly(
       "STEP export failed: " + reason(answer),
@@ -119,7 +119,6 @@ GlbSources export_glb_sources(HandlerContext& context, const GlbPath& glb, const
 
   GlbSources sources;
   Json::Array shown{context.addin("show_3d_board")};  // fails for a plain 3D design, which can be exported as it is
-  if (shown[0]["success"].is_true()) copy_known(shown[0], kDocumentKeys, sources.design);
   sources.step = export_step(context, glb.sibling(".step"), sources);
   if (!args["silkscreen"].is_false()) capture_silkscreen(context, glb, sources);
 

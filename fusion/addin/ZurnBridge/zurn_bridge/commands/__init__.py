@@ -81,7 +81,7 @@ def answer(command, app, args, caller=""):
             if command in OPENS or is_asked_for:
                 note_shown(app, reply, is_named=command in OPENS or any(map(args.get, NAMES)))
         if isinstance(reply, dict) and reply["success"] and command in ON_A_DOCUMENT:
-            tell_document(reply, verb_steps.used_document(app))
+            tell_document(reply, told_document(app, reply) or verb_steps.used_document(app))
         if isinstance(reply, dict) and (warning := version_warning(app, command)):
             reply["versionWarning"] = warning
         verb_steps.note_front(before, app.activeDocument)
@@ -91,6 +91,11 @@ def answer(command, app, args, caller=""):
         if isinstance(reply, dict) and verb_steps.has_moved():
             reply["movedTab"] = True
         return reply
+
+
+def told_document(app, reply):
+    """The one that a command has opened or shown, else None."""
+    return identified(app, reply["data"].get("documentId"))
 
 
 def tell_document(reply, document):
@@ -141,8 +146,7 @@ def note_shown(app, reply, is_named=True):
 
     Without a name, that is no sign when somebody else has brought it there.
     """
-    document_id = isinstance(reply, dict) and reply["success"] and reply["data"].get("documentId")
-    document = document_id and identified(app, document_id)
+    document = isinstance(reply, dict) and reply["success"] and told_document(app, reply)
     if document and (is_named or not meant_without_name.other_one_meant(app, document)):
         meant_without_name.note_use(app, document)
 
