@@ -44,6 +44,11 @@ Json listed_as_kept(const Json& row, const Json& why) {
   return Json::object({{"name", row["name"]}, {"documentId", row["documentId"]}, {"why", why}});
 }
 
+/// Whether it would be lost along with all that was drawn in it: what nobody has named yet may go with `discardUnsaved`.
+bool waits_for_a_place(const Json& row) {
+  return row["isSaved"].is_false() && holds_work(row) && !lower(row["name"].as_text()).starts_with("untitled");
+}
+
 /// Each document that stays open, and what was closed along with another, goes by what the add-in says of it.
 Json close_all_documents(const Json& args, HandlerContext& context) {
   const Json asks = Json::object({{"compare", true}, {"usersTab", user_is_at_his_tab(context)}});
@@ -63,7 +68,7 @@ Json close_all_documents(const Json& args, HandlerContext& context) {
     const bool is_saved = row["isSaved"].is_true(), saves = is_saved && has_changes(row) && args["save"].is_true();
     Json asked = Json::object({{"documentId", row["documentId"]}});
     if (saves || args["discardUnsaved"].is_true()) asked.set("save", saves);
-    const Json answer = is_saved || with_scratch
+    const Json answer = is_saved || (with_scratch && !waits_for_a_place(row))
                             ? ungated_addin(context, kCloseSeconds)("close_document", asked)
                             : Json::object({{"error", holds_work(row) ? kWorkStays : kScratchStays}});
     if (answer["success"].is_true() || answer["errorCode"] == Json("document_not_open")) {
