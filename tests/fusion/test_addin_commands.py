@@ -647,6 +647,13 @@ class Cloud(CommandsTest):
         places = [("amp", "Audio"), ("copy", "")]
         self.assertEqual(files, {(name, kind, folder) for name, folder in places for kind in ("fsch", "fbrd")})
 
+    def test_a_board_that_is_made_for_a_saved_schematic_belongs_to_it(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        self.ask("save_to_cloud", folderPath="Audio")
+        self.ask("show_2d_board", make=True)
+        self.assertEqual(self.ask("board_info", documentName="amp")["summary"]["componentCount"], 2)
+        self.assertEqual(self.ask("save_to_cloud")["folder"], "Audio")
+
     def test_a_version_keeps_the_region_of_its_hub(self):
         with unittest.mock.patch.object(type(self.app.data), "findFileById", return_value=None) as find:
             missing = self.refused("open_by_urn", urn="urn:adsk.wipemea:fs.file:vf.Ab?version=4")

@@ -24,7 +24,11 @@ from .open_documents import (
 )
 from .verb_steps import note_move
 
-_known = kept_in_fusion("design_documents", boards_in_3d={})  # id of a 3D board: that of the 2D board that it shows
+_known = kept_in_fusion(
+    "design_documents",
+    boards_in_3d={},  # id of a 3D board: that of the 2D board that it shows
+    made_for={},  # id of a schematic or 2D board: that of the other one, for which Fusion has made it
+)
 
 
 def design_of(app, document):
@@ -32,7 +36,8 @@ def design_of(app, document):
     if _is_view(document) and (board := _board_behind(app, document)):
         return {**design_of(app, board), MODEL: document}
     found = {product_type(document): document}
-    for others in (_linked(document), _of_its_folder(app, document), _of_its_project(app, document)):
+    ways = (_linked(document), _made_with(app, document), _of_its_folder(app, document), _of_its_project(app, document))
+    for others in ways:
         kinds = Counter(map(product_type, others))
         for other in others:
             if kinds[product_type(other)] == 1:  # of two boards, neither is known to be this design's
@@ -61,6 +66,13 @@ def _linked(document):
         return [one for at, one in enumerate(documents) if one not in documents[:at]]
     except (ImportError, AttributeError, RuntimeError):
         return []
+
+
+def _made_with(app, document):
+    """Where one of two drawings has no file yet; after that, their folders tell."""
+    pairs = [pair for pair in _known.made_for.items() if identity(document) in pair]
+    documents = filter(None, (identified(app, document_id) for pair in pairs for document_id in pair))
+    return [one for one in documents if one != document and one.isSaved != document.isSaved]
 
 
 def _of_its_folder(app, document):
@@ -147,3 +159,5 @@ def note_view(app, document, start):
     board = design_of(app, start).get(BOARD)
     if _is_view(document) and board:
         _known.boards_in_3d[identity(document)] = identity(board)
+    elif product_type(document) != MODEL and not document.isSaved:
+        _known.made_for[identity(document)] = identity(start)
