@@ -128,7 +128,7 @@ VerbTable addin_verbs() {
       {.name = "export_board_image", .handler = write_output, .turn = Turn::reads},
       {.name = "export_cpl", .handler = write_output, .turn = Turn::reads},
       {.name = "export_dxf", .handler = write_output, .turn = Turn::reads},
-      {.name = "export_eagle_source", .handler = send, .turn = Turn::reads},
+      {.name = "export_eagle_source", .handler = send_callers, .turn = Turn::reads},
       {.name = "export_gerbers", .handler = export_gerbers, .turn = Turn::reads},
       {.name = "export_lbr", .handler = write_output, .turn = Turn::reads},
       {.name = "export_step", .handler = write_output, .turn = Turn::reads},

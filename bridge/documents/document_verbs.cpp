@@ -44,7 +44,8 @@ Json listed_as_kept(const Json& row, const Json& why) {
   return Json::object({{"name", row["name"]}, {"documentId", row["documentId"]}, {"why", why}});
 }
 
-/// Whether it would be lost along with all that was drawn in it: what nobody has named yet may go with `discardUnsaved`.
+/// Whether it would be lost along with all that was drawn in it: what nobody has named yet may go with
+/// `discardUnsaved`.
 bool waits_for_a_place(const Json& row) {
   return row["isSaved"].is_false() && holds_work(row) && !lower(row["name"].as_text()).starts_with("untitled");
 }

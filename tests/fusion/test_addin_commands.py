@@ -871,8 +871,11 @@ class Sources(CommandsTest):
 
     def test_design_rules_are_loaded(self):
         self.open("amp.brd", BOARD_FILE)
-        applied = self.ask("set_design_rules")
-        self.assertIn("JLCPCB, 4 copper layers", applied["description"])
+        board = self.id_in_front()
+        self.ask("show_3d_board")
+        applied = self.run_command("set_design_rules")
+        self.assertIn("JLCPCB, 4 copper layers", applied["data"]["description"])
+        self.assertEqual(applied["documentId"], board)
         rules = self.ask("set_design_rules", action="show")["rules"]
         self.assertEqual((rules["msWidth"], rules["layerSetup"]), ("0.1mm", "(1*2+3*16)"))
         self.open_by_hand("his.brd", BOARD_FILE)
@@ -923,6 +926,15 @@ class Models(CommandsTest):
         self.assertAlmostEqual(there["minMm"][2], here["minMm"][2] + 5, 3)
         self.assertAlmostEqual(there["sizeMm"][0], here["sizeMm"][1], 3)
         self.assertEqual(self.refused("import_step", filePath="/no/such.step")["errorCode"], "file_not_found")
+
+    def test_nobody_passes_on_the_persons_model_by_naming_none(self):
+        self.open("amp.brd", BOARD_FILE)
+        self.ask("show_3d_board")
+        asked = {"outputPath": f"{self.home}/amp.step", "fromCaller": True}
+        self.ask("export_step", **asked)
+        self.session.new_design()
+        self.assertEqual(self.refused("export_step", **asked)["errorCode"], "document_not_named")
+        self.ask("export_step", **asked, documentName="amp")
 
     def test_pictures_of_what_is_shown(self):
         for name, text in [(None, None), ("amp.sch", SCHEMATIC_FILE)]:

@@ -66,6 +66,7 @@ class Gerbers(test_addin_commands.CommandsTest):
         files = {
             "export_gerbers": {"outputDir": f"{self.home}/fab"},
             "export_cpl": {"outputPath": f"{self.home}/placed.csv"},
+            "export_eagle_source": {"outputPath": f"{self.home}/board.brd"},
         }
 
         def codes(**more):

@@ -6,6 +6,7 @@ from . import arguments, documents, verb_steps
 from .design_documents import design_of, is_view_of, note_view
 from .documents import BOARD, MODEL, SCHEMATIC, file_of
 from .meant_by_name import verbs_design
+from .meant_without_name import refuse_if_another_is_meant
 from .replies import CommandFailed, Refused
 
 SELECT = "SelectCommand"  # what runs while no other command does
@@ -44,7 +45,15 @@ def view(app, args, kind):
     found = member(app, anchor(app, args), kind)
     if not found:
         raise CommandFailed(f"The design has no {NAMES[kind]} open.", "view_not_open")
-    return found
+    return verb_steps.work_on(found)
+
+
+def handed_out(app, args, document, only=None):
+    """For files that leave Fusion: who reads another design sees that it is, who has it made pays for it."""
+    is_named = arguments.text(args, "documentName", "expectDocument", "name", default=None)
+    if args.get("fromCaller") is True and not is_named:
+        refuse_if_another_is_meant(app, document, only)
+    return document
 
 
 def show(app, args, kind):

@@ -85,6 +85,12 @@ def _of_first_step(app, name, find):
     return found
 
 
+def work_on(document):
+    """The running step has gone from what it found to this document of the same design."""
+    _steps.used = document
+    return document
+
+
 def used_document(app):
     """What the running step worked on: the design that it looked for, else the document in front."""
     return _steps.used if _steps.used and _steps.used.isValid else app.activeDocument

@@ -25,7 +25,7 @@ import os
 
 from .. import arguments, design_views, documents, eagle, eagle_form, editor, png, rule_files
 from ..assembly import table_cell
-from ..meant_without_name import DESIGN, meant_in_front, refuse_if_another_is_meant
+from ..meant_without_name import DESIGN, meant_in_front
 from ..replies import CommandFailed, success
 
 JLCPCB = os.path.join(os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__)))), "jlcpcb")
@@ -55,12 +55,8 @@ def read(app, args):
 
 
 def read_for_fab(app, args):
-    """For files that boards are made by: who reads another board sees that it is, who orders it pays for it."""
     document, board = read(app, args)
-    is_named = arguments.text(args, "documentName", "expectDocument", "name", default=None)
-    if args.get("fromCaller") is True and not is_named:
-        refuse_if_another_is_meant(app, document, DESIGN)
-    return document, board
+    return design_views.handed_out(app, args, document, DESIGN), board
 
 
 def board_info(app, args):

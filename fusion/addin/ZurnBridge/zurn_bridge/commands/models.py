@@ -3,8 +3,9 @@
     import_step      filePath, at? [x, y, z] mm, rotation? [x, y, z] degrees, opens? (see safe_opening.py) ->
                      activeDocument, activeWorkspace, productType of the new design. With a place or a turn, the model
                      is one component that stands so
-    export_step      outputPath, documentName? (an electronics design, for its 3D board) -> path, fileSize
-    export_stl       outputPath, documentName? -> path, fileSize
+    export_step      outputPath, documentName? (an electronics design, for its 3D board), fromCaller? as in board.py
+                     -> path, fileSize
+    export_stl       the same
     export_dxf       outputPath, expectDocument?, sketch? (else the first) -> path, sketch. Board layers as DXF are
                      another verb's work
     inspect_bodies   limit (200), documentName? -> bodies (how many), items [{name, component, sizeMm, minMm, maxMm,
@@ -80,14 +81,20 @@ def placement(at, rotation):
     return matrix
 
 
+def design_to_hand_out(app, args):
+    found = design(app, args)
+    design_views.handed_out(app, args, found.parentDocument)
+    return found
+
+
 def export_step(app, args):
-    manager = design(app, args).exportManager
+    manager = design_to_hand_out(app, args).exportManager
     path = arguments.output_path(args)
     return exported(path, manager.execute(manager.createSTEPExportOptions(path)))
 
 
 def export_stl(app, args):
-    wanted = design(app, args)
+    wanted = design_to_hand_out(app, args)
     path, manager = arguments.output_path(args), wanted.exportManager
     return exported(path, manager.execute(mesh_options(manager.createSTLExportOptions, wanted, path)))
 

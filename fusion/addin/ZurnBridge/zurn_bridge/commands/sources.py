@@ -1,7 +1,7 @@
 """Open designs and libraries as files of their own.
 
     export_eagle_source  outputPath: a .sch, .brd or .lbr, which says what of the design is written; documentName?
-                         -> path, backup (where a file is that was there before), fileSize
+                         fromCaller? as in board.py -> path, backup (where a file is that was there before), fileSize
     export_lbr           outputPath, expectDocument? -> path, fileSize, preview: the library in front as an editor
                          script. The preview begins with the script's EDIT lines, which name every symbol, footprint and
                          component
@@ -18,7 +18,7 @@ PREVIEW_LETTERS = 20000
 
 def export_eagle_source(app, args):
     extension = os.path.splitext(arguments.plain_path(arguments.text(args, "outputPath")))[1].lower()
-    xml = eagle.source(app, source_document(app, args, extension))
+    xml = eagle.source(app, design_views.handed_out(app, args, source_document(app, args, extension)))
     return success({**arguments.write_output(args, xml), "fileSize": len(xml)})
 
 
