@@ -1,11 +1,15 @@
 #include "bridge/common/library_edit.h"
 
 #include <filesystem>
+#include <map>
+#include <mutex>
 #include <system_error>
 
 #include "core/base/arguments.h"
+#include "core/base/hashes.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
+#include "core/system/paths.h"
 #include "eda-checks/engine.h"
 #include "lbr/describe_library.h"
 #include "lbr/error.h"
@@ -43,6 +47,48 @@ Json edit_reply(const LibraryEdit& edit, const std::string& path) {
                   {"_hint", kWrittenHint}});
 }
 
+/// The texts that edits have written since the program began, by their hashes. Once the next edit has changed such a
+/// text, it was only a step, and its backup can go.
+class EditedLibraries {
+ public:
+  void note_edit(const std::string& old, const std::string& text) {
+    const std::lock_guard lock(mutex_);
+    if (const auto before = is_step_.find(siphash13(old)); before != is_step_.end()) before->second = true;
+    is_step_[siphash13(text)] = false;
+  }
+  bool is_step(const std::string& text) {
+    const std::lock_guard lock(mutex_);
+    const auto found = is_step_.find(siphash13(text));
+    return found != is_step_.end() && found->second;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::map<std::uint64_t, bool> is_step_;
+};
+EditedLibraries edited_libraries;
+
+/// Makes room for the next backup: what may be somebody's work in the earlier one stays, under a name of its own. Empty
+/// on success, else what went wrong.
+std::string clear_backup(const std::string& backup, const std::string& next) {
+  const FileText earlier = read_file(backup);
+  if (!earlier || earlier.text == next || edited_libraries.is_step(earlier.text)) return {};
+  return problem_text(rename_entry(backup, free_path(backup)));
+}
+
+std::string write_library(const std::string& path, const std::string& text, const FileText& old) {
+  std::string problem;
+  if (old) {
+    const std::string backup = path + ".bak";
+    problem = clear_backup(backup, old.text);
+    if (problem.empty()) problem = write_file_and_backup(path, text, backup, old.text);
+  } else {
+    problem = write_file(path, text);
+  }
+  if (problem.empty()) edited_libraries.note_edit(old.text, text);
+  return problem;
+}
+
 LibraryEdit edit_as_read(const std::string& path, bool may_create, bool dry_run,
                          const std::function<Json(LibraryDraft&)>& arm) {
   using End = LibraryEdit::End;
@@ -68,7 +114,7 @@ LibraryEdit edit_as_read(const std::string& path, bool may_create, bool dry_run,
   if (edit.end != End::written) return edit;
 
   if (!is_new) edit.backup = path + ".bak";
-  edit.problem = is_new ? write_file(path, text) : write_file_and_backup(path, text, edit.backup.as_text(), old.text);
+  edit.problem = write_library(path, text, old);
   if (!edit.problem.empty()) edit.end = End::not_written;
   return edit;
 }

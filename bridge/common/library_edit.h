@@ -2,7 +2,8 @@
 //
 // An edit holds the file's lock from reading to writing, so parallel edits all
 // land. Nothing is written before the whole new library has passed the preflight,
-// and the old one stays beside it as ".bak".
+// and the old one stays beside it as "NAME.bak". The next edit replaces that one, unless
+// somebody may miss it: then it becomes "NAME-2.bak".
 #pragma once
 
 #include <functional>

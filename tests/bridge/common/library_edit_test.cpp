@@ -50,6 +50,19 @@ TEST_F(LibraryEditTest, KeepsTheOldLibraryBesideTheNewOne) {
   EXPECT_EQ(text_of(path + ".bak"), second);
 }
 
+TEST_F(LibraryEditTest, KeepsWhatSomebodyHasDrawnThroughAllLaterEdits) {
+  const auto edit_often = [&](const std::string& name) {
+    for (const char* number : {"1", "2", "3"}) ASSERT_EQ(copy(path, name + number)["success"], Json(true));
+  };
+  edit_often("B");
+  EXPECT_EQ(text_of(path + "-2.bak"), text);
+  const std::string redrawn = library_with("<package name=\"A\"/><package name=\"HIS\"/>");
+  folder.write("my.lbr", redrawn);
+  edit_often("C");
+  EXPECT_EQ(text_of(path + "-3.bak"), redrawn);
+  EXPECT_FALSE(fs::exists(path + "-4.bak")) << "a step between two edits";
+}
+
 TEST_F(LibraryEditTest, KeepsWhatSomebodySavesMeanwhile) {
   const auto saved = [&](const std::string& mark) { return library_with("<package name=\"" + mark + "\"/>"); };
   int saves = 0;
