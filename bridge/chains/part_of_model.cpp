@@ -1,6 +1,6 @@
 #include "bridge/chains/part_of_model.h"
 
-#include <set>
+#include <algorithm>
 
 #include "bridge/common/body_standing.h"
 #include "bridge/common/library_edit.h"
@@ -24,11 +24,19 @@ const std::string& named(std::string_view kind, const std::string& name, const N
   refuse("no_such_part", fill("The library has no {} '{}'.", {kind, name}), kWhichPart);
 }
 
-/// The 3D packages that these components have on the footprint.
-std::set<std::string> bodies_on(const lbr::LbrElement& library, const std::string& footprint, const Names& components) {
-  std::set<std::string> urns;
-  for (const std::string& component : components) urns.insert(linked_package3d_urn(library, component, footprint));
-  return urns;
+/// Whether one of these components has a body on the footprint that was made of another model.
+bool has_body_of_another_model(const std::filesystem::path& settings_dir, const lbr::LbrElement& library,
+                               const Names& components, const std::string& footprint, const std::string& model) {
+  const std::string hash = sha256_hex(read_file(model).text);
+  return std::ranges::any_of(components, [&](const std::string& component) {
+    return is_body_of_another_model(settings_dir, linked_package3d_urn(library, component, footprint), hash);
+  });
+}
+
+[[noreturn]] void ask_for_footprint(const Names& footprints) {
+  Json::Array choices;
+  for (const std::string& footprint : footprints) choices.push_back(Json::object({{"footprint", footprint}}));
+  throw Ambiguous("footprint", "", std::move(choices), kWhichPart);
 }
 
 }  // namespace
@@ -38,33 +46,29 @@ Json part_of_model(const std::filesystem::path& settings_dir, const Json& args) 
   const std::string name(trim(text_arg(args, "name")));
   std::string footprint(trim(text_arg(args, "footprint")));
   lbr::LbrElement library = read_library_tree(path);
-  const lbr::LbrListing listing = list_library_file(path);
+  const lbr::LbrListing names = or_refuse("library_unreadable", [&] { return lbr::lbr_list_library(library); });
 
   Json part = Json::object({{"lbrPath", path}, {"modelPath", model}});
-  Names footprints = listing.packages, components = listing.devicesets;
-  if (!name.empty() && !lbr::str_list_find_ci(footprints, name)) {
+  Names footprints = names.packages, components = names.devicesets;
+  const bool is_footprint =
+      (footprint.empty() || ascii_iequals(footprint, name)) && lbr::str_list_find_ci(footprints, name);
+  if (is_footprint) {
+    footprint = name;
+  } else if (!name.empty()) {
     components = {named("component", name, components)};
     footprints = lbr::lbr_footprints_of(lbr::lbr_find_component(library, components.front()));
     part.set("component", components.front());
-  } else if (footprint.empty()) {
-    footprint = name;
   }
-  if (!footprint.empty() || footprints.empty()) {
+  if (!footprint.empty()) {
     part.set("package", named("footprint", footprint, footprints));
     return part;
   }
+  if (footprints.empty()) refuse("no_such_part", "There is no footprint that the model could be for.", kWhichPart);
 
   part.set("package", footprints.front());
   if (footprints.size() == 1) return part;
   check_default_target(name.empty() ? "name" : "footprint");
-  const std::string hash = sha256_hex(read_file(model).text);
-  for (const std::string& urn : bodies_on(library, footprints.front(), components))
-    if (is_body_of_another_model(settings_dir, urn, hash))
-      the_one(
-          "footprint", "", footprints,
-          [](const auto& each) {
-            return Json::object({{"footprint", each}});
-          },
-          kWhichPart);
+  if (has_body_of_another_model(settings_dir, library, components, footprints.front(), model))
+    ask_for_footprint(footprints);
   return part;
 }
