@@ -17,6 +17,9 @@ namespace fs = std::filesystem;
 constexpr int kBusyPolls = 60;
 constexpr int kAttempts = 40;
 
+constexpr const char* kMinting =
+    "Minting one 3D package per footprint ({} STEP import{}), then binding the urns into the library";
+
 /// The run's own banner and probes don't count.
 bool is_busy(const Json& status) {
   const std::string& command = status["busyCommand"].as_text();
@@ -30,6 +33,7 @@ void wait_until_fusion_is_free(ChainRunContext& run) {
   }
 }
 
+/// The add-in's code may be lost on the way: the steps between quote its answer in errors of their own.
 bool tells_of_a_busy_main_thread(const Json& outcome) {
   const std::string why = ascii_lower(text_member(outcome, "error") + " " + text_member(outcome, "errorCode"));
   return contains(why, "main thread busy") || contains(why, "main_thread_busy");
@@ -56,6 +60,7 @@ Json build(ChainRunContext& run, const Json& parts) {
   }
 }
 
+/// A sidecar's build also tells of the library as a whole, and calls its parts "results".
 Json bind_result(const Json& answer) {
   Json bind;
   for (const char* key : {"success", "error", "wip_urn", "reopened", "reopenError"}) bind.set(key, answer[key]);
@@ -75,19 +80,25 @@ std::string reason_of_failure(const Json& bind) {
   return fill("bind reported failure but gave no reason; a urn WAS minted ({}) silently", {urn});
 }
 
-/// A bind succeeds with a single part, so those that it had to leave out are named, and those that need a look.
-void note_doubtful_parts(Json& record, const Json::Array& asked) {
-  const Json::Array bound = record["bind"]["parts"].items();
-  for (std::size_t i = 0; i < bound.size(); ++i) {
-    const Json &part = bound[i], &standing = part["standing"];
-    if (part["success"].is_false()) {
+/// A bind succeeds with a single part, so those that were left out are named.
+void note_parts_not_bound(Json& record) {
+  const Json parts = record["bind"]["parts"];
+  for (const Json& part : parts.items())
+    if (part["success"].is_false())
       record.member("partsNotBound").push_back(Json::object({{"package", part["package"]}, {"error", part["error"]}}));
-      continue;
-    }
-    const Json& how_it_stands = standing["status"].as_text() == "unclear" ? standing["why"] : standing["guessed"];
-    for (const Json& doubt : {i < asked.size() ? asked[i]["doubt"] : Json(), how_it_stands})
-      if (doubt.is_text())
-        record.member("bodiesToLookAt").push_back(Json::object({{"package", part["package"]}, {"why", doubt}}));
+}
+
+/// Bodies that may be of another model, or may stand wrongly on their pads. `asked` are the parts as the build got
+/// them; it answers them in the same order.
+void note_bodies_to_look_at(Json& record, const Json::Array& asked) {
+  const Json parts = record["bind"]["parts"];
+  for (std::size_t i = 0; i < std::min(parts.size(), asked.size()); ++i) {
+    if (parts[i]["success"].is_false()) continue;
+    const Json& standing = parts[i]["standing"];
+    const Json& doubt_of_standing = standing["status"] == Json("unclear") ? standing["why"] : standing["guessed"];
+    for (const Json& why : {asked[i]["doubt"], doubt_of_standing})
+      if (why.is_text())
+        record.member("bodiesToLookAt").push_back(Json::object({{"package", parts[i]["package"]}, {"why", why}}));
   }
 }
 
@@ -110,7 +121,7 @@ bool chain_bind_stage(ChainRunContext& run) {
   run.record.set("partsTotal", parts.size());
   if (parts.empty()) return true;
 
-  chain_stage_set(run, "binding 3D (STEP -> f3d -> package3d)");
+  chain_stage_set(run, "binding 3D (STEP -> f3d -> package3d)", kMinting);
   wait_until_fusion_is_free(run);
   const Json answer = build(run, parts);
   run.record.set("bind", bind_result(answer));
@@ -129,7 +140,8 @@ bool chain_bind_stage(ChainRunContext& run) {
     return false;
   }
   chain_stage_done(run, "bind");
-  note_doubtful_parts(run.record, parts);
+  note_parts_not_bound(run.record);
+  note_bodies_to_look_at(run.record, parts);
   // A second try for those parts needs their libraries.
   if (!run.record.contains("partsNotBound"))
     remove_temporary_folders(run.host.os(), texts_arg(run.args, "_cleanupAfterBind"));

@@ -78,16 +78,16 @@ void leave_out_installs(OsHost& os, const std::string& own_library, lbr::LbrBund
   std::erase_if(scan.libraries, is_installed);
 }
 
+bool is_copy(const std::string& model, const std::string& other) {
+  return lbr::lbr_file_stem(model) == lbr::lbr_file_stem(other) && read_file(model).text == read_file(other).text;
+}
+
 /// Of a model that lies there twice, the last is enough: it is the one that gets installed.
 std::vector<std::string> without_copies(const std::vector<std::string>& models) {
-  std::map<std::string, std::vector<std::string>> by_name;
-  for (const std::string& model : models) by_name[lbr::lbr_file_stem(model)].push_back(model);
   std::vector<std::string> different;
-  for (const std::string& model : models) {
-    const std::vector<std::string>& namesakes = by_name[lbr::lbr_file_stem(model)];
-    const auto later = std::ranges::subrange(std::next(std::ranges::find(namesakes, model)), namesakes.end());
-    const auto is_copy = [&](const std::string& other) { return read_file(other).text == read_file(model).text; };
-    if (std::ranges::none_of(later, is_copy)) different.push_back(model);
+  for (auto model = models.begin(); model != models.end(); ++model) {
+    const auto is_copy_of_it = [&](const std::string& later) { return is_copy(*model, later); };
+    if (std::none_of(std::next(model), models.end(), is_copy_of_it)) different.push_back(*model);
   }
   return different;
 }
@@ -121,7 +121,7 @@ StagedBundle::StagedBundle(OsHost& os, const Json& args) : library_name_(trim(te
 void StagedBundle::take_zip(OsHost& os, const std::string& zip) {
   if (std::error_code error; fs::file_size(zip, error) > kLargestZip && !error)
     refuse("too_large", "Bundle zip is larger than the 256 MB cap");
-  unpacked_.path = os.temp_dir() / ("zurn-lib-bundle-" + std::to_string(siphash13(random_bytes(8))));
+  unpacked_.path = os.temp_dir() / ("zurn-lib-bundle-" + random_hex_id());
   try {
     if (unpack_library_bundle(zip, unpacked_.path) == 0) refuse("bad_bundle", "The bundle zip is empty");
   } catch (const BundleUnpackError& error) {

@@ -5,7 +5,8 @@
 #include <filesystem>
 #include <stdexcept>
 
-/// what() begins "unsafe zip entry", "bundle unpacks past", "zip error" or "io error".
+/// what() begins "unsafe zip entry", "bundle unpacks past", "zip error" for what is no zip, or "io error" for a file
+/// that can't be read from it or written.
 class BundleUnpackError : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;

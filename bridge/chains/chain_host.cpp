@@ -98,7 +98,7 @@ class ProgramChainHost final : public ChainHost {
   bool fusion_running() override { return with_context(fusion_is_running); }
   void show_taskbar_progress(double percent) override { with_context(taskbar_flash, true, percent); }
   void clear_taskbar_progress() override { with_context(taskbar_flash, false, 0.0); }
-  std::string caller_thread() override { return caller_.thread; }
+  bool called_by_ai_thread() override { return !trim(caller_.thread).empty(); }
 
  private:
   /// A context of its own for each call: Fusion's processes change during a run, and threads share nothing.

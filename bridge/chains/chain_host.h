@@ -13,6 +13,9 @@ class HandlerContext;
 class OsHost;
 
 /// One for each run. The run's threads may all call it at once.
+///
+/// Steps may be carried out by the user's own sidecar, which is another process and knows nothing of this one. That is
+/// why they are named, and why some get more arguments than the program's own need.
 class ChainHost {
  public:
   virtual ~ChainHost() = default;
@@ -34,8 +37,8 @@ class ChainHost {
   virtual void show_taskbar_progress(double percent) = 0;
   virtual void clear_taskbar_progress() = 0;
 
-  /// The AI thread that started the run; empty for anybody else.
-  virtual std::string caller_thread() = 0;
+  /// Whether an AI thread has started the run, and not a person.
+  virtual bool called_by_ai_thread() = 0;
 };
 
 /// The host for a run that this request starts; it outlives the request.

@@ -12,26 +12,29 @@
 
 namespace {
 
-struct StageDetail {
-  std::string_view stage_begins;
-  std::string_view detail;  // filled with the number of parts and its plural ending
-};
-
-constexpr StageDetail kStageDetails[] = {
-    {"launch", "Starting Fusion and waiting for the Zurn add-in"},
-    {"binding 3D", "Minting one 3D package per footprint ({} STEP import{}), then binding the urns into the library"},
-    {"proving", "Opening every deviceset and capturing its symbol, footprint, 3D and component views ({} part{})"},
-};
-
-std::string stage_detail(std::string_view stage, const Json& record) {
-  const std::int64_t parts = std::max<std::int64_t>(record["partsTotal"].as_int(), 1);
-  for (const StageDetail& row : kStageDetails)
-    if (stage.starts_with(row.stage_begins)) return fill(row.detail, {std::to_string(parts), parts == 1 ? "" : "s"});
-  return std::string(stage);
-}
-
 void show_on_taskbar(ChainRunContext& run) {
   run.host.show_taskbar_progress(run.estimates.done * 100 / run.estimates.total);
+}
+
+struct Cause {
+  std::string_view code;
+  std::string by;
+  std::string in_words;  // "Cancelled by Ada"
+};
+
+void stop_run(ChainRunContext& run, const Cause& cause, std::string_view place, std::string_view detail) {
+  run.record.merge(Json::object({{"stage", "cancelled"},
+                                 {"success", false},
+                                 {"verdict", "cancelled"},
+                                 {"errorCode", cause.code},
+                                 {"cancelRequested", true},
+                                 {"cancelledAt", place},
+                                 {"cancelledBy", cause.by},
+                                 {"error", fill("{} while {}. {}", {cause.in_words, place, detail})}}));
+  chain_label(run, fill("cancelled while {}", {place}));
+  run.banner.toast(
+      {.title = "Import cancelled", .detail = first_chars(detail, 120), .eta_seconds = 0, .tone = "failed"});
+  run.banner.hide_later();
 }
 
 }  // namespace
@@ -43,20 +46,23 @@ void chain_label(ChainRunContext& run, std::string_view label) {
   chain_save(run);
 }
 
-void chain_stage_set(ChainRunContext& run, std::string_view stage) {
+void chain_stage_set(ChainRunContext& run, std::string_view stage, std::string_view detail) {
   run.record.set("stage", stage);
   run.record.set("stageStartedAt", now_secs());
   chain_save(run);
   show_on_taskbar(run);
-  chain_progress_toast(run, stage.substr(0, stage.find(" (")), stage_detail(stage, run.record));
+  const std::int64_t parts = std::max<std::int64_t>(run.record["partsTotal"].as_int(), 1);
+  chain_progress_toast(
+      run, stage.substr(0, stage.find(" (")),
+      detail.empty() ? std::string(stage) : fill(detail, {std::to_string(parts), parts == 1 ? "" : "s"}));
 }
 
 void chain_stage_done(ChainRunContext& run, std::string_view key) {
   const double now = now_secs();
   const double seconds = now - run.record["stageStartedAt"].as_double(now);
   const std::string timing = fill("stage:{}", {key});
-  verb_time_record(run.host.settings_folder(), timing, seconds, true);
-  timing_record(run.host.settings_folder(), timing, seconds);
+  verb_time_record(run.host.settings_folder(), timing, seconds, true);  // for the list of all that took time
+  timing_record(run.host.settings_folder(), timing, seconds);           // for the next run's plan
   run.record.member("stagesDone").push_back(Json::object({{"stage", key}, {"seconds", round_to(seconds, 1)}}));
   run.estimates.done += run.estimates.stages[key].as_double();
   show_on_taskbar(run);
@@ -84,18 +90,11 @@ void chain_run_fail(ChainRunContext& run, std::string_view code, std::string_vie
 
 void chain_run_cancel(ChainRunContext& run, std::string_view place, std::string_view detail) {
   const std::string who = prove_run_cancel(run.host.os(), run.run_id).value_or("user");
-  run.record.merge(Json::object({{"stage", "cancelled"},
-                                 {"success", false},
-                                 {"verdict", "cancelled"},
-                                 {"errorCode", "cancelled_by_user"},
-                                 {"cancelRequested", true},
-                                 {"cancelledAt", place},
-                                 {"cancelledBy", who},
-                                 {"error", fill("Cancelled by {} while {}. {}", {who, place, detail})}}));
-  chain_label(run, fill("cancelled while {}", {place}));
-  run.banner.toast(
-      {.title = "Import cancelled", .detail = first_chars(detail, 120), .eta_seconds = 0, .tone = "failed"});
-  run.banner.hide_later();
+  stop_run(run, {"cancelled_by_user", who, "Cancelled by " + who}, place, detail);
+}
+
+void chain_run_stop_after_sleep(ChainRunContext& run, std::string_view place, std::string_view detail) {
+  stop_run(run, {"interrupted_by_sleep", "sleep", "Stopped"}, place, detail);
 }
 
 void chain_note_open_documents(ChainRunContext& run) {

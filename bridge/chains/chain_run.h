@@ -41,8 +41,9 @@ void chain_save(const ChainRunContext& run);
 /// Sets the record's line on what is going on, and saves.
 void chain_label(ChainRunContext& run, std::string_view label);
 
-/// Begins a stage: in the record, on the taskbar and in the banner.
-void chain_stage_set(ChainRunContext& run, std::string_view stage);
+/// Begins a stage: in the record, on the taskbar and in the banner. `detail` is the banner's second line, whose "{}"
+/// are filled with the number of parts and the "s" of a plural; without it the stage's words are repeated there.
+void chain_stage_set(ChainRunContext& run, std::string_view stage, std::string_view detail = {});
 /// Ends the planned stage `key`, and keeps its duration for later estimates. Doesn't save.
 void chain_stage_done(ChainRunContext& run, std::string_view key);
 /// "Library: `doing`" in the banner, `seconds_into_stage` planned seconds after the stage began.
@@ -51,10 +52,13 @@ void chain_progress_toast(ChainRunContext& run, std::string_view doing, const st
 
 bool chain_cancel_requested(const ChainRunContext& run);
 
-// Endings before the verdict. Both save; the stage machine returns after them.
+// Endings before the verdict. They save the record; a stage returns after them.
+
 void chain_run_fail(ChainRunContext& run, std::string_view code, std::string_view error);
-/// `place` completes "cancelled while ".
+/// Because somebody has asked for it. `place` completes "cancelled while ".
 void chain_run_cancel(ChainRunContext& run, std::string_view place, std::string_view detail);
+/// The same because the machine was asleep.
+void chain_run_stop_after_sleep(ChainRunContext& run, std::string_view place, std::string_view detail);
 
 /// Asks Fusion what is open, for `documents_before`.
 void chain_note_open_documents(ChainRunContext& run);

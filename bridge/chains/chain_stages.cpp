@@ -25,7 +25,7 @@ void publish(ChainRunContext& run, const Json& wanted) {
   run.record.set("stage", final_stage);
 }
 
-ChainToast closing_toast(const Json& record) {
+ChainToast closing_toast(const Json& record, bool by_ai_thread) {
   if (!record["success"].is_true())
     return {.title = "Import did not complete",
             .detail = first_chars(text_member(record, "error", text_member(record, "errorCode")), 120),
@@ -34,7 +34,8 @@ ChainToast closing_toast(const Json& record) {
   const Json& proof = record["prove"];
   const std::string detail =
       proof["skipped"].is_true()
-          ? fill("{} part(s) bound; proof skipped (AI thread)", {std::to_string(record["bind"]["partsBound"].as_int())})
+          ? fill("{} part(s) bound; {}", {std::to_string(record["bind"]["partsBound"].as_int()),
+                                          by_ai_thread ? "proof skipped (AI thread)" : "no proof was asked for"})
           : fill("{} of {} parts proven", {json_text(proof["partsProven"]), json_text(proof["partsTotal"])});
   return {.title = "Library imported", .detail = detail, .percent = 100, .eta_seconds = 0, .tone = "done"};
 }
@@ -42,7 +43,7 @@ ChainToast closing_toast(const Json& record) {
 void chain_finish(ChainRunContext& run) {
   const Json& to_cloud = run.args["_publishToCloud"];
   if (to_cloud.is_object() && run.record["bind"]["success"].is_true()) publish(run, to_cloud);
-  run.banner.toast(closing_toast(run.record));
+  run.banner.toast(closing_toast(run.record, run.host.called_by_ai_thread()));
   run.banner.hide_later();
   run.record.set("partMetadata", bom_metadata_coverage(run.library_path));
   chain_save(run);

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "bridge/chains/chain_stages.h"
 #include "bridge/chains/part_of_model.h"
+#include "bridge/chains/run_body.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/records/run_not_recorded.h"
 #include "core/background.h"
@@ -203,10 +203,4 @@ Json wait_for_chain(const ChainInFlight& chain, const std::string& undone) {
                   {"runId", chain.run_id},
                   {"statusVerb", "fusion_prove_result"},
                   {"retryAfterSec", chain.seconds_left}});
-}
-
-ProofDecision decide_on_proof(ChainHost& host, const Json& args) {
-  if (args["prove"].is_bool()) return {args["prove"].is_true(), ProofDecision::By::argument};
-  if (trim(host.caller_thread()).empty()) return {true, ProofDecision::By::anonymous_caller};
-  return {false, ProofDecision::By::ai_thread};
 }

@@ -1,5 +1,4 @@
-// Starting a chain, and what surrounds its stages: the plan before them, and closing
-// documents after them.
+// Starting a chain, and what others are told while one is in flight.
 #pragma once
 
 #include <memory>
@@ -13,9 +12,6 @@
 /// background. While one is in flight, only whoever repeats its call is answered its id; others have to wait.
 Json handle_create_library(std::shared_ptr<ChainHost> host, const Json& args);
 
-/// The whole run, on the caller's thread. It leaves its record in a final stage, whatever happens.
-void chain_run_create_library(ChainHost& host, const std::string& run_id, const Json& args);
-
 struct ChainInFlight {
   std::string run_id, library_path, stage, call_mark;
   double seconds_left = 0;  // as planned
@@ -23,15 +19,3 @@ struct ChainInFlight {
 std::optional<ChainInFlight> chain_in_flight(OsHost& os);
 /// The refusal of a call that would need Fusion meanwhile; `undone` is what it didn't do, such as "installed".
 Json wait_for_chain(const ChainInFlight& chain, const std::string& undone);
-
-struct ProofDecision {
-  enum class By { argument, anonymous_caller, ai_thread };
-  bool planned = false;
-  By by = By::argument;
-};
-
-/// args.prove decides. Without it the frames are taken for people, and an AI thread is spared the minutes.
-ProofDecision decide_on_proof(ChainHost& host, const Json& args);
-
-/// What a proof takes when nobody has measured one.
-inline constexpr double kTypicalProofSeconds = 300;

@@ -3,6 +3,7 @@
 #include "bridge/chains/bundle_files.h"
 #include "bridge/chains/bundle_pairing.h"
 #include "bridge/chains/create_library.h"
+#include "bridge/chains/run_body.h"
 #include "bridge/common/metadata_coverage.h"
 #include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
@@ -33,8 +34,8 @@ constexpr const char* kProvingHint =
     "part (about {} s more): poll fusion_prove_result {runId}. From an AI thread pass prove:false to skip proof (bind "
     "and place only).";
 constexpr const char* kBindOnlyHint =
-    "Installed to libraryPath. The bind chain runs in the background (bind and place only, no proof frames: this call "
-    "came from an AI thread): poll fusion_prove_result {runId} for partsBound and the library path; "
+    "Installed to libraryPath. The bind chain runs in the background (bind and place only, no proof frames: {}): poll "
+    "fusion_prove_result {runId} for partsBound and the library path; "
     "fusion_capture_library_views {packages} shows one part when you want to look; prove:true re-runs with the frames.";
 
 /// A bundle in its place, ready for the chain.
@@ -100,7 +101,7 @@ Install install_bundle(OsHost& os, const Json& args) {
   install.folder = path_text(installed.folder);
   install.backup = installed.backup;
   install.parts_folder =
-      path_text(os.temp_dir() / ("zurn-lib-parts-" + std::to_string(siphash13(install.library_path + "\xFF"))));
+      path_text(os.temp_dir() / ("zurn-lib-parts-" + std::to_string(siphash13(install.library_path))));
   install.devicesets = devicesets.size();
   install.pairing = pair_devicesets_with_steps(devicesets, bundle.models());
   install.other_libraries = bundle.other_libraries();
@@ -119,7 +120,7 @@ Json list_of(const Items& items, const Convert& convert) {
 
 std::string file_name(const std::string& path) { return std::filesystem::path(path).filename().string(); }
 
-/// As fusion_create_library takes it, too.
+/// Can be posted back as one of fusion_create_library's `parts`, which calls `mintedOn` lbrPath.
 Json part_to_json(const Json& part) {
   Json told = Json::object({{"deviceset", part["deviceset"]},
                             {"package", part["package"]},
@@ -195,19 +196,25 @@ const char* decided_by_text(ProofDecision::By by) {
                                                    : "caller: AI thread, bind only";
 }
 
+std::string started_hint(ChainHost& host, const ProofDecision& proof, double seconds) {
+  if (proof.planned) return fill(kProvingHint, {fixed_text(seconds, 0)});
+  return fill(kBindOnlyHint, {host.called_by_ai_thread() ? "this call came from an AI thread" : "prove was false"});
+}
+
 /// What the answer gains by it.
 Json start_chain(const std::shared_ptr<ChainHost>& host, const Install& install, const Json& args, const Json& plan) {
   const ProofDecision proof = decide_on_proof(*host, args);
   const Json chain = handle_create_library(host, chain_arguments(install, args, proof.planned));
+  const bool started = chain["success"].is_true();
   Json outcome;
   for (const char* key : {"started", "attached", "runId", "statusVerb", "stage"}) outcome.set(key, chain[key]);
-  if (!chain["success"].is_true()) outcome.merge(plain_failure(chain["error"], {{"errorCode", chain["errorCode"]}}));
+  if (!started) outcome.merge(plain_failure(chain["error"], {{"errorCode", chain["errorCode"]}}));
+
   const double seconds = proof_seconds(plan);
   outcome.set("prove", Json::object({{"planned", proof.planned},
                                      {"decidedBy", decided_by_text(proof.by)},
                                      {"estimatedSec", proof.planned ? Json(seconds) : Json(0)}}));
-  outcome.set("_hint", proof.planned ? fill(kProvingHint, {fixed_text(seconds, 0)}) : kBindOnlyHint);
-  if (!chain["success"].is_true()) outcome.set("_hint", chain["_hint"]);
+  outcome.set("_hint", started ? Json(started_hint(*host, proof, seconds)) : chain["_hint"]);
   return outcome;
 }
 

@@ -33,7 +33,7 @@ Json restart_info(ChainRunContext& run, bool notify_user) {
 
 void start_fusion(ChainRunContext& run) {
   run.record.set("stageReason", "fusion_not_running");
-  chain_stage_set(run, "launching Fusion (add-in loads at start)");
+  chain_stage_set(run, "launching Fusion (add-in loads at start)", "Starting Fusion and waiting for the Zurn add-in");
   run.host.run_step("start", Json::object({{"wait", true}}), 400);
 }
 

@@ -2,8 +2,6 @@
 
 #include "bridge/common/library_edit.h"
 #include "core/base/text.h"
-#include "core/system/files.h"
-#include "lbr/error.h"
 #include "lbr/parts.h"
 
 namespace {

@@ -7,6 +7,7 @@
 #include "bridge/views/part_in_3d.h"
 #include "core/base/hashes.h"
 #include "core/base/members.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -17,12 +18,12 @@ namespace {
 
 constexpr double kLookSeconds = 1.5;
 
-/// The file to which the proof appends its frames, one a line, while the chain reads along.
+/// The file to which the proof appends its frames, one a line, while the chain reads along. It is a file because the
+/// proof may be a sidecar's work.
 class FrameFile {
  public:
   explicit FrameFile(const ChainRunContext& run)
-      : path_(run.host.os().temp_dir() /
-              fill("fusion-prove-frames-{}-{}.jsonl", {run.run_id, std::to_string(siphash13(random_bytes(8)))})) {}
+      : path_(run.host.os().temp_dir() / fill("fusion-prove-frames-{}-{}.jsonl", {run.run_id, random_hex_id()})) {}
   ~FrameFile() { remove_entry(path_); }
   FrameFile(const FrameFile&) = delete;
   FrameFile& operator=(const FrameFile&) = delete;
@@ -51,7 +52,7 @@ std::string which_part(const Json& record) {
   return fill("part {} of {}", {json_text(record["partIndex"]), json_text(record["partsToProve"])});
 }
 
-void chain_prove_frame(ChainRunContext& run, Json frame, const std::string& part, bool retry) {
+void record_frame(ChainRunContext& run, Json frame, const std::string& part, bool retry) {
   if (!frame.is_object()) return;
   frame.set("part", part);
   frame.set("kind", "proof");
@@ -68,6 +69,14 @@ void chain_prove_frame(ChainRunContext& run, Json frame, const std::string& part
   chain_label(run, fill("{}: captured {}", {which_part(run.record), captured}));
 }
 
+Json prove(ChainHost& host, const Json& args) {
+  try {
+    return host.run_step("prove_library", args, 3600);
+  } catch (const std::exception& error) {
+    return plain_failure(fill("prove_library call thread ended without a result: {}", {error.what()}));
+  }
+}
+
 Json prove_and_follow(ChainRunContext& run, const std::string& part, const std::optional<std::string>& shared_with,
                       bool retry) {
   FrameFile file(run);
@@ -80,25 +89,20 @@ Json prove_and_follow(ChainRunContext& run, const std::string& part, const std::
     args.set("_sharedWith", *shared_with);
   }
   const auto take = [&](const Json::Array& frames) {
-    for (const Json& frame : frames) chain_prove_frame(run, frame, part, retry);
+    for (const Json& frame : frames) record_frame(run, frame, part, retry);
   };
 
-  std::future<Json> proof =
-      std::async(std::launch::async, [&] { return run.host.run_step("prove_library", args, 3600); });
+  std::future<Json> proof = std::async(std::launch::async, [&] { return prove(run.host, args); });
   while (proof.wait_for(std::chrono::duration<double>(real_seconds(kLookSeconds))) != std::future_status::ready)
     take(file.new_frames());
   take(file.new_frames());
-  Json answer;
-  try {
-    answer = proof.get();
-  } catch (const std::exception&) {
-    answer.set("error", "prove_library call thread ended without a result");
-  }
+  const Json answer = proof.get();
   if (file.stayed_empty()) take(answer["evidence"].items());
   return answer;
 }
 
-/// Two components on one footprint can each have a 3D package of their own.
+/// What two parts must have alike to share these frames: two components on one footprint can each have a 3D package of
+/// their own.
 std::vector<std::string> footprints_and_bodies(const ProvePartContext& parts, const std::string& part) {
   std::vector<std::string> names;
   if (const auto listed = parts.packages.find(part); listed != parts.packages.end())

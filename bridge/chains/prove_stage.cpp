@@ -17,20 +17,26 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-/// Nothing between two parts takes that long on a machine that is awake.
+/// Between two proofs there is next to nothing to do. A proof itself may well take longer.
 constexpr double kAsleepSeconds = 900;
 
-/// Errors that say something about the moment and nothing about the part.
+/// Errors that say something about the moment and nothing about the part. A proof quotes those of its steps without
+/// their codes.
 constexpr std::string_view kTimingMisses[] = {"ACTIVE document",  "addin_command_timeout", "not responding",
                                               "main thread busy", "main_thread_busy",      "its time of"};
 
 constexpr const char* kWhySkipped =
     "called from an AI thread: bind and place only (issue #88). Proof frames are for web control; ask for them with "
     "prove:true or fusion_capture_library_views {packages} for one part.";
+constexpr const char* kWhyNotAsked =
+    "called with prove:false: bind and place only. Ask for proof frames with prove:true or "
+    "fusion_capture_library_views {packages} for one part.";
 constexpr const char* kSkippedHint =
     "Bound, not proven: every part with a urn in bind.parts is placed in the library. No evidence frames were captured "
-    "because an AI thread asked; call fusion_capture_library_views {packages:[...]} to look at one part, or re-run "
+    "because {}; call fusion_capture_library_views {packages:[...]} to look at one part, or re-run "
     "with prove:true for the four frames per part (about 300 s per library).";
+constexpr const char* kOpening =
+    "Opening every deviceset and capturing its symbol, footprint, 3D and component views ({} part{})";
 constexpr const char* kPartlyBound = " {} of {} parts got NO 3D package: partsNotBound says why.";
 constexpr const char* kNoEvidence =
     "The chain ended with zero evidence frames: nothing was photographed, so the library is reported as not proven "
@@ -51,11 +57,11 @@ constexpr const char* kSlept =
 
 constexpr const char* kChangedSince = "NOT proven - the part was changed after it had been proven in this run: {}";
 
-void give_verdict_without_proof(Json& record) {
+void give_verdict_without_proof(Json& record, bool by_ai_thread) {
   record.merge(
       Json::object({{"stage", "done"}, {"success", true}, {"verdict", "bound_not_proven"}, {"evidenceCount", 0}}));
-  record.member("prove").merge(Json::object({{"skipped", true}, {"why", kWhySkipped}}));
-  std::string hint = kSkippedHint;
+  record.member("prove").merge(Json::object({{"skipped", true}, {"why", by_ai_thread ? kWhySkipped : kWhyNotAsked}}));
+  std::string hint = fill(kSkippedHint, {by_ai_thread ? "an AI thread asked" : "prove was false"});
   if (const std::size_t left_out = record["partsNotBound"].size(); left_out > 0)
     hint += fill(kPartlyBound, {std::to_string(left_out), json_text(record["partsTotal"])});
   record.set("_hint", hint);
@@ -74,21 +80,13 @@ std::size_t frames_expected(std::size_t parts, const lbr::LbrListing& library) {
   return 4 * in_full + 2 * (parts - in_full);
 }
 
-void stop_after_sleep(ChainRunContext& run, const std::string& detail) {
-  chain_run_cancel(run, "proving", detail);
-  run.record.set("errorCode", "interrupted_by_sleep");
-  run.record.set("cancelledBy", "sleep");
-  run.record.set("error", replace_all(run.record["error"].as_text(), "Cancelled by user while", "Stopped while"));
-  chain_save(run);
-}
-
 bool prove_each_part(ChainRunContext& run, ProvePartContext& context, const Names& parts) {
   const std::string total = std::to_string(parts.size());
   double last_proof_at = now_secs();
   for (std::size_t done = 0; done < parts.size(); ++done) {
     if (const double gap = now_secs() - last_proof_at; gap > kAsleepSeconds) {
-      stop_after_sleep(run,
-                       fill(kSlept, {std::to_string(static_cast<long long>(gap / 60)), std::to_string(done), total}));
+      const std::string minutes = std::to_string(static_cast<long long>(gap / 60));
+      chain_run_stop_after_sleep(run, "proving", fill(kSlept, {minutes, std::to_string(done), total}));
       return false;
     }
     if (chain_cancel_requested(run)) {
@@ -115,6 +113,7 @@ bool missed_for_timing(const Json& proof) {
   });
 }
 
+/// Every part has had its proof by now: a cancel only saves the second tries, and the verdict is given all the same.
 void retry_timing_misses(ChainRunContext& run, ProvePartContext& context, const Names& parts) {
   for (std::size_t i = 0; i < parts.size(); ++i) {
     if (!missed_for_timing(run.record["provedParts"][i])) continue;
@@ -133,8 +132,7 @@ void withdraw_broken_proofs(ChainRunContext& run, const Names& parts) {
   for (std::size_t i = 0; i < parts.size(); ++i) {
     Json& proof = run.record.member("provedParts").mutable_items()[i];
     if (!proof["proven"].is_true()) continue;
-    const Names faults = faults_in_file(run.host.settings_folder(), run.library_path, parts[i],
-                                        text_member(run.record["bind"], "wip_urn"));
+    const Names faults = faults_in_file(run.host.settings_folder(), run.library_path, parts[i]);
     if (faults.empty()) continue;
     proof.set("proven", false);
     proof.set("error", fill(kChangedSince, {join(faults, ", ")}));
@@ -165,10 +163,10 @@ void give_verdict(Json& record) {
 
 bool chain_prove_stage(ChainRunContext& run) {
   if (!run.prove) {
-    give_verdict_without_proof(run.record);
+    give_verdict_without_proof(run.record, run.host.called_by_ai_thread());
     return true;
   }
-  chain_stage_set(run, "proving (four evidence frames)");
+  chain_stage_set(run, "proving (four evidence frames)", kOpening);
   const std::string before = read_file(run.library_path).text;
   const lbr::LbrListing library = list_library_file(run.library_path);
   const Names parts = parts_to_prove(run.args, library);

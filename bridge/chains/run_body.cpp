@@ -1,11 +1,10 @@
-// A chain from its first record to the closing of what it opened.
+#include "bridge/chains/run_body.h"
 
 #include <algorithm>
 #include <mutex>
 #include <set>
 
 #include "bridge/chains/chain_stages.h"
-#include "bridge/chains/create_library.h"
 #include "bridge/common/documents_of_files.h"
 #include "core/base/arguments.h"
 #include "core/base/numbers.h"
@@ -21,32 +20,38 @@ namespace {
 constexpr double kTypicalStageSeconds = 60;
 constexpr double kLongestTidyingSeconds = 900;
 
-/// A run's verdict is out before it has closed its documents. The next run
-/// may start on that verdict, and would have its own documents closed under it: it waits for its turn.
-class Turn {
+std::mutex live_runs_mutex;
+std::set<std::string> live_runs;  // the ids of those that have a thread in this program
+
+/// Keeps a run among them until its thread ends.
+class LiveRun {
  public:
-  Turn(OsHost& os, std::string run_id) : run_id_(std::move(run_id)) {
-    for (const double deadline = now_secs() + kLongestTidyingSeconds; somebody_tidies(os) && now_secs() < deadline;)
-      sleep_secs(1);
-    const std::lock_guard lock(mutex_);
-    at_work_.insert(run_id_);
+  explicit LiveRun(std::string run_id) : run_id_(std::move(run_id)) {
+    const std::lock_guard lock(live_runs_mutex);
+    live_runs.insert(run_id_);
   }
-  ~Turn() {
-    const std::lock_guard lock(mutex_);
-    at_work_.erase(run_id_);
+  ~LiveRun() {
+    const std::lock_guard lock(live_runs_mutex);
+    live_runs.erase(run_id_);
   }
 
  private:
-  static bool somebody_tidies(OsHost& os) {
-    const Json runs = prove_runs_load(os);
-    const std::lock_guard lock(mutex_);
-    return std::ranges::any_of(at_work_, [&](const std::string& id) { return run_is_over(runs[id]); });
-  }
-
-  static inline std::mutex mutex_;
-  static inline std::set<std::string> at_work_;
   const std::string run_id_;
 };
+
+/// Whether a run has given its verdict, and still closes its documents.
+bool somebody_tidies(OsHost& os) {
+  const Json records = prove_runs_load(os);
+  const std::lock_guard lock(live_runs_mutex);
+  return std::ranges::any_of(live_runs, [&](const std::string& id) { return run_is_over(records[id]); });
+}
+
+/// A run may start on the verdict of the last one, which would then close the new documents with its own. One that
+/// hangs before its verdict isn't waited for.
+void wait_until_others_have_tidied(OsHost& os) {
+  const double deadline = now_secs() + kLongestTidyingSeconds;
+  while (somebody_tidies(os) && now_secs() < deadline) sleep_secs(1);
+}
 
 const char* decided_by_text(ProofDecision::By by) {
   if (by == ProofDecision::By::argument) return "argument";
@@ -138,7 +143,8 @@ void close_documents(ChainRunContext& run) {
 
 void chain_run_create_library(ChainHost& host, const std::string& run_id, const Json& args) {
   ChainBanner banner(host, run_id);
-  const Turn turn(host.os(), run_id);
+  wait_until_others_have_tidied(host.os());
+  const LiveRun live(run_id);
   ChainRunContext run{host, banner, run_id, args, path_arg(args, {"libraryPath"})};
   run.record = Json::object({{"stage", "starting"},
                              {"success", nullptr},
@@ -157,4 +163,10 @@ void chain_run_create_library(ChainHost& host, const std::string& run_id, const 
   }
   host.clear_taskbar_progress();
   close_documents(run);
+}
+
+ProofDecision decide_on_proof(ChainHost& host, const Json& args) {
+  if (args["prove"].is_bool()) return {args["prove"].is_true(), ProofDecision::By::argument};
+  if (host.called_by_ai_thread()) return {false, ProofDecision::By::ai_thread};
+  return {true, ProofDecision::By::anonymous_caller};
 }

@@ -281,9 +281,9 @@ Json handle_prove_library(const Json& args, HandlerContext& context) {
 }
 
 std::vector<std::string> faults_in_file(const std::filesystem::path& settings_dir, const std::string& library_path,
-                                        const std::string& part, const std::string& f3d_urn) {
+                                        const std::string& part) {
   std::optional<PartToProve> now = read_part_to_prove(library_path, part);
   if (!now) return {"the library can't be read any more"};
-  check_standing(settings_dir, *now, f3d_urn);
+  check_standing(settings_dir, *now, "");
   return now->missing;
 }

@@ -14,6 +14,6 @@ class HandlerContext;
 /// each frame as a line of JSON once it is taken, `_skipSteps` and `_sharedWith`.
 Json handle_prove_library(const Json& args, HandlerContext& context);
 
-/// What the file lacks by now for a proof of that part, without a look at it in Fusion. `f3d_urn` is as in its args.
+/// What the file lacks by now for a proof of that part, without a look at it in Fusion.
 std::vector<std::string> faults_in_file(const std::filesystem::path& settings_dir, const std::string& library_path,
-                                        const std::string& part, const std::string& f3d_urn);
+                                        const std::string& part);

@@ -88,13 +88,14 @@ class ScriptedHost : public ChainHost {
   bool fusion_running() override { return fusion_runs; }
   void show_taskbar_progress(double) override {}
   void clear_taskbar_progress() override {}
-  std::string caller_thread() override { return thread; }
+  bool called_by_ai_thread() override { return by_ai_thread; }
 
   std::map<std::string, Step> steps;
   double addin_answers_at = 0, busy_until = 0;
   bool fusion_runs = true;
-  std::string thread;
-  /// For twenty minutes, when that thread next saves or reads a record.
+  bool by_ai_thread = false;
+  /// The machine sleeps for twenty minutes when that thread next saves or reads a record. Between two parts of a run
+  /// nothing else happens at which a test could step in.
   std::atomic<std::thread::id> falls_asleep;
 
  private:

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "bridge/chains/part_of_model.h"
+#include "bridge/chains/run_body.h"
 #include "bridge/common/body_standing.h"
 #include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
@@ -77,7 +78,8 @@ TEST_F(create_library, AModelIsForThePartThatIsNamedElseForTheFirst) {
   EXPECT_EQ(part(json(R"({"name": "0805"})")), R"({"package":"0805"})");
   EXPECT_EQ(part(json(R"({"footprint": "0805"})")), R"({"package":"0805"})");
   EXPECT_EQ(part(Json::object()), R"({"package":"0603"})");
-  EXPECT_THROW(handle_create_library(host, Json(unnamed).merge(json(R"({"name": "D"})"))), Refusal);
+  for (const char* unknown : {R"({"name": "D"})", R"({"name": "0805", "footprint": "0603"})"})
+    EXPECT_THROW(handle_create_library(host, Json(unnamed).merge(json(unknown))), Refusal) << unknown;
 
   ASSERT_EQ(write_file(library, lbr::lbr_bind_package3d_text(read_file(library).text, {{"0603", "urn:1"}})), "");
   EXPECT_EQ(part(Json::object()), R"({"package":"0603"})") << "nobody knows what that body was made of";
@@ -188,7 +190,7 @@ TEST_F(create_library, BindsProvesAndClosesWhatItOpened) {
 }
 
 TEST_F(create_library, OnlyBindsForAnAiThreadAndLeavesAPublishedLibraryOpen) {
-  host->thread = "agent-7";
+  host->by_ai_thread = true;
   host->answers("chain_publish_library", success({{"saved", true}, {"_hint", "x"}}));
   const Json done = run(R"({"_publishToCloud": {"name": "Amp"}})");
   EXPECT_EQ(done["verdict"], Json("bound_not_proven"));
@@ -197,6 +199,13 @@ TEST_F(create_library, OnlyBindsForAnAiThreadAndLeavesAPublishedLibraryOpen) {
   EXPECT_EQ(done["libraryLeftOpen"], Json(true));
   EXPECT_TRUE(host->asked("prove_library").empty());
   EXPECT_TRUE(host->asked("chain_close_bridge_doc").empty());
+}
+
+TEST_F(create_library, APersonWhoWantsNoProofIsNoAiThread) {
+  const Json done = run(R"({"prove": false})");
+  EXPECT_EQ(done["verdict"], Json("bound_not_proven"));
+  for (const Json& text : {done["prove"]["why"], done["_hint"], closing_toast()["detail"]})
+    EXPECT_FALSE(contains(text.as_text(), "AI thread")) << text;
 }
 
 TEST_F(create_library, IsNotOverBeforeItIsKnownWhetherTheLibraryReachedTheCloud) {

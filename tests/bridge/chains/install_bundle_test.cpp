@@ -192,7 +192,7 @@ TEST_F(install_library_bundle, ACorrectionWaitsUntilTheFirstIsBound) {
 }
 
 TEST_F(install_library_bundle, StartsTheChainOnTheInstalledCopies) {
-  host->thread = "agent-7";
+  host->by_ai_thread = true;
   const Json reply = install_zip({{"Lib.lbr", kLibrary}, {"0603.step"}, {"B.step"}}, Json::object());
   EXPECT_EQ(json_text(reply["prove"]),
             R"({"planned":false,"decidedBy":"caller: AI thread, bind only","estimatedSec":0})");

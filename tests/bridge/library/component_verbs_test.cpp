@@ -70,7 +70,7 @@ TEST_F(ComponentVerbsTest, SayWhichComponentsThereAre) {
   const Json reply = run("fusion_read_symbol", R"({"symbolName": "D2"})");
   EXPECT_EQ(reply["errorCode"], Json("symbol_not_found"));
   EXPECT_EQ(reply["error"], Json("no symbol D2; the library has D1"));
-  EXPECT_EQ(run("fusion_read_symbol", "{}")["error"], Json("no symbol ; the library has D1"));
+  EXPECT_EQ(run("fusion_read_symbol", "{}")["_hint"], Json("Pass symbolName, the component to read."));
 }
 
 }  // namespace

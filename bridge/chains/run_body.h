@@ -1,0 +1,22 @@
+// A chain from its first record to the closing of what it opened.
+#pragma once
+
+#include <string>
+
+#include "bridge/chains/chain_host.h"
+#include "core/base/json.h"
+
+/// The whole run, on the caller's thread. It leaves its record in a final stage, whatever happens.
+void chain_run_create_library(ChainHost& host, const std::string& run_id, const Json& args);
+
+struct ProofDecision {
+  enum class By { argument, anonymous_caller, ai_thread };
+  bool planned = false;
+  By by = By::argument;
+};
+
+/// args.prove decides. Without it the frames are taken for people, and an AI thread is spared the minutes.
+ProofDecision decide_on_proof(ChainHost& host, const Json& args);
+
+/// What a proof takes when nobody has measured one.
+inline constexpr double kTypicalProofSeconds = 300;
