@@ -29,13 +29,16 @@ ChainBanner::ChainBanner(ChainHost& host, std::string run_id)
       }) {}
 
 ChainBanner::~ChainBanner() {
-  std::unique_lock lock(mutex_);
-  const double hide_at = hide_at_.value_or(0);
-  lock.unlock();
+  double hide_at = 0;
+  {
+    const std::lock_guard lock(mutex_);
+    hide_at = hide_at_.value_or(0);
+  }
   sleep_secs(hide_at - now_secs());
-  lock.lock();
-  ending_ = true;
-  lock.unlock();
+  {
+    const std::lock_guard lock(mutex_);
+    ending_ = true;
+  }
   changed_.notify_one();
   sender_.join();
 }

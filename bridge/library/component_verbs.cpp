@@ -74,10 +74,11 @@ lbr::LbrModel read_model(const std::string& name, const Json& model, const std::
 
 Json add_models(LibraryDraft& library, const Json& args) {
   const std::string component = required_text_arg(args, {"symbolName"});
+  const Json::Array& asked = list_arg(args, "models");
   std::vector<lbr::LbrModel> models;
-  std::size_t number = 0;
-  for (const Json& model : list_arg(args, "models")) {
-    const std::string place = fill("models[{}]", {std::to_string(number++)});
+  for (std::size_t i = 0; i < asked.size(); ++i) {
+    const Json& model = asked[i];
+    const std::string place = fill("models[{}]", {std::to_string(i)});
     if (!model["name"].is_text()) {
       ignore_argument(place, model);
       continue;

@@ -60,7 +60,7 @@ fs::path output_path(const Json& args, const fs::path& library, const std::strin
   return (folder ? fs::path(*folder) : library.parent_path()) / file_name;
 }
 
-/// The part's name is often that of a library in the same folder, which stays beside it.
+/// A library of the part's name is often there already: it stays as a backup.
 KeptFile write_part(const fs::path& path, const fs::path& library, const std::string& text) {
   std::error_code ignored;
   if (fs::equivalent(path, library, ignored)) return {"that is the library itself: pass another outputDir", {}};

@@ -17,7 +17,7 @@ namespace {
 
 constexpr double kPollSeconds = 10;
 constexpr double kLongestWaitSeconds = 3600;  // every poll counts against the monthly cap
-constexpr std::string_view kFileMark = "vf.";
+constexpr std::string_view kFileMark = "vf.";         // as in "urn:adsk.wipprod:fs.file:vf.1Ab2?version=3"
 
 constexpr const char* kRenderedHint =
     "Thumbnail is RENDERED in the cloud - the Library Manager will show the real chip.";
@@ -37,7 +37,7 @@ std::string without_query(std::string_view id) { return std::string(trim(id.subs
 
 bool is_file_id(std::string_view id) { return contains(without_query(id), kFileMark); }
 
-/// What the ids of all versions of a file have in common.
+/// What the ids of all versions of a file have in common, such as "1Ab2".
 std::string version_key(std::string_view id) {
   const std::string file = without_query(id);
   return is_file_id(file) ? file.substr(file.rfind(kFileMark) + kFileMark.size()) : file;

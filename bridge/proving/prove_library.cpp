@@ -177,7 +177,12 @@ class Proof {
   void keep(Json frame) {
     frame_sink_append(trim(text_arg(args_, "_frameSink")), frame);
     evidence_.push_back(std::move(frame));
-    const ReleasedTab released;  // the next view brings its document forward itself
+    give_user_his_tab();
+  }
+
+  /// Until the next view brings its document forward. He gets it after any command while this thread doesn't hold it.
+  void give_user_his_tab() {
+    const ReleasedTab released;
     context_.addin("get_app_state");
   }
 
