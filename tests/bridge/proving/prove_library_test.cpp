@@ -40,9 +40,8 @@ TEST_F(ProveLibrary, PhotographsEveryPackageOfAPartAndLeavesNothingOpen) {
       library(bound("SOIC8") + bound("DIP8") + package3d("0603", "urn:adsk.wipprod:fs.file:vf.none"), "my.parts.lbr");
   open_changed_document(fusion, "my");
   const std::vector<std::string> before = open_documents(fusion);
-  const std::string sink = path_text(fusion.home() / "frames.jsonl");
 
-  const Json proof = prove(path, " AMP ", json_text(Json::object({{"_frameSink", sink}})));
+  const Json proof = prove(path, " AMP ");
   EXPECT_TRUE(proof["proven"].is_true() && proof["success"].is_true()) << proof["error"];
   EXPECT_EQ(frames(proof["evidence"].items()),
             "symbol, footprint DIP8, footprint SOIC8, package3d DIP8, package3d SOIC8, ganged");
@@ -54,11 +53,6 @@ TEST_F(ProveLibrary, PhotographsEveryPackageOfAPartAndLeavesNothingOpen) {
   EXPECT_NE(proof["evidence"][0]["thumbnailDataUrl"], proof["evidence"][1]["thumbnailDataUrl"]);
   EXPECT_TRUE(proof["scratchDocClosed"].is_true());
   EXPECT_EQ(open_documents(fusion), before);
-
-  Json::Array sunk;
-  for (const std::string& line : split_lines(read_file(sink).text)) sunk.push_back(*parse_json(line));
-  EXPECT_TRUE(sunk == proof["evidence"].items());
-  EXPECT_EQ(read_json_file(prove_last_path(*program.program()->host)).value()["deviceset"], Json("AMP"));
 }
 
 TEST_F(ProveLibrary, ProvesWhatWasJustBound) {
@@ -172,11 +166,22 @@ TEST_F(ProveLibrary, ProvesAFootprintThroughAComponentThatHasIt) {
   EXPECT_EQ(frames(proof["evidence"].items()), "symbol, footprint DIP8, package3d DIP8, ganged");
 }
 
-TEST_F(ProveLibrary, AppendsFramesToNoOtherFile) {
+TEST_F(ProveLibrary, LeavesItsFramesAndItsOutcomeToWhoeverFollowsIt) {
   const std::string path = library(""), before = read_file(path).text;
-  const Json args = Json::object({{"_frameSink", path}, {"_skipSteps", Json::array({"footprint", "ganged"})}});
-  EXPECT_EQ(prove(path, "R", json_text(args))["evidence"].size(), 2u);
-  EXPECT_EQ(read_file(path).text, before);
+  const auto evidence = [&](const std::string& sink) {
+    const Json args = Json::object({{"_frameSink", sink}, {"_skipSteps", Json::array({"footprint", "ganged"})}});
+    return prove(path, "R", json_text(args))["evidence"].items();
+  };
+  const std::string sink = path_text(fusion.home() / "frames.jsonl");
+  const Json::Array frames = evidence(sink);
+  ASSERT_EQ(frames.size(), 2u);
+  const std::vector<std::string> lines = split_lines(read_file(sink).text);
+  ASSERT_EQ(lines.size(), 2u);
+  for (const std::size_t i : {0, 1}) EXPECT_EQ(parse_json(lines[i]), frames[i]);
+  EXPECT_EQ(read_json_file(prove_last_path(*program.program()->host)).value()["deviceset"], Json("R"));
+
+  evidence(path);
+  EXPECT_EQ(read_file(path).text, before) << "a file that holds something else is left alone";
 }
 
 TEST_F(ProveLibrary, TakesNoBlankCanvasForEvidence) {
