@@ -55,6 +55,20 @@ TEST(build_board, RefusesBeforeItWrites) {
   EXPECT_FALSE(std::filesystem::exists(library.board));
 }
 
+TEST(build_board, WritesNothingThatNoEditorReads) {
+  const LibraryOnDisk library;
+  const TemporaryProgram program;
+  const auto build = [&](const char* part) {
+    return program.run("build_board", library.args(fill(R"({"open": false, "outline": {"rect": [0, 0, 9, 9]},
+        "parts": [{"ref": "R1", "footprint": "SOT", {}}]})",
+                                                        {part})));
+  };
+  EXPECT_EQ(build(R"("x": 1e308)")["errorCode"], Json("build_refused"));
+  EXPECT_FALSE(std::filesystem::exists(library.board));
+  EXPECT_TRUE(build(R"("comment": "a\ufffeb\uffff")")["success"].is_true());
+  EXPECT_TRUE(contains(read_file(library.board).text, "value=\"a\uFFFDb\uFFFD\""));
+}
+
 TEST(build_board, ReadsTheBoardBackPinByPin) {
   const LibraryOnDisk library;
   const Simulator fusion;

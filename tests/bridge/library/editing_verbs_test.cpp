@@ -117,17 +117,4 @@ TEST_F(EditingVerbs, ChangeNoOthersThanTheOneNamed) {
   EXPECT_EQ(text(), kLibrary);
 }
 
-TEST_F(EditingVerbs, WriteNothingIntoABoardThatNoEditorReads) {
-  const std::string board = path_text(folder.path() / "a.brd");
-  const auto build = [&](std::string_view part) {
-    return run("build_board", fill(R"({"pcbPath": "{}", "open": false, "outline": {"rect": [0, 0, 9, 9]},
-                        "parts": [{"ref": "S1", "footprint": "SPST", {}}]})",
-                                   {board, part}));
-  };
-  EXPECT_EQ(build(R"("x": 1e308)")["errorCode"], Json("build_refused"));
-  EXPECT_FALSE(read_file(board));
-  EXPECT_TRUE(build(R"("comment": "a\ufffeb\uffff")")["success"].is_true());
-  EXPECT_TRUE(contains(read_file(board).text, "value=\"a\uFFFDb\uFFFD\""));
-}
-
 }  // namespace
