@@ -88,13 +88,13 @@ std::optional<ChainInFlight> in_flight(OsHost& os, const Json& runs) {
 
 /// Tells a call that is only repeated from one that wants something else, or the same of files that were corrected.
 std::string call_mark(const Json& args) {
-  std::string told = json_text(args);
+  std::string args_and_times = json_text(args);
   const auto add_time = [&](const std::string& path) {
-    if (const auto time = changed_at(path)) told += "\n" + std::to_string(time->time_since_epoch().count());
+    if (const auto time = changed_at(path)) args_and_times += "\n" + std::to_string(time->time_since_epoch().count());
   };
   for (const char* key : {"libraryPath", "stepPath"}) add_time(path_arg(args, {key}));
   for (const Json& part : list_arg(args, "parts")) add_time(part["modelPath"].as_text());
-  return std::to_string(siphash13(told));
+  return std::to_string(siphash13(args_and_times));
 }
 
 /// While a chain is in flight: its id for whoever repeats the call that has started it. Its verdict says nothing about
@@ -154,43 +154,52 @@ Json acceptance_record(OsHost& os, const std::string& run_id, const Json& args) 
                        {"owner", "exe"}});
 }
 
-}  // namespace
-
-Json handle_create_library(std::shared_ptr<ChainHost> host, const Json& asked) {
-  const std::string mark = call_mark(asked);
-  std::optional<Json> other = answer_during(chain_in_flight(host->os()), mark);
-  if (other) return *other;
-  host->run_step("chain_sweep_orphans", Json::object(), 60);
-  if (const std::optional<Json> refusal = refuse_arguments(asked)) return *refusal;
-
-  Json args = asked, part;
-  if (list_arg(asked, "parts").empty() && arg_path(asked, "stepPath")) {
-    part = part_of_model(host->settings_folder(), asked);
-    args.set("parts", Json::array({part}));
-  }
+/// With args.parts. A single model is for one part, which the library tells.
+Json arguments_of_run(ChainHost& host, const Json& asked, const std::string& mark) {
+  Json args = asked;
+  if (list_arg(asked, "parts").empty() && arg_path(asked, "stepPath"))
+    args.set("parts", Json::array({part_of_model(host.settings_folder(), asked)}));
   (void)parts_to_build(args);  // refuses before a run what would end it in its middle
   if (!args["allowRestart"].is_null() && !args["allowRestart"].is_bool())
     ignore_argument("allowRestart", args["allowRestart"]);
   args.set("_callMark", mark);
-  const std::string run_id = prove_run_id();
-  const std::string problem = prove_runs_change(host->os(), [&](Json& runs) {
-    other = answer_during(in_flight(host->os(), runs), mark);  // another request may have been quicker
-    if (other) return;
-    cancel_hanging_chains(host->os(), runs);
-    runs.set(run_id, acceptance_record(host->os(), run_id, args));
-  });
-  if (other) return *other;
-  if (!problem.empty()) return run_not_recorded(problem);
+  return args;
+}
 
+/// Puts the run on record. Answers why it can't start, such as that another request was quicker.
+std::optional<Json> accept_run(OsHost& os, const std::string& run_id, const Json& args) {
+  std::optional<Json> other;
+  const std::string problem = prove_runs_change(os, [&](Json& runs) {
+    other = answer_during(in_flight(os, runs), args["_callMark"].as_text());
+    if (other) return;
+    cancel_hanging_chains(os, runs);
+    runs.set(run_id, acceptance_record(os, run_id, args));
+  });
+  if (!other && !problem.empty()) return run_not_recorded(problem);
+  return other;
+}
+
+}  // namespace
+
+Json handle_create_library(std::shared_ptr<ChainHost> host, const Json& asked) {
+  const std::string mark = call_mark(asked);
+  if (const std::optional<Json> other = answer_during(chain_in_flight(host->os()), mark)) return *other;
+  host->run_step("chain_sweep_orphans", Json::object(), 60);
+  if (const std::optional<Json> refusal = refuse_arguments(asked)) return *refusal;
+
+  const Json args = arguments_of_run(*host, asked, mark);
+  const std::string run_id = prove_run_id();
+  if (const std::optional<Json> refusal = accept_run(host->os(), run_id, args)) return *refusal;
   in_background("library chain",
                 [host = std::move(host), run_id, args] { chain_run_create_library(*host, run_id, args); });
+
   Json reply = success({{"started", true},
                         {"runId", run_id},
                         {"statusVerb", "fusion_prove_result"},
                         {"shape", "A (.lbr direct)"},
                         {"owner", "exe"},
                         {"_hint", kStartedHint}});
-  copy_known(part, {"package", "component"}, reply);
+  if (list_arg(asked, "parts").empty()) copy_known(args["parts"][0], {"package", "component"}, reply);
   return reply;
 }
 

@@ -15,6 +15,13 @@ class ProveLibrary : public ProvingLab {
   Json prove(const std::string& path, std::string_view name, std::string_view more = "{}") const {
     return program.run("prove_library", Json::object({{"libraryPath", path}, {"name", name}}).merge(*parse_json(more)));
   }
+  /// Of R's footprint.
+  void move_first_pad(const std::string& path, double x) const {
+    const Json set = Json::object({{"at", Json::array({x, 0})}});
+    const Json pads = Json::array({Json::object({{"number", "1"}, {"set", set}})});
+    const Json edited = run("edit_footprint", {{"libraryPath", path}, {"name", "0603"}, {"pads", pads}});
+    ASSERT_TRUE(edited["success"].is_true()) << edited;
+  }
   /// What the 3D step alone finds missing.
   std::string missing_in_3d(const std::string& packages3d) const {
     return prove(library(packages3d), "R", R"({"_skipSteps": ["symbol", "footprint", "ganged"]})")["missing"][0]
@@ -65,25 +72,18 @@ TEST_F(ProveLibrary, ProvesWhatWasJustBound) {
   EXPECT_TRUE(proof["proven"].is_true()) << proof["error"];
   EXPECT_EQ(proof["artifacts"]["package3d"]["thumbnail"], Json("ready"));
 
-  const struct {
-    const char* x;
-    bool proven;
-  } cases[] = {{"0.1", true}, {"2", false}};
-  for (const auto& c : cases) {  // the first pad is moved afterwards
-    const std::string text = read_file(path).text;
-    ASSERT_EQ(write_file(path, replace_all(text, R"(name="1" x="0" y="0")", fill(R"(name="1" x="{}" y="0")", {c.x}))),
-              "");
+  const std::pair<double, bool> cases[] = {{0.1, true}, {2, false}};
+  for (const auto& [x, still_proven] : cases) {
+    move_first_pad(path, x);
     const Json again = prove(path, "R");
-    EXPECT_EQ(again["proven"].is_true(), c.proven) << again["error"];
-    ASSERT_EQ(write_file(path, text), "");
+    EXPECT_EQ(again["proven"].is_true(), still_proven) << x << again["error"];
   }
 }
 
 TEST_F(ProveLibrary, ABodyThatWasLeftAsDrawnIsNoProof) {
   fusion.signs_in_to_cloud();
   const std::string path = library(""), step = path_text(fusion.home() / "r.step");
-  constexpr const char* kPad = R"(name="1" x="0" y="0")";
-  ASSERT_EQ(write_file(path, replace_all(read_file(path).text, kPad, R"(name="1" x="5" y="0")")), "");
+  move_first_pad(path, 5);
   fusion.control("write_step", Json::object({{"path", step}, {"size", Json::array({1.6, 0.8, 0.5})}}));
   const Json bound = run("bind_library_3d", {{"libraryPath", path}, {"stepPath", step}, {"deviceset", "R"}});
   ASSERT_TRUE(bound["success"].is_true()) << bound;
