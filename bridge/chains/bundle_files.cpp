@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 
 #include "bridge/chains/bundle_unpack.h"
 #include "bridge/common/refusal.h"
@@ -65,15 +64,11 @@ fs::path installs_folder(OsHost& os) { return os.home_dir() / "Documents" / "Zur
 
 /// What was installed earlier is no part of a bundle that lies above it, in Documents for one.
 void leave_out_installs(OsHost& os, const std::string& own_library, lbr::LbrBundleScan& scan) {
-  std::set<fs::path> installs;
-  for (const std::string& library : scan.libraries)
-    if (const fs::path folder = fs::path(library).parent_path();
-        is_same_file(folder.parent_path(), installs_folder(os)))
-      installs.insert(folder);
-  std::erase_if(installs, [&](const fs::path& folder) {
-    return is_same_file(folder / fs::path(own_library).filename(), own_library);
-  });
-  const auto is_installed = [&](const std::string& file) { return installs.contains(fs::path(file).parent_path()); };
+  const fs::path own_folder = fs::path(own_library).parent_path();
+  const auto is_installed = [&](const std::string& file) {
+    const fs::path folder = fs::path(file).parent_path();
+    return is_same_file(folder.parent_path(), installs_folder(os)) && !is_same_file(folder, own_folder);
+  };
   std::erase_if(scan.step_models, is_installed);
   std::erase_if(scan.libraries, is_installed);
 }

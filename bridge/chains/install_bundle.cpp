@@ -40,8 +40,9 @@ constexpr const char* kBindOnlyHint =
 
 /// A bundle in its place, ready for the chain.
 struct Install {
-  std::string library_name, library_path, folder, parts_folder;
-  std::optional<std::string> backup;  // the library in whose place it came
+  std::string library_name, library_path;
+  InstalledBundle files;
+  std::string parts_folder;  // for the libraries of single parts
   std::size_t devicesets = 0;
   ModelPairing pairing;
   Json mint_parts = Json::array();
@@ -63,7 +64,7 @@ std::vector<lbr::LbrPartsDeviceset> check_library(const StagedBundle& bundle) {
 
 /// Fusion's generator of 3D packages works on the first footprint of the open library, so
 /// each part is minted on a library of its own.
-void split_into_parts(Install& install, const InstalledBundle& installed) {
+void split_into_parts(Install& install) {
   const auto files = or_refuse("split_failed", [&] {
     return lbr::lbr_extract_part(read_file(install.library_path).text, install.parts_folder, write_file_copy);
   });
@@ -78,7 +79,7 @@ void split_into_parts(Install& install, const InstalledBundle& installed) {
                                                {"package", file->second.footprint},
                                                {"lbrPath", file->second.path},
                                                {"component", part.is_own ? Json(part.deviceset) : Json()},
-                                               {"modelPath", installed.copy_of(part.model_path)},
+                                               {"modelPath", install.files.copy_of(part.model_path)},
                                                {"doubt", part.doubt.empty() ? Json() : Json(part.doubt)}}));
   }
 }
@@ -93,19 +94,17 @@ Install install_bundle(OsHost& os, const Json& args) {
   const StagedBundle bundle(os, args);
   const std::vector<lbr::LbrPartsDeviceset> devicesets = check_library(bundle);
   refuse_while_it_is_bound(os, place_of_bundle(os, bundle).copy_of(bundle.library_file()));
-  const InstalledBundle installed = install_bundle_library(os, bundle);
 
   Install install;
   install.library_name = bundle.library_name();
-  install.library_path = installed.copy_of(bundle.library_file());
-  install.folder = path_text(installed.folder);
-  install.backup = installed.backup;
+  install.files = install_bundle_library(os, bundle);
+  install.library_path = install.files.copy_of(bundle.library_file());
   install.parts_folder =
       path_text(os.temp_dir() / ("zurn-lib-parts-" + std::to_string(siphash13(install.library_path))));
   install.devicesets = devicesets.size();
   install.pairing = pair_devicesets_with_steps(devicesets, bundle.models());
   install.other_libraries = bundle.other_libraries();
-  split_into_parts(install, installed);
+  split_into_parts(install);
   return install;
 }
 
@@ -151,8 +150,8 @@ Json installed_reply(const Install& install, const Json& plan) {
   return success({{"installed", true},
                   {"libraryName", install.library_name},
                   {"libraryPath", install.library_path},
-                  {"installDir", install.folder},
-                  {"backup", install.backup},
+                  {"installDir", path_text(install.files.folder)},
+                  {"backup", install.files.backup},
                   {"partsTotal", install.devicesets},
                   {"partsToBind", install.mint_parts.size()},
                   {"parts", list_of(install.mint_parts.items(), part_to_json)},
