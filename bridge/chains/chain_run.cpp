@@ -109,7 +109,7 @@ std::string chain_library_document(const ChainRunContext& run) {
 }
 
 Json chain_close_run_documents(ChainRunContext& run, bool keep_library) {
-  // Without knowing what was open before, every document of the user's would look like the run's.
+  // Without it, a sidecar would take every document of the user's for the run's.
   if (!run.documents_before) return Json::array();
   Json keep = Json::array();
   if (keep_library) keep.push_back(lower(chain_library_document(run)));

@@ -9,7 +9,8 @@ class HandlerContext;
 /// {"documents": their names, sorted}; with `why` when Fusion didn't tell.
 Json chain_docs_open(const Json& args, HandlerContext& context);
 
-/// Closes what the run has opened, but nothing that args.keep names: {"closed": names}.
+/// Closes what the run has opened, but nothing that args.keep names: {"closed": names}. The program knows what it has
+/// opened; args.before, what was open earlier, is for a sidecar.
 Json chain_close_docs_since(const Json& args, HandlerContext& context);
 
 /// Closes the run's own copies of the library args.name once Fusion's uploads are through, unless somebody has changed

@@ -19,9 +19,10 @@ using Names = std::vector<std::string>;
 constexpr const char* kWhichPart =
     "Pass name, the component that the model is for, and footprint where it has several.";
 
-const std::string& named(std::string_view kind, const std::string& name, const Names& names) {
+/// The name as the library writes it. `none` begins the refusal: "The library has no component".
+std::string find_or_refuse(const Names& names, const std::string& name, const std::string& none) {
   if (const std::string* found = lbr::str_list_find_ci(names, name)) return *found;
-  refuse("no_such_part", fill("The library has no {} '{}'.", {kind, name}), kWhichPart);
+  refuse("no_such_part", fill("{} '{}'.", {none, name}), kWhichPart);
 }
 
 /// Whether one of these components has a body on the footprint that was made of another model.
@@ -48,27 +49,31 @@ Json part_of_model(const std::filesystem::path& settings_dir, const Json& args) 
   lbr::LbrElement library = read_library_tree(path);
   const lbr::LbrListing names = or_refuse("library_unreadable", [&] { return lbr::lbr_list_library(library); });
 
-  Json part = Json::object({{"lbrPath", path}, {"modelPath", model}});
-  Names footprints = names.packages, components = names.devicesets;
+  // A footprint's name will do as well.
   const bool is_footprint =
-      (footprint.empty() || ascii_iequals(footprint, name)) && lbr::str_list_find_ci(footprints, name);
-  if (is_footprint) {
-    footprint = name;
-  } else if (!name.empty()) {
-    components = {named("component", name, components)};
-    footprints = lbr::lbr_footprints_of(lbr::lbr_find_component(library, components.front()));
-    part.set("component", components.front());
+      (footprint.empty() || ascii_iequals(footprint, name)) && lbr::str_list_find_ci(names.packages, name);
+  if (is_footprint) footprint = name;
+
+  Json part = Json::object({{"lbrPath", path}, {"modelPath", model}});
+  Names components = names.devicesets, footprints = names.packages;
+  std::string owner = "The library";
+  if (!name.empty() && !is_footprint) {
+    owner = find_or_refuse(components, name, "The library has no component");
+    part.set("component", owner);
+    components = {owner};
+    footprints = lbr::lbr_footprints_of(lbr::lbr_find_component(library, owner));
   }
+
   if (!footprint.empty()) {
-    part.set("package", named("footprint", footprint, footprints));
+    part.set("package", find_or_refuse(footprints, footprint, owner + " has no footprint"));
     return part;
   }
-  if (footprints.empty()) refuse("no_such_part", "There is no footprint that the model could be for.", kWhichPart);
-
+  if (footprints.empty()) refuse("no_such_part", owner + " has no footprint for the model.", kWhichPart);
+  if (footprints.size() > 1) {
+    check_default_target(name.empty() ? "name" : "footprint");
+    if (has_body_of_another_model(settings_dir, library, components, footprints.front(), model))
+      ask_for_footprint(footprints);
+  }
   part.set("package", footprints.front());
-  if (footprints.size() == 1) return part;
-  check_default_target(name.empty() ? "name" : "footprint");
-  if (has_body_of_another_model(settings_dir, library, components, footprints.front(), model))
-    ask_for_footprint(footprints);
   return part;
 }

@@ -32,6 +32,16 @@ class create_library : public ChainTest {
     return record();
   }
   Json record() { return prove_runs_load(host->os())["run"]; }
+  /// The part for which a single model is taken, without its files; or why there is none.
+  std::string part_for_model(std::string_view named) try {
+    const Json model = Json::object({{"libraryPath", library}, {"stepPath", staged("m.step", "solid")}});
+    Json part = part_of_model(host->settings_folder(), Json(model).merge(json(named)));
+    EXPECT_EQ(part["modelPath"], model["stepPath"]);
+    for (const char* file : {"lbrPath", "modelPath"}) part.erase(file);
+    return json_text(part);
+  } catch (const Refusal& refusal) {
+    return refusal.reply["error"].as_text();
+  }
   void ask_to_cancel() {
     prove_runs_change(host->os(), [](Json& runs) {
       runs.member("run").merge(json(R"({"cancelRequested": true, "cancelledBy": "Ada"})"));
@@ -65,28 +75,25 @@ TEST_F(create_library, RefusesWhatItCannotBuildWithoutARun) {
 }
 
 TEST_F(create_library, AModelIsForThePartThatIsNamedElseForTheFirst) {
-  const std::string model = staged("m.step", "solid");
-  const Json unnamed = Json::object({{"libraryPath", library}, {"stepPath", model}});
-  const auto part = [&](const Json& more) {
-    Json taken = part_of_model(host->settings_folder(), Json(unnamed).merge(more));
-    EXPECT_EQ(taken["modelPath"], Json(model));
-    taken.erase("lbrPath");
-    taken.erase("modelPath");
-    return json_text(taken);
+  const std::pair<const char*, const char*> cases[] = {
+      {"{}", R"({"package":"0603"})"},
+      {R"({"name": "b"})", R"({"component":"B","package":"0805"})"},
+      {R"({"name": "0805"})", R"({"package":"0805"})"},
+      {R"({"footprint": "0805"})", R"({"package":"0805"})"},
+      {R"({"name": "D"})", "The library has no component 'D'."},
+      {R"({"footprint": "1206"})", "The library has no footprint '1206'."},
+      {R"({"name": "0805", "footprint": "0603"})", "The library has no component '0805'."},
+      {R"({"name": "B", "footprint": "0603"})", "B has no footprint '0603'."},
   };
-  EXPECT_EQ(part(json(R"({"name": "b"})")), R"({"component":"B","package":"0805"})");
-  EXPECT_EQ(part(json(R"({"name": "0805"})")), R"({"package":"0805"})");
-  EXPECT_EQ(part(json(R"({"footprint": "0805"})")), R"({"package":"0805"})");
-  EXPECT_EQ(part(Json::object()), R"({"package":"0603"})");
-  for (const char* unknown : {R"({"name": "D"})", R"({"name": "0805", "footprint": "0603"})"})
-    EXPECT_THROW(handle_create_library(host, Json(unnamed).merge(json(unknown))), Refusal) << unknown;
+  for (const auto& [named, part] : cases) EXPECT_EQ(part_for_model(named), part) << named;
+}
 
+TEST_F(create_library, ABodyOfAnotherModelIsOnlyReplacedWhereThePartIsNamed) {
   ASSERT_EQ(write_file(library, lbr::lbr_bind_package3d_text(read_file(library).text, {{"0603", "urn:1"}})), "");
-  EXPECT_EQ(part(Json::object()), R"({"package":"0603"})") << "nobody knows what that body was made of";
+  EXPECT_EQ(part_for_model("{}"), R"({"package":"0603"})") << "nobody knows what that body was made of";
   note_body(host->settings_folder(), "urn:1", Json(), Json(), sha256_hex("another"));
-  EXPECT_THROW(handle_create_library(host, unnamed), Ambiguous);
-  EXPECT_EQ(part(json(R"({"name": "0603"})")), R"({"package":"0603"})");
-  EXPECT_TRUE(prove_runs_load(host->os()).empty());
+  EXPECT_THROW(part_for_model("{}"), Ambiguous);
+  EXPECT_EQ(part_for_model(R"({"name": "0603"})"), R"({"package":"0603"})");
 }
 
 TEST_F(create_library, ReadsAllPartsBeforeTheFirstIsMade) {
@@ -239,20 +246,28 @@ TEST_F(create_library, AFaultOfTheProgramEndsTheRun) {
 
 struct LaunchCase {
   const char* name;
-  bool fusion_runs, allowed, unsaved_work, user_holds;
-  double addin_answers_after;
-  const char* step;  // that starts or restarts Fusion
-  const char* error_code;
+  bool fusion_runs = true;
+  bool restart_allowed = false;
+  bool unsaved_work = false;
+  bool user_keeps_restart = false;
+  double addin_answers_after = kNever;
+  // What comes of it.
+  const char* step = "";  // that starts or restarts Fusion
+  const char* error_code = "";
   Json restart_choice = {};
 };
 
 const LaunchCase kLaunchCases[] = {
-    {"closed", false, false, false, false, 90, "start", ""},
-    {"never_comes_up", false, false, false, false, kNever, "start", "launch_timeout"},
-    {"restart_allowed", true, true, false, false, 90, "restart_for_addin", "", "auto"},
-    {"restart_not_allowed", true, false, false, false, 900, "", "", "restart"},
-    {"unsaved_work", true, true, true, false, kNever, "", "awaiting_user_restart"},
-    {"user_handles_it", true, false, false, true, kNever, "", "user_owns_restart"},
+    {.name = "closed", .fusion_runs = false, .addin_answers_after = 90, .step = "start"},
+    {.name = "never_comes_up", .fusion_runs = false, .step = "start", .error_code = "launch_timeout"},
+    {.name = "restart_allowed",
+     .restart_allowed = true,
+     .addin_answers_after = 90,
+     .step = "restart_for_addin",
+     .restart_choice = "auto"},
+    {.name = "restart_not_allowed", .addin_answers_after = 900, .restart_choice = "restart"},
+    {.name = "unsaved_work", .restart_allowed = true, .unsaved_work = true, .error_code = "awaiting_user_restart"},
+    {.name = "user_handles_it", .user_keeps_restart = true, .error_code = "user_owns_restart"},
 };
 
 class chain_launch : public create_library, public testing::WithParamInterface<LaunchCase> {};
@@ -263,9 +278,9 @@ TEST_P(chain_launch, GetsTheAddinToAnswerOrSaysWhyNot) {
   host->fusion_runs = c.fusion_runs;
   host->addin_answers_at = kStart + c.addin_answers_after;
   host->answers("chain_addin_restart_info", success({{"userUnsaved", c.unsaved_work ? Json::array({"Amp"}) : Json()}}));
-  if (c.user_holds) ASSERT_EQ(hold_restarts_for_user(host->settings_folder(), "n1"), "");
+  if (c.user_keeps_restart) ASSERT_EQ(hold_restarts_for_user(host->settings_folder(), "n1"), "");
 
-  const Json ended = run(c.allowed ? R"({"allowRestart": true})" : R"({"allowRestart": "true"})");
+  const Json ended = run(c.restart_allowed ? R"({"allowRestart": true})" : R"({"allowRestart": "true"})");
   EXPECT_EQ(ended["errorCode"].as_text(), c.error_code);
   EXPECT_EQ(ended["verdict"], Json(*c.error_code ? "not_proven" : "proven"));
   EXPECT_EQ(ended["restartChoice"], c.restart_choice);
