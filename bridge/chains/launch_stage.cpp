@@ -50,8 +50,8 @@ bool restart_fusion(ChainRunContext& run, const Json& info) {
       run.host.run_step("restart_for_addin", Json::object({{"save", true}, {"auto", true}, {"wait", true}}), 900);
   Json& result = run.record.member("restartResult");
   for (const char* key : {"success", "error", "errorCode"}) result.set(key, answer[key]);
-  // A silent add-in lists no documents: only the restart finds out what is unsaved. One that took place says whether
-  // the add-in is ready.
+  // A silent add-in lists no documents, so it is the restart that finds unsaved work, and then refuses. If it has
+  // restarted Fusion, its answer has `addinReady`.
   const bool refused = answer["success"].is_false() && !answer.contains("addinReady") &&
                        answer["errorCode"] != Json("restart_under_way");
   if (refused)

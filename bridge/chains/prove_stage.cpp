@@ -25,6 +25,8 @@ constexpr double kAsleepSeconds = 900;
 constexpr std::string_view kTimingMisses[] = {"ACTIVE document",  "addin_command_timeout", "not responding",
                                               "main thread busy", "main_thread_busy",      "its time of"};
 
+constexpr const char* kOpening =
+    "Opening every deviceset and capturing its symbol, footprint, 3D and component views ({} part{})";
 constexpr const char* kWhySkipped =
     "called from an AI thread: bind and place only (issue #88). Proof frames are for web control; ask for them with "
     "prove:true or fusion_capture_library_views {packages} for one part.";
@@ -35,8 +37,6 @@ constexpr const char* kSkippedHint =
     "Bound, not proven: every part with a urn in bind.parts is placed in the library. No evidence frames were captured "
     "because {}; call fusion_capture_library_views {packages:[...]} to look at one part, or re-run "
     "with prove:true for the four frames per part (about 300 s per library).";
-constexpr const char* kOpening =
-    "Opening every deviceset and capturing its symbol, footprint, 3D and component views ({} part{})";
 constexpr const char* kPartlyBound = " {} of {} parts got NO 3D package: partsNotBound says why.";
 constexpr const char* kNoEvidence =
     "The chain ended with zero evidence frames: nothing was photographed, so the library is reported as not proven "
@@ -54,7 +54,6 @@ constexpr const char* kCancelled =
 constexpr const char* kSlept =
     "The machine was asleep or the bridge was frozen for {} minutes; {} of {} parts were proven before that. Run the "
     "import again for a full proof.";
-
 constexpr const char* kChangedSince = "NOT proven - the part was changed after it had been proven in this run: {}";
 
 void give_verdict_without_proof(Json& record, bool by_ai_thread) {
@@ -80,17 +79,23 @@ std::size_t frames_expected(std::size_t parts, const lbr::LbrListing& library) {
   return 4 * in_full + 2 * (parts - in_full);
 }
 
+std::size_t count_proven(const Json& proofs) {
+  return static_cast<std::size_t>(
+      std::ranges::count_if(proofs.items(), [](const Json& proof) { return proof["proven"].is_true(); }));
+}
+
 bool prove_each_part(ChainRunContext& run, ProvePartContext& context, const Names& parts) {
   const std::string total = std::to_string(parts.size());
   double last_proof_at = now_secs();
   for (std::size_t done = 0; done < parts.size(); ++done) {
+    const std::string proven = std::to_string(count_proven(run.record["provedParts"]));
     if (const double gap = now_secs() - last_proof_at; gap > kAsleepSeconds) {
       const std::string minutes = std::to_string(static_cast<long long>(gap / 60));
-      chain_run_stop_after_sleep(run, "proving", fill(kSlept, {minutes, std::to_string(done), total}));
+      chain_run_stop_after_sleep(run, "proving", fill(kSlept, {minutes, proven, total}));
       return false;
     }
     if (chain_cancel_requested(run)) {
-      chain_run_cancel(run, "proving", fill(kCancelled, {std::to_string(done), total}));
+      chain_run_cancel(run, "proving", fill(kCancelled, {proven, total}));
       return false;
     }
     const std::string& part = parts[done];
@@ -141,8 +146,7 @@ void withdraw_broken_proofs(ChainRunContext& run, const Names& parts) {
 
 void give_verdict(Json& record) {
   const Json proofs = record["provedParts"];
-  const std::size_t proven =
-      std::ranges::count_if(proofs.items(), [](const Json& proof) { return proof["proven"].is_true(); });
+  const std::size_t proven = count_proven(proofs);
   const bool all_proven = proven == proofs.size();
   const std::size_t frames = record["evidence"].size();
   const bool good = all_proven && frames > 0;

@@ -370,12 +370,15 @@ TEST_F(create_library, ACancelDuringTheBindStopsBeforeTheProof) {
 // Proof
 
 TEST_F(create_library, ACancelDuringAProofStopsAfterThatPart) {
-  during("prove_library", [&](const Json& args) {
-    if (args["name"] == Json("B")) ask_to_cancel();
-  });
+  host->steps["prove_library"] = [&, usual = host->steps["prove_library"]](const Json& args) {
+    if (args["name"] == Json("A")) return failure("x", "no 3D package");
+    ask_to_cancel();
+    return usual(args);
+  };
   const Json cancelled = run();
   EXPECT_EQ(cancelled["cancelledAt"], Json("proving"));
   EXPECT_EQ(cancelled["provedParts"].size(), 2u);
+  EXPECT_TRUE(contains(cancelled["error"].as_text(), "1 of 3 parts were proven before the stop")) << cancelled["error"];
 }
 
 TEST_F(create_library, ASlowProofGoesOnButASleepBetweenTwoPartsEndsTheRun) {

@@ -199,7 +199,10 @@ TEST_F(ProveLibrary, TakesAFrameAnewWhenSomebodyElseShowsAnotherDocumentMeanwhil
                                         const std::function<Json()>& send) {
     Json answer = send();
     const bool takes_picture = contains(args["command"].as_text(), "ActiveWorkspace");
-    if (takes_picture && ++looks % 2 == 1)
+    if (!takes_picture) return answer;
+    ++looks;
+    const bool is_first_look = looks % 2 == 1;
+    if (is_first_look)
       EXPECT_TRUE(addin_post(context, "activate_document", Json::object({{"name", "mine"}}), 60)["success"].is_true());
     return answer;
   };
@@ -219,7 +222,7 @@ TEST_F(ProveLibrary, GivesTheUsersTabBackBetweenTwoViews) {
                                         const std::function<Json()>& send) {
     Json answer = send();
     const Json now = addin_post(own, "get_app_state", Json::object(), 60)["data"]["activeDocument"];
-    returns += now == Json("his") && in_front != now;
+    if (now == Json("his") && in_front != now) ++returns;
     in_front = now;
     return answer;
   };
