@@ -6,6 +6,7 @@
 #include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/text.h"
+#include "core/records/timings.h"
 #include "core/system/clock.h"
 #include "core/system/paths.h"
 #include "os-win/os_host.h"
@@ -123,7 +124,9 @@ bool chain_bind_stage(ChainRunContext& run) {
 
   chain_stage_set(run, "binding 3D (STEP -> f3d -> package3d)", kMinting);
   wait_until_fusion_is_free(run);
+  const double began_at = now_secs();
   const Json answer = build(run, parts);
+  const double seconds_per_part = (now_secs() - began_at) / static_cast<double>(parts.size());
   run.record.set("bind", bind_result(answer));
 
   if (answer["cancelled"].is_true() || chain_cancel_requested(run)) {
@@ -140,6 +143,8 @@ bool chain_bind_stage(ChainRunContext& run) {
     return false;
   }
   chain_stage_done(run, "bind");
+  timing_record(run.host.settings_folder(), "stage:bind_per_part",
+                seconds_per_part);  // for the plan of other libraries
   note_parts_not_bound(run.record);
   note_bodies_to_look_at(run.record, parts);
   // A second try for those parts needs their libraries.

@@ -196,6 +196,12 @@ TEST_F(create_library, BindsProvesAndClosesWhatItOpened) {
   EXPECT_EQ(host->asked("chain_close_docs_since")[3], json(R"({"before": ["Mine"], "keep": []})"));
 }
 
+TEST_F(create_library, PlansWithTheTimeThatPartsHaveTaken) {
+  during("build_library_3d", [](const Json&) { sleep_secs(90); });
+  run(R"({"prove": false})");
+  EXPECT_EQ(run(R"({"prove": false, "parts": [{}, {}, {}]})")["plan"][0]["estimatedSec"], Json(270.0));
+}
+
 TEST_F(create_library, OnlyBindsForAnAiThreadAndLeavesAPublishedLibraryOpen) {
   host->by_ai_thread = true;
   host->answers("chain_publish_library", success({{"saved", true}, {"_hint", "x"}}));
