@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"

@@ -8,7 +8,6 @@
 #include "bridge/common/library_edit.h"
 #include "bridge/proving/prove_library.h"
 #include "core/base/arguments.h"
-#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"

@@ -16,8 +16,8 @@
 namespace {
 
 constexpr double kPollSeconds = 10;
-constexpr double kLongestWaitSeconds = 3600;  // every poll counts against the monthly cap
-constexpr std::string_view kFileMark = "vf.";         // as in "urn:adsk.wipprod:fs.file:vf.1Ab2?version=3"
+constexpr double kLongestWaitSeconds = 3600;   // every poll counts against the monthly cap
+constexpr std::string_view kFileMark = "vf.";  // as in "urn:adsk.wipprod:fs.file:vf.1Ab2?version=3"
 
 constexpr const char* kRenderedHint =
     "Thumbnail is RENDERED in the cloud - the Library Manager will show the real chip.";
