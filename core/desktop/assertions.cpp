@@ -7,7 +7,6 @@
 #include "core/background.h"
 #include "core/base/text.h"
 #include "core/channels/addin_commands.h"
-#include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/desktop_state.h"
 #include "core/desktop/dialog_owner.h"
@@ -92,8 +91,8 @@ DialogWatch::DialogWatch(const HandlerContext& context, std::string_view command
   in_background("dialog watch", [deadline = deadline_,
                                  context = HandlerContext(context.program_pointer(), context.caller())]() mutable {
     for (; !deadline->has_passed(); sleep_secs(1)) {
+      if (fusion_qt_windows(list_fusion_windows(context).windows).empty()) continue;  // mostly there is no dialog
       save_prompt_sentinel(context);
-      if (!kelo_client_from_env()) continue;
       fusion_assert_dismiss(context);
       answer_error_boxes(context);
     }

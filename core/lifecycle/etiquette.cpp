@@ -30,6 +30,7 @@ namespace {
 constexpr std::size_t kActionsInAnswer = 12;
 constexpr std::size_t kLedgerBytes = 128 << 10;  // some 400 lines
 constexpr double kPromptClickSeconds = 12;
+constexpr double kLateAssertion = 0.9;  // its dialog may come up after the command's answer
 
 constexpr const char* kLedgerHint =
     "recentActions = every background action the bridge took on the host app while this verb ran (newest last); "
@@ -98,17 +99,10 @@ void report_background_actions(HandlerContext& context, const Driven& driven, Js
   if (!reply.contains("_ledgerHint")) reply.set("_ledgerHint", kLedgerHint);
 }
 
-/// The assertion dialog may take a moment to appear.
-void look_for_assertion(HandlerContext& context) {
-  for (int look = 0; look < 4; ++look) {
-    if (look > 0) sleep_secs(0.3);
-    if (fusion_assert_dismiss(context)) return;
-  }
-}
-
 void report_assertions(HandlerContext& context, const Driven& driven, Json& reply) {
   if (!kelo_client_from_env()) return;
-  look_for_assertion(context);
+  sleep_secs(kLateAssertion);
+  fusion_assert_dismiss(context);
   const std::vector<std::string> texts = fusion_asserts_since(context, driven.began_at);
   if (texts.empty()) return;
   // Fusion goes on after this one as if nothing had been.
