@@ -96,7 +96,7 @@ Json show(HandlerContext& context, const Wanted& wanted) try {
         !meant.empty() && has_3d_package(root) ? fill(text("footprint_not_bound"), {join(meant, " or ")})
                                                : text("not_bound"),
         {{"errorCode", "no_3d_package_bound"}, {"libraryPath", wanted.library}, {"_hint", text("not_bound_hint")}});
-  const Json entered = require_library_active(context, source, opened["data"]["documentId"]);
+  const Json entered = open_package_generator(context, source, opened["data"]["documentId"]);
   if (!entered["success"].is_true())
     return plain_failure(stage_error("Create3DPackage", entered), {{"_hint", text("not_entered_hint")}});
 

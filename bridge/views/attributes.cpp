@@ -53,42 +53,44 @@ constexpr const char* kHint =
     "dialects, full values. variantAttributesDialog.text is the same table as Fusion shows it, read by UI Automation, "
     "and its screenshot is the dialog itself. The dialog is already closed. Pass dialog:false to skip it.";
 
-/// What the library's file says of a component, or the refusal.
 struct Component {
-  std::string name;  // as the library spells it
-  Json attributes;
-  Json refusal;
-  Json library = {};  // the id of its document; null for the one in front
+  std::string name = {};  // as the library spells it
+  Json attributes = {};   // {deviceset, variants}; null for one that is read from no file
+  Json library = {};      // the id of its document; null for the one in front
+  Json refusal = {};      // why the verb ends here, if it does
 };
+
+Json attributes_of(const lbr::LbrPartsDeviceset& component) {
+  Json variants = Json::array();
+  for (const lbr::LbrVariant& variant : component.variants) {
+    Json attributes = Json::object();
+    for (const auto& [key, value] : variant.attributes) attributes.set(key, value);
+    variants.push_back(Json::object({{"variant", variant.full_name}, {"attributes", attributes}}));
+  }
+  return Json::object({{"deviceset", component.name}, {"variants", variants}});
+}
 
 Component read_component(const std::string& library_path, const std::string& wanted) {
   const FileText file = read_file(library_path);
   if (!file)
-    return {{}, {}, failure("library_unreadable", fill("could not read {}: {}", {library_path, file.problem}))};
+    return {.refusal = failure("library_unreadable", fill("could not read {}: {}", {library_path, file.problem}))};
   lbr::LbrLibraryParts parts;
   try {
     parts = lbr::lbr_library_parts(file.text);
   } catch (const lbr::LbrError& error) {
-    return {{}, {}, failure("library_unreadable", error.what())};
+    return {.refusal = failure("library_unreadable", error.what())};
   }
   std::vector<std::string> names;
   for (const lbr::LbrPartsDeviceset& component : parts.devicesets) names.push_back(component.name);
   const std::string* name = lbr::str_list_find_ci(names, wanted);
   if (!name)
-    return {{},
-            {},
-            Json::object({{"success", false},
-                          {"errorCode", "deviceset_not_in_library"},
-                          {"deviceset", wanted},
-                          {"available", names},
-                          {"error", fill("{} is not in {}", {wanted, library_path})}})};
-  Json variants = Json::array();
-  for (const lbr::LbrVariant& variant : parts.devicesets[static_cast<std::size_t>(name - names.data())].variants) {
-    Json attributes = Json::object();
-    for (const auto& [key, value] : variant.attributes) attributes.set(key, value);
-    variants.push_back(Json::object({{"variant", variant.full_name}, {"attributes", attributes}}));
-  }
-  return {*name, Json::object({{"deviceset", *name}, {"variants", variants}}), {}};
+    return {.refusal = Json::object({{"success", false},
+                                     {"errorCode", "deviceset_not_in_library"},
+                                     {"deviceset", wanted},
+                                     {"available", names},
+                                     {"error", fill("{} is not in {}", {wanted, library_path})}})};
+  return {.name = *name,
+          .attributes = attributes_of(*std::ranges::find(parts.devicesets, *name, &lbr::LbrPartsDeviceset::name))};
 }
 
 /// The refusal when the library can't be brought into the editor.
@@ -99,8 +101,8 @@ std::optional<Json> open_library(HandlerContext& context, const std::string& lib
     return Json::object(
         {{"success", false}, {"errorCode", "open_lbr_failed"}, {"error", opened["error"]}, {"attributes", attributes}});
   sleep_secs(1);
-  Json in_front = ensure_library_in_front(context, library_path, 30);
-  if (in_front["ok"].is_true()) return std::nullopt;
+  const LibraryInFront in_front = ensure_library_in_front(context, library_path, 30);
+  if (in_front) return std::nullopt;
   return library_not_active(library_path, in_front).merge(Json::object({{"attributes", attributes}}));
 }
 
@@ -108,14 +110,14 @@ std::optional<Json> open_library(HandlerContext& context, const std::string& lib
 Component find_component(HandlerContext& context, const Json& args, const std::string& wanted) {
   if (const auto library_path = arg_path(args, "libraryPath")) {
     Component component = read_component(*library_path, wanted);
-    if (component.refusal.is_null())
-      component.refusal = open_library(context, *library_path, component.attributes).value_or(Json());
+    if (!component.refusal.is_null()) return component;
+    component.refusal = open_library(context, *library_path, component.attributes).value_or(Json());
     component.library = document_of_library(front_document(context).documents, *library_path)["documentId"];
     return component;
   }
   const std::optional<LibraryNames> names = LibraryNames::in_front(context);
   const ResolvedName name = names ? names->resolve(wanted, "dev") : ResolvedName{wanted, {}};
-  return {name.name, {}, name.refusal};
+  return {.name = name.name, .refusal = name.refusal};
 }
 
 /// The refusal when the component's editor can't be shown.
@@ -163,7 +165,8 @@ Json read_table(HandlerContext& context, const Component& component, bool with_p
     addin_post(context, "electron_run", line, kCommandSeconds);
   });
   std::optional<Json> dialog;
-  for (bool is_over = false; !dialog && !is_over;) {
+  bool is_over = false;
+  while (!dialog && !is_over) {
     sleep_secs(0.5);
     is_over = command.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
     dialog = find_attributes_dialog(context);

@@ -10,7 +10,6 @@
 #include "bridge/common/part_names.h"
 #include "bridge/verbs.h"
 #include "bridge/views/attributes.h"
-#include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
 #include "bridge/views/part_in_3d.h"
 #include "core/base/arguments.h"
@@ -106,7 +105,7 @@ std::vector<std::string> wanted_parts(const Json& args) {
 
 /// {"lbrPath", "runningSec"} of each running 3D build.
 Json::Array builds_in_flight(const HandlerContext& context) {
-  std::map<std::string, double> started;
+  std::map<std::string, double> started;  // in the order of their paths
   const Json builds = read_json_file(context.settings_dir() / "builds_in_flight.json").value_or(Json());
   for (const auto& [library, at] : builds.members())
     if (at.is_number() && now_secs() - at.as_double() < kBuildSeconds) started[library] = at.as_double();
@@ -131,7 +130,6 @@ std::string library_opened_last(const HandlerContext& context) {
   return !last.empty() && std::filesystem::exists(last, error) ? last : "";
 }
 
-/// Those whose entries have `ok` false.
 Json::Array missing_views(const Json::Array& captured) {
   Json::Array missing;
   for (const Json& entry : captured)
@@ -143,6 +141,7 @@ Json::Array missing_views(const Json::Array& captured) {
 
 // One view in the editor
 
+/// Photographs views of the library at a path, or of the library in front without one.
 class EditorCamera {
  public:
   EditorCamera(HandlerContext& context, std::string library_path, double settle_seconds)
@@ -182,9 +181,10 @@ class EditorCamera {
                                {"dialogDismissed", closed.empty() ? Json() : Json(closed)},
                                {"capturedInWorkspace", front.workspace.empty() ? Json() : Json(front.workspace)},
                                {"ok", false}});
-    const bool is_verified = verify_frame(front, view, entry);
-    entry.set("ok", is_verified && picture && closed.empty() && !edit["success"].is_false() &&
-                        !edit["createPromptDeclined"].is_true());
+    const Json fault = fault_of_frame(front, view);
+    const bool is_part_shown = !edit["success"].is_false() && !edit["createPromptDeclined"].is_true();
+    entry.set("ok", fault.is_null() && picture && closed.empty() && is_part_shown);
+    entry.merge(fault);
     return entry;
   }
 
@@ -242,27 +242,17 @@ class EditorCamera {
         Json::object({{"name", name}, {"ext", view.ending}, {"lbrPath", library_path_}, {"dismissed", closed}}));
   }
 
-  /// Whether the library's editor was on the picture; says in the entry what was instead.
-  bool verify_frame(const FrontDocument& front, const View& view, Json& entry) const {
-    const auto failed = [&](std::string_view code, std::string_view error) {
-      entry.set("errorCode", code);
-      entry.set("error", error);
-      return false;
-    };
-    const std::string workspace = lower(front.workspace);
-    if (workspace.empty()) {
-      failed("editor_unverified", kUnverified);
-      entry.set("_hint", kUnverifiedHint);
-      return false;
-    }
-    if (!contains(workspace, "electronics library") &&
-        (!contains(workspace, "librar") || contains(workspace, "design")))
-      return failed("wrong_editor_captured", fill(kWrongEditor, {py_str_literal(front.workspace), view.name}));
-    if (!library_path_.empty() && !front.shows_library(library_path_))
-      return failed("wrong_editor_captured",
-                    fill(kWrongLibrary, {py_str_literal(front.name),
-                                         py_str_literal(library_document_name(library_path_)), view.name}));
-    return true;
+  /// What the entry says of a picture that wasn't taken of the library's editor; null for one that was.
+  Json fault_of_frame(const FrontDocument& front, const View& view) const {
+    if (front.workspace.empty())
+      return Json::object({{"errorCode", "editor_unverified"}, {"error", kUnverified}, {"_hint", kUnverifiedHint}});
+    std::string error;
+    if (!front.is_in_library_editor())
+      error = fill(kWrongEditor, {py_str_literal(front.workspace), view.name});
+    else if (!library_path_.empty() && !front.shows_library(library_path_))
+      error = fill(kWrongLibrary,
+                   {py_str_literal(front.name), py_str_literal(library_document_name(library_path_)), view.name});
+    return error.empty() ? Json() : Json::object({{"errorCode", "wrong_editor_captured"}, {"error", error}});
   }
 
   HandlerContext& context_;
@@ -271,17 +261,16 @@ class EditorCamera {
   std::optional<LibraryNames> names_;
 };
 
-/// The verb only looks: at its end the user's tab comes back, unless he has gone elsewhere himself.
+/// Notes which tab the user looks at, and shows it again at the end, unless they have gone to another one themselves.
 class UsersTab {
  public:
   UsersTab(HandlerContext& context, const std::string& library)
       : context_(context), library_(library), id_(front_document(context).id) {}
   ~UsersTab() {
     const FrontDocument front = front_document(context_);
-    const Json left = Json::object({{"documentId", front.id}});
-    const bool is_verbs =
-        is_opened_here(left) || document_of_library(front.documents, library_)["documentId"] == left["documentId"];
-    if (is_verbs && !id_.empty() && front.id != id_)
+    const bool is_library = document_of_library(front.documents, library_)["documentId"] == Json(front.id);
+    const bool is_from_verb = is_library || is_opened_here(Json::object({{"documentId", front.id}}));
+    if (is_from_verb && !id_.empty() && front.id != id_)
       context_.addin("activate_document", Json::object({{"name", id_}, {"comesBack", true}}));
   }
   UsersTab(const UsersTab&) = delete;
@@ -305,13 +294,14 @@ Json handle_capture_library_views(const Json& args, HandlerContext& context) {
     views.push_back(view_called(view));
   const std::optional<std::string> named = arg_path(args, "libraryPath");
   const std::string library = named.value_or(library_opened_last(context));
-  // Without a path the editor's views are those of the library in front; a 3D body is opened by its own address.
+  // Without a path the editor's views are those of whichever library is in front. For 3D bodies, which the editor
+  // doesn't show, it is always the one that was opened last.
   const std::string in_editor = named || front_document(context).shows_library(library) ? library : "";
   const UsersTab users_tab(context, library);
   const bool needs_editor = std::ranges::any_of(views, [](const View& view) { return view.ending != "3d"; });
   if (needs_editor && !in_editor.empty()) {
-    const Json in_front = bring_library_to_front(context, in_editor);
-    if (!in_front["ok"].is_true()) return library_not_active(in_editor, in_front);
+    const LibraryInFront in_front = bring_library_to_front(context, in_editor);
+    if (!in_front) return library_not_active(in_editor, in_front);
   }
 
   const double settle = std::clamp(number_arg(args, "settle", kUsualSettle), 0.0, kLongestSettle);

@@ -3,25 +3,28 @@
 #pragma once
 
 #include <string>
-#include <vector>
 
 #include "core/base/json.h"
 
 class HandlerContext;
 
-/// Brings the library to the front, and opens it anew when Fusion shows it in the wrong
-/// place: {"ok", "activeDocument", "documentId", "activeWorkspace", "frontWindow"?}. With `ok` false it
-/// wasn't in front within `limit_seconds`. `library` is the id of its document; without it, a library of the file's
-/// name that the user has opened may be shown.
-Json ensure_library_in_front(HandlerContext& context, const std::string& library_path, int limit_seconds,
-                             Json library = {});
+/// Whether a library came to the front, and if not, why.
+struct LibraryInFront {
+  Json document_id = {};            // of the library; null when it didn't come
+  std::string other_document = {};  // what was in front instead
+  Json refusal = {};                // the add-in's, while a dialog holds Fusion up
+
+  explicit operator bool() const { return !document_id.is_null(); }
+};
+
+/// Brings the library to the front within `limit_seconds`, and opens it anew when Fusion shows it in the wrong place.
+/// `library` is the id of its document; without it, one that the program has opened from that file is taken.
+LibraryInFront ensure_library_in_front(HandlerContext& context, const std::string& library_path, int limit_seconds,
+                                       Json library = {});
 
 /// Opens Fusion's generator of 3D packages on the library, whose document has that id; the answer of that command,
 /// or "library_not_active". The generator's design is the program's scratch; see `document_opened_by`.
-Json require_library_active(HandlerContext& context, const std::string& library_path, const Json& library);
-
-/// The names of the documents that are open in Fusion.
-std::vector<std::string> open_documents(HandlerContext& context);
+Json open_package_generator(HandlerContext& context, const std::string& library_path, const Json& library);
 
 /// Closes the copies of that file that the program opened and nobody has changed; whether there was one.
 bool close_library_copies(HandlerContext& context, const std::string& library_path);

@@ -2,7 +2,6 @@
 
 #include <re2/re2.h>
 
-#include <algorithm>
 #include <optional>
 
 #include "bridge/common/documents_of_files.h"
@@ -93,7 +92,7 @@ Json edit_part(HandlerContext& context, const std::string& name, std::string_vie
     if (!library_path.empty() && (contains(error, "not in electronics editor") || contains(error, "current: design"))) {
       log_line(fill("EDIT {}.{} hit Design workspace (attempt {}) - re-entering the library editor and retrying",
                     {name, view, count}));
-      document = ensure_library_in_front(context, library_path, 20)["documentId"];
+      document = ensure_library_in_front(context, library_path, 20).document_id;
       sleep_secs(1);
     } else if (contains(error, "busy")) {
       log_line(fill("EDIT {}.{} deferred - main thread busy (attempt {}), waiting 15s", {name, view, count}));
@@ -169,9 +168,9 @@ Json open_library_view(HandlerContext& context, const std::string& wanted, std::
                   {json_text(wanted), json_text(part.name)}));
   Json document;
   if (!library_path.empty()) {
-    const Json in_front = bring_library_to_front(context, library_path);
-    if (!in_front["ok"].is_true()) return library_not_active(library_path, in_front);
-    document = in_front["documentId"];
+    const LibraryInFront in_front = bring_library_to_front(context, library_path);
+    if (!in_front) return library_not_active(library_path, in_front);
+    document = in_front.document_id;
   }
   const Json edit = edit_part(context, part.name, view, library_path, document);
   // Whoever stands around add-in commands may have answered the prompt already.
@@ -183,25 +182,22 @@ Json open_library_view(HandlerContext& context, const std::string& wanted, std::
   return Json::object({{"success", true}, {"view", view}, {"name", part.name}, {"resolvedName", part.name}});
 }
 
-Json bring_library_to_front(HandlerContext& context, const std::string& library_path) {
-  const Json in_front = ensure_library_in_front(context, library_path, 30);
-  if (in_front["ok"].is_true()) return in_front;
+LibraryInFront bring_library_to_front(HandlerContext& context, const std::string& library_path) {
+  LibraryInFront in_front = ensure_library_in_front(context, library_path, 30);
+  if (in_front) return in_front;
   sleep_secs(8);
   return ensure_library_in_front(context, library_path, 60);
 }
 
-Json library_not_active(const std::string& library_path, const Json& in_front) {
-  if (in_front["refusal"].is_object()) return in_front["refusal"];
-  const Json& active = in_front["activeDocument"];
-  return failure(
-      "library_not_active",
-      fill(kNotActive, {file_name(library_path), active.is_text() ? py_str_literal(active.as_text()) : "None"}),
-      kNotActiveHint);
+Json library_not_active(const std::string& library_path, const LibraryInFront& in_front) {
+  if (in_front.refusal.is_object()) return in_front.refusal;
+  return failure("library_not_active",
+                 fill(kNotActive, {file_name(library_path), py_str_literal(in_front.other_document)}), kNotActiveHint);
 }
 
 std::string xml_name_attr(const Json& args, std::string_view fragment_key) {
   const std::string given(trim(text_arg(args, "name")));
-  if (!given.empty()) return std::string(given);
+  if (!given.empty()) return given;
   const std::string& fragment = args[fragment_key].as_text();
   try {
     if (const std::string name = lbr::lbr_name(lbr::lbr_parse(fragment)); !name.empty()) return name;

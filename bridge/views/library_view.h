@@ -4,26 +4,25 @@
 #include <string>
 #include <string_view>
 
+#include "bridge/views/library_in_front.h"
 #include "core/base/json.h"
 
 class HandlerContext;
 
-/// `view` is the ending that EDIT takes: "sym", "pac" (a footprint) or "dev" (a component).
-/// Without a path the part is one of the library in front. The reply of
-/// fusion_show_symbol; nothing is typed into the editor unless the library is in front
-/// and has the part.
+/// Shows a part in the editor, and answers as fusion_show_symbol does. `view` is the ending that EDIT takes: "sym",
+/// "pac" (a footprint) or "dev" (a component). Without a path the part is one of the library in front. Nothing is typed
+/// into the editor unless the library is in front and has the part.
 Json show_library_view(HandlerContext& context, const std::string& name, std::string_view view,
                        const std::string& library_path);
-/// The same without its picture and the library's names, for who looks at it in his own way.
+/// The same without a picture and without the library's names in the answer.
 Json open_library_view(HandlerContext& context, const std::string& name, std::string_view view,
                        const std::string& library_path);
 
-/// args.name, else the name of the XML element under `fragment_key`, or the first one in it; empty without any.
+/// A part's name: args.name, else the first one in the XML under `fragment_key`. Empty without any.
 std::string xml_name_attr(const Json& args, std::string_view fragment_key);
 
-/// Opens the library when it isn't, and shows its tab. The answer of ensure_library_in_front.
-Json bring_library_to_front(HandlerContext& context, const std::string& library_path);
+/// Tries for a minute and a half: Fusion may still be busy with another document.
+LibraryInFront bring_library_to_front(HandlerContext& context, const std::string& library_path);
 
-/// The refusal for a library that can't be brought to the front; `in_front` is the
-/// answer of ensure_library_in_front.
-Json library_not_active(const std::string& library_path, const Json& in_front);
+/// The refusal for a library that didn't come to the front.
+Json library_not_active(const std::string& library_path, const LibraryInFront& in_front);

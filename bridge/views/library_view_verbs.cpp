@@ -9,7 +9,6 @@
 #include "bridge/opening/open_library.h"
 #include "bridge/verbs.h"
 #include "bridge/views/fragments.h"
-#include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
@@ -91,58 +90,50 @@ Json show_footprint(const Json& args, HandlerContext& context) {
 
 // The whole library
 
-/// What the caller asked for, and how to tell whether Fusion shows it.
-struct WantedLibrary {
-  std::string path, name;
-  Json id = {};  // of the open one that the name means
-
-  explicit WantedLibrary(const Json& args) : path(library_path(args)), name(trim(text_arg(args, "name"))) {}
-  std::string label() const { return name.empty() ? library_document_name(path) : name; }
-  /// A part of the name will do: the answer tells the whole.
-  bool is_named(std::string_view document) const { return contains(lower(document), lower(name)); }
-  bool is(const FrontDocument& front) const {
-    return path.empty() ? Json(front.id) == id : front.shows_library(path) && is_named(front.name);
-  }
+/// A library that is in front now, or the answer that says why not.
+struct ShownLibrary {
+  Json id = {};
+  Json refusal = {};
 };
 
-/// Brings the open library of that name forward, else takes the one in front whose name contains it; why neither can be
-/// done, else.
-std::optional<Json> show_open_library(HandlerContext& context, WantedLibrary& wanted) {
+bool is_library(const Json& document) { return contains(document["productType"].as_text(), "Library"); }
+
+/// A part of the name will do: the answer tells the whole.
+bool is_named(const FrontDocument& front, std::string_view name) { return contains(lower(front.name), lower(name)); }
+
+/// The open library of that name comes before the one in front, whose name may only contain it.
+ShownLibrary show_open_library(HandlerContext& context, const std::string& name) {
   const FrontDocument front = front_document(context);
-  const auto is_library = [](const Json& document) { return contains(document["productType"].as_text(), "Library"); };
-  const auto any = std::ranges::find_if(front.documents, is_library);
-  if (any != front.documents.end()) {
-    const Json shown = context.addin("activate_document",
-                                     Json::object({{"name", wanted.name}, {"productType", (*any)["productType"]}}));
-    if (shown["errorCode"] == Json("ambiguous_document")) return shown;
-    wanted.id = shown["data"]["documentId"];
-    if (is_library(shown["data"])) return std::nullopt;
+  const auto library = std::ranges::find_if(front.documents, is_library);
+  if (library != front.documents.end()) {
+    const Json shown =
+        context.addin("activate_document", Json::object({{"name", name}, {"productType", (*library)["productType"]}}));
+    if (shown["errorCode"] == Json("ambiguous_document")) return {.refusal = shown};
+    if (is_library(shown["data"])) return {.id = shown["data"]["documentId"]};
+    // Only a design has that name, and nobody asked for it.
+    if (shown["success"].is_true())
+      context.addin("activate_document", Json::object({{"name", front.id}, {"comesBack", true}}));
   }
-  wanted.id = front.id;
-  if (contains(front.product_type, "Library") && wanted.is_named(front.name)) return std::nullopt;
-  return plain_failure(
-      fill("library {} is not the active document and no libraryPath was given", {py_str_literal(wanted.name)}),
-      {{"_hint", kOpenFirstHint}});
+  if (contains(front.product_type, "Library") && is_named(front, name)) return {.id = front.id};
+  return {.refusal = plain_failure(
+              fill("library {} is not the active document and no libraryPath was given", {py_str_literal(name)}),
+              {{"_hint", kOpenFirstHint}})};
 }
 
-/// The refusal when the library isn't open afterwards.
-std::optional<Json> open_wanted(HandlerContext& context, WantedLibrary& wanted) {
-  if (wanted.path.empty()) {
-    if (wanted.name.empty()) return plain_failure("libraryPath or name required.");
-    return show_open_library(context, wanted);
-  }
-  const Json opened = handle_open_lbr(Json::object({{"filePath", wanted.path}}), context);
+/// The refusal when the library can't be opened.
+std::optional<Json> open_library(HandlerContext& context, const std::string& path) {
+  const Json opened = handle_open_lbr(Json::object({{"filePath", path}}), context);
   if (opened["commandRan"].is_false()) return opened;
   if (!opened["success"].is_true())
     return plain_failure("open_lbr failed: " + first_chars(text_member(opened, "error", "None"), 150));
-  remember_library(context, wanted.path);
-  sleep_secs(2);
+  remember_library(context, path);
+  sleep_secs(2);  // Fusion may still turn to another tab
   return std::nullopt;
 }
 
-Json other_in_front(const WantedLibrary& wanted, const std::string& document) {
-  return failure("library_not_active", fill(kOtherInFront, {py_str_literal(wanted.label()), py_str_literal(document)}),
-                 kOtherInFrontHint, {{"activeDocument", document}, {"expected", wanted.label()}});
+Json other_in_front(const std::string& wanted, const std::string& document) {
+  return failure("library_not_active", fill(kOtherInFront, {py_str_literal(wanted), py_str_literal(document)}),
+                 kOtherInFrontHint, {{"activeDocument", document}, {"expected", wanted}});
 }
 
 /// Null when the library can't be read.
@@ -156,19 +147,29 @@ Json has_3d_package(const std::string& path) {
 }
 
 Json show_library(const Json& args, HandlerContext& context) {
-  WantedLibrary wanted(args);
+  const std::string path = library_path(args), name(trim(text_arg(args, "name")));
+  if (path.empty() && name.empty()) return plain_failure("libraryPath or name required.");
   const EditorTurn turn;
-  if (const auto refusal = open_wanted(context, wanted)) return *refusal;
-  const FrontDocument front = front_document(context);
-  if (!front.name.empty() && !wanted.is(front)) return other_in_front(wanted, front.name);
+  ShownLibrary shown;
+  if (path.empty())
+    shown = show_open_library(context, name);
+  else
+    shown.refusal = open_library(context, path).value_or(Json());
+  if (!shown.refusal.is_null()) return shown.refusal;
 
-  const Json bound = wanted.path.empty() ? Json() : has_3d_package(wanted.path);
+  const FrontDocument front = front_document(context);
+  const bool is_in_front =
+      path.empty() ? shown.id == Json(front.id) : front.shows_library(path) && is_named(front, name);
+  if (!front.name.empty() && !is_in_front)
+    return other_in_front(name.empty() ? library_document_name(path) : name, front.name);
+
+  const Json bound = path.empty() ? Json() : has_3d_package(path);
   Json reply = success({{"view", "library"},
                         {"activeDocument", front.name.empty() ? Json() : Json(front.name)},
                         {"threeDBound", bound}});
   if (bound.is_false()) reply.set("_hint", kNo3d);
-  if (bound.is_null() && !wanted.path.empty()) reply.set("_hint", kUnknown3d);
-  if (const std::size_t count = open_documents(context).size(); count >= kManyDocuments) {
+  if (bound.is_null() && !path.empty()) reply.set("_hint", kUnknown3d);
+  if (const std::size_t count = front.documents.size(); count >= kManyDocuments) {
     reply.set("openDocuments", count);
     reply.set("_hintDocs", fill(kManyDocumentsHint, {std::to_string(count)}));
   }

@@ -56,6 +56,9 @@ struct Lab {
     EXPECT_TRUE(uploaded["success"].is_true()) << uploaded;
     return write("parts.lbr", fill(kLibrary, {uploaded["data"]["result"].as_text()}));
   }
+  void open_users_library() const {
+    fusion.control("open_document", Json::object({{"path", write("his.lbr", kLibrary)}}));
+  }
 };
 
 std::string verdicts(const Json& reply) {
@@ -100,26 +103,26 @@ TEST(capture_library_views, PhotographsEveryViewOfAPart) {
   EXPECT_EQ(verdicts(back), "R footprint: ok") << back;
 }
 
-TEST(capture_library_views, GiveTheUsersTabBackUnlessHeHasGoneElsewhere) {
+TEST(capture_library_views, GivesTheUsersTabBack) {
   const Lab lab;
-  const Json args = Json::object({{"package", "LM358"}, {"libraryPath", lab.library()}});
-  lab.fusion.control("open_document", Json::object({{"path", lab.write("his.lbr", kLibrary)}}));
-  const auto front = [&] { return lab.run("get_app_state")["data"]["activeDocument"].as_text(); };
-  for (const char* goes_to : {"", "Untitled"}) {
-    lab.run("activate_document", {{"name", "his"}});
-    lab.program.program()->gates.around = [&](HandlerContext&, const std::string&, const Json& asked,
-                                              const auto& send) {
-      Json answer = send();
-      if (*goes_to && asked["command"] == Json("WINDOW FIT"))
-        lab.fusion.control("text_command", Json::object({{"command", "UI.SwitchToTab 0"}}));
-      return answer;
-    };
-    Json asked = args;
-    if (*goes_to) asked.set("views", Json::array({"symbol"}));
-    lab.program.run("library_views", asked);
-    lab.program.program()->gates.around = nullptr;
-    EXPECT_EQ(front(), *goes_to ? goes_to : "his");
-  }
+  const std::string path = lab.library();
+  lab.open_users_library();
+  lab.run("library_views", {{"package", "LM358"}, {"libraryPath", path}});
+  EXPECT_EQ(lab.run("get_app_state")["data"]["activeDocument"], Json("his"));
+}
+
+TEST(capture_library_views, StaysWhereTheUserHasGoneMeanwhile) {
+  const Lab lab;
+  const std::string path = lab.library();
+  lab.open_users_library();
+  lab.program.program()->gates.around = [&](HandlerContext&, const std::string&, const Json& asked, const auto& send) {
+    Json answer = send();
+    if (asked["command"] == Json("WINDOW FIT"))
+      lab.fusion.control("text_command", Json::object({{"command", "UI.SwitchToTab 0"}}));
+    return answer;
+  };
+  lab.run("library_views", {{"package", "LM358"}, {"libraryPath", path}, {"views", Json::array({"symbol"})}});
+  EXPECT_EQ(lab.run("get_app_state")["data"]["activeDocument"], Json("Untitled"));
 }
 
 TEST(show_attributes, ReadsFusionsTableAndClosesIt) {

@@ -228,6 +228,9 @@ TEST(library_views, FindAnOpenLibraryByItsWholeNameFirst) {
   for (const char* name : {"amp", "Preamp"})
     EXPECT_EQ(desk.run("show_library", {{"name", name}})["activeDocument"], Json(lower(name)));
   EXPECT_EQ(desk.run("show_library", {{"name", "PRE"}})["activeDocument"], Json("preamp")) << "a part in front will do";
+  desk.fusion.control("open_document", Json::object({{"path", desk.write("pre.sch", kSchematic)}}));
+  desk.run("show_library", {{"name", "preamp"}});
+  EXPECT_EQ(desk.run("show_library", {{"name", "pre"}})["activeDocument"], Json("preamp")) << "pre is no library";
   EXPECT_EQ(desk.run("show_library", {{"name", "power"}})["error"],
             Json("library 'power' is not the active document and no libraryPath was given"));
   ASSERT_TRUE(desk.run("open_lbr", {{"path", desk.write("old/amp.lbr", library())}})["success"].is_true());
