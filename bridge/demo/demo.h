@@ -1,4 +1,5 @@
-// Two of the three ways in which fusion_demo shows what the program can do.
+// Two of the three things that fusion_demo does: the demo for a first-time user, and the older tour, which goes through
+// a list of steps. The third is the guided tour in bridge/tour.
 #pragma once
 
 #include "core/base/json.h"

@@ -25,10 +25,8 @@ void demo_registry_insert(const std::string& demo_id, DemoRecord record) {
 
 std::optional<DemoRecord> demo_registry_get(const std::string& demo_id) {
   const std::lock_guard lock(registry().mutex);
-  const auto& records = registry().records;
-  if (const auto found = records.find(demo_id); found != records.end()) return found->second;
-  if (demo_id.empty() && records.size() == 1) return records.begin()->second;
-  return std::nullopt;
+  const auto found = registry().records.find(demo_id);
+  return found == registry().records.end() ? std::nullopt : std::optional(found->second);
 }
 
 void demo_registry_update(const std::string& demo_id, const std::function<void(DemoRecord&)>& change) {
@@ -37,9 +35,12 @@ void demo_registry_update(const std::string& demo_id, const std::function<void(D
 }
 
 bool demo_registry_take_flag(const std::string& demo_id, std::string_view key) {
-  bool taken = false;
-  demo_registry_update(demo_id, [&](DemoRecord& record) { taken = record[key].is_true() && record.erase(key); });
-  return taken;
+  bool is_set = false;
+  demo_registry_update(demo_id, [&](DemoRecord& record) {
+    is_set = record[key].is_true();
+    if (is_set) record.erase(key);
+  });
+  return is_set;
 }
 
 void demo_record_push(DemoRecord& record, std::string_view key, Json value) {

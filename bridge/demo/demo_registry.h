@@ -14,7 +14,6 @@ using DemoRecord = Json;
 /// Replaces a record of the same id.
 void demo_registry_insert(const std::string& demo_id, DemoRecord record);
 
-/// An empty id means the only tour, when there is exactly one.
 std::optional<DemoRecord> demo_registry_get(const std::string& demo_id);
 
 /// Lets `change` edit the record under the lock, so it must neither wait nor call

@@ -1,11 +1,9 @@
-// One step-list tour while it runs: what its thread owns, and its ways into its record.
+// A step-list tour while it runs, as its thread and its steps see it.
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "bridge/demo/demo_plan.h"
 #include "core/context.h"
@@ -15,7 +13,7 @@ struct DemoStepState {
   std::string library_path;  // always a copy that the tour may change
   std::string deviceset;
   bool bound = false;  // the library has its 3D chip
-  // The ids of the documents that the tour opened or generated. A cloud design's project stands for both.
+  // The ids of the documents that the tour opened or generated; of a design from the cloud, twice the id of the whole.
   Json schematic = {}, board = {};
 };
 

@@ -34,7 +34,26 @@ DemoStepEnd with_design(DemoRun& run, const DemoStep& step, const Json& schemati
 }
 
 const char* view_command(std::string_view step_id) {
-  return step_id == "schematic" ? "show_schematic" : step_id == "2d-board" ? "show_2d_board" : "show_3d_board";
+  if (step_id == "schematic") return "show_schematic";
+  if (step_id == "2d-board") return "show_2d_board";
+  return "show_3d_board";
+}
+
+/// Writes the board as STEP and STL; the names of the formats that came out.
+Json export_board(DemoRun& run, const std::string& folder) {
+  const std::string name = run.state.deviceset.empty() ? "tour" : local_file_name(run.state.deviceset);
+  Json formats = Json::array();
+  for (const std::string_view extension : {"step", "stl"}) {
+    const std::string command = fill("export_{}", {extension});
+    const std::string path = fill("{}/{}.{}", {folder, name, extension});
+    const Json answer =
+        run.context.addin(command, Json::object({{"outputPath", path}, {"documentName", run.state.board}}));
+    if (answer["success"].is_true())
+      formats.push_back(upper(extension));
+    else
+      run.warn(fill("{}: {}", {command, demo_error_excerpt(answer, 80)}));
+  }
+  return formats;
 }
 
 }  // namespace
@@ -67,7 +86,8 @@ DemoStepEnd demo_show_design(DemoRun& run, const DemoStep& step) {
     record_failed(run, step, demo_error_excerpt(answer, kErrorChars));
     return {};
   }
-  if (step.id == "2d-board") run.state.board = answer["data"]["documentId"];  // Fusion may have made it just now
+  // From now on the board itself is meant, not the cloud design that holds it.
+  if (step.id == "2d-board") run.state.board = answer["data"]["documentId"];
   sleep_secs(2);
   demo_step_screenshot(run, step);
   return {};
@@ -79,24 +99,13 @@ DemoStepEnd demo_export_design(DemoRun& run, const DemoStep& step) {
     return {.worked = false};
   }
   demo_wait_addin(run.context);
-  const Json board = Json::object({{"documentName", run.state.board}});
-  const Json shown = run.context.addin("show_3d_board", board);
+  const Json shown = run.context.addin("show_3d_board", Json::object({{"documentName", run.state.board}}));
   if (!shown["success"].is_true()) {
     run.warn(fill("{}: {}", {step.id, demo_error_excerpt(shown, kErrorChars)}));
     return {.worked = false};
   }
   const std::string folder = path_text(run.context.host().temp_dir() / "fusion-tour-exports");
-  const std::string name = run.state.deviceset.empty() ? "tour" : local_file_name(run.state.deviceset);
-  Json formats = Json::array();
-  for (const std::string_view extension : {"step", "stl"}) {
-    const std::string command = fill("export_{}", {extension});
-    const Json file = Json::object({{"outputPath", fill("{}/{}.{}", {folder, name, extension})}});
-    const Json answer = run.context.addin(command, Json(file).merge(board));
-    if (answer["success"].is_true())
-      formats.push_back(upper(extension));
-    else
-      run.warn(fill("{}: {}", {command, demo_error_excerpt(answer, 80)}));
-  }
+  const Json formats = export_board(run, folder);
   if (formats.empty()) return {};
   const Json also = Json::array(
       {"F3D", "GLB", "3MF", "IGES", "SAT", "DXF", "DWG", "OBJ", "FBX", "SKP", "USDZ", "gerbers", "BOM", "CPL"});

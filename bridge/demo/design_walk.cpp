@@ -27,8 +27,8 @@ constexpr DesignView kViews[] = {
     {"show_3d_board", "board_3d", "3D board", "the real 3D board"},
 };
 
-/// A walk ends on the 3D board, which Fusion doesn't count as electronics. It bears its board's name, without a
-/// version.
+/// Whether an electronics design is in front. An earlier walk has left its 3D board there, which Fusion counts as a
+/// mechanical design: what tells it is an open board of the same name.
 bool shows_electronics(const Json& state) {
   if (state["isElectronics"].is_true()) return true;
   return state["productType"].as_text() == "DesignProductType" &&
@@ -42,15 +42,15 @@ void capture(HandlerContext& context, DemoCall& call, std::string_view label) {
   if (const std::optional<Json> shot = demo_capture_view(context, label)) call.screenshots.push_back(*shot);
 }
 
-/// Goes on from the document `from`, and leaves the view's own there: Fusion may not yet count a board that it has just
-/// made as the schematic's.
-bool show(HandlerContext& context, DemoCall& call, const DesignView& view, Json& from) {
-  const Json answer = context.addin(view.command, Json::object({{"documentName", from}}));
+/// Shows and captures a view of the design to which the document belongs; whether that worked. `document` then is the
+/// view's own, by which the next one is asked for: Fusion may not know yet what belongs to a board that just came up.
+bool show(HandlerContext& context, DemoCall& call, const DesignView& view, Json& document) {
+  const Json answer = context.addin(view.command, Json::object({{"documentName", document}}));
   if (answer["success"].is_false()) {
     call.steps.push_back(fill("{} failed: {}", {view.caption, answer["error"].as_text()}));
     return false;
   }
-  from = answer["data"]["documentId"];
+  document = answer["data"]["documentId"];
   call.steps.push_back(fill("showed {}", {view.caption}));
   capture(context, call, view.label);
   return true;
@@ -90,7 +90,10 @@ Json demo_design_walk(HandlerContext& context, DemoCall& call, const std::string
   capture(context, call, "project");
   std::vector<std::string> shown = {fill("your {} project", {document})}, failed;
   Json last_shown = state["documentId"];
-  for (const DesignView& view : kViews) (show(context, call, view, last_shown) ? shown : failed).push_back(view.spoken);
+  for (const DesignView& view : kViews) {
+    const bool worked = show(context, call, view, last_shown);
+    (worked ? shown : failed).push_back(view.spoken);
+  }
   return demo_stage_reply(call, "done", closing_narration(shown, failed, call.cloud_sample), demo_text("done", "hint"),
                           Json::object({{"document", document}, {"apsSampleSearch", call.cloud_sample}}));
 }

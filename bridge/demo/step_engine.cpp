@@ -29,11 +29,14 @@ class StepEngine {
       hold_while_paused();
       if (take_flag("abort")) return kStopped;
       if (take_flag("skipNext")) {
-        skip(run_.plan[next_++]);
+        skip(run_.plan[next_]);
+        ++next_;
         continue;
       }
       const bool is_replay = take_flag("replayPrev") && last_showcase_;
-      if (auto error = perform(is_replay ? *last_showcase_ : run_.plan[next_++], is_replay)) return error;
+      const DemoStep& step = is_replay ? *last_showcase_ : run_.plan[next_];
+      if (!is_replay) ++next_;
+      if (auto error = perform(step, is_replay)) return error;
     }
     return std::nullopt;
   }

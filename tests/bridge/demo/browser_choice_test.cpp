@@ -15,7 +15,7 @@ class DemoSignin : public testing::Test {
     DemoCall call;
     return demo_browser_signin(program.context(), call);
   }
-  void has_browser(std::string_view settings) const { desktop.control("browser", parse_json(settings).value()); }
+  void set_up_browser(std::string_view settings) const { desktop.control("browser", parse_json(settings).value()); }
   void fails(const char* tool) const {
     desktop.control("fault", Json::object({{"where", "agent"}, {"command", tool}}));
   }
@@ -56,7 +56,7 @@ TEST_F(DemoSignin, GoesByEvidence) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    has_browser(fill(R"({"profiles": {}, "logins": {}})", {c.profiles, c.logins}));
+    set_up_browser(fill(R"({"profiles": {}, "logins": {}})", {c.profiles, c.logins}));
     const Json reply = signin();
     EXPECT_EQ(reply["signinProfile"], Json(c.chosen));
     EXPECT_EQ(reply["signinProfileAmbiguous"], Json(c.ambiguous));
@@ -77,7 +77,7 @@ TEST_F(DemoSignin, TellsWhyNothingWasOpened) {
   EXPECT_TRUE(contains(refused["steps"][0].as_text(), "nbrowser_open_window")) << refused["steps"];
   EXPECT_TRUE(contains(refused["_hint"].as_text(), "open it yourself"));
 
-  has_browser(R"({"extension_installed": false})");
+  set_up_browser(R"({"extension_installed": false})");
   const Json without = signin();
   EXPECT_EQ(without["steps"], Json::array({"could not auto-open the browser sign-in: no_extension"}));
   EXPECT_EQ(without["nbState"], Json("no_extension"));

@@ -1,4 +1,5 @@
-// A simulated desktop with the program on it as users meet it: behind its server, with its gates.
+// A simulated desktop with the program on it as its callers meet it: over HTTP, and with all that it does around every
+// command to Fusion.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -21,8 +22,8 @@ class DemoDesktop {
   }
   Json post(std::string_view verb, const char* args) const { return post(verb, parse_json(args).value()); }
 
-  /// Leaves a design of that name in the user's cloud, and not open.
-  void has_cloud_design(const std::string& name) const {
+  /// Puts a design of that name into the user's cloud; it isn't open then.
+  void make_cloud_design(const std::string& name) const {
     EXPECT_TRUE(post("fusion_schematic", R"({"action": "create"})")["success"].is_true());
     EXPECT_TRUE(post("fusion_show_2d_board", R"({"make": true})")["success"].is_true());
     EXPECT_TRUE(post("fusion_save_to_cloud", Json::object({{"name", name}}))["success"].is_true());

@@ -14,9 +14,6 @@ TEST(demo_registry, KeepsARecordForEachTour) {
   EXPECT_FALSE(demo_registry_take_flag("tour-a", "skipNext"));
   EXPECT_FALSE(demo_registry_take_flag("tour-a", "abort"));
   EXPECT_EQ(demo_registry_get("tour-a"), Json::object({{"abort", false}}));
-
-  demo_registry_insert("tour-b", Json::object());
-  EXPECT_FALSE(demo_registry_get("")) << "which of them?";
 }
 
 TEST(demo_record_presses, TurnsButtonsIntoFlags) {

@@ -47,7 +47,7 @@ TEST(staged_demo, LeadsFromAClosedFusionToTheThreeViews) {
   EXPECT_EQ(demo_after_waiting(desktop, R"({"stage": "skip_aps", "query": "amp"})")["target"], Json("amp"));
 
   desktop.fusion.signs_in_to_cloud();
-  desktop.has_cloud_design("Board A");
+  desktop.make_cloud_design("Board A");
   open_changed_document(desktop.fusion, "Mine");
   const Json found = demo_after_waiting(desktop);
   EXPECT_EQ(found["stage"], Json("open_design")) << found;

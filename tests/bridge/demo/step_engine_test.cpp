@@ -64,7 +64,10 @@ TEST_F(DemoSteps, ObeyTheRemoteBetweenTwoOfThem) {
     SCOPED_TRACE(c.ran);
     bool pressed = false;
     EXPECT_EQ(walk([&](DemoRun&, const DemoStep& step) {
-                if (step.id == c.during && !std::exchange(pressed, true)) press(c.pressed);
+                if (step.id == c.during && !pressed) {  // a step that is shown again isn't pressed at again
+                  pressed = true;
+                  press(c.pressed);
+                }
                 return DemoStepEnd{};
               }),
               c.ran);
