@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "bridge/show/editors.h"
+#include "bridge/show/placed_parts.h"
 #include "core/base/json.h"
 
 struct ChoreographyStep {

@@ -41,7 +41,7 @@ void replace_player(std::unique_ptr<ChildProgram> player) {
   player_slot().player = std::move(player);
 }
 
-fs::path clip_file(std::string_view name) { return demo_audio_dir() / (std::string(name) += kExtension); }
+fs::path clip_file(std::string_view name) { return demo_audio_dir() / fill("{}{}", {name, kExtension}); }
 
 /// Empty on success, else the system's words.
 std::string start_player(const fs::path& file) {
@@ -68,8 +68,10 @@ fs::path demo_audio_dir() {
 
 bool clip_exists(std::string_view name) {
   const fs::path file = clip_file(name);
+  // The caller's name must not lead out of the folder.
+  const bool is_in_folder = file.has_parent_path() && file.parent_path() == demo_audio_dir();
   std::error_code error;
-  return file.has_parent_path() && file.parent_path() == demo_audio_dir() && fs::is_regular_file(file, error);
+  return is_in_folder && fs::is_regular_file(file, error);
 }
 
 std::optional<Clip> opening_clip(std::string_view beat) {

@@ -1,4 +1,4 @@
-// Verbs for presenting Fusion: moving its view, waiting it out, and a live feed.
+// Verbs for presenting Fusion: moving its view, asking whether it takes input, and a live feed of its windows.
 
 #include "bridge/show/interactive.h"
 #include "bridge/show/live_feed.h"

@@ -136,6 +136,7 @@ constexpr FusionName kOrientations[] = {
 
 constexpr std::string_view kShadedWithEdges = "ShadedWithVisibleEdgesOnlyVisualStyle";
 constexpr FusionName kStyles[] = {
+    {"shaded-edges", kShadedWithEdges},
     {"shaded", "ShadedVisualStyle"},
     {"wireframe", "WireframeVisualStyle"},
     {"hidden-edges", "ShadedWithHiddenEdgesVisualStyle"},
@@ -153,7 +154,10 @@ std::string orient_line(std::string_view orientation, std::string_view fit) {
 
 std::string style_line(std::string_view style) { return fill("vp.visualStyle=adsk.core.VisualStyles.{}", {style}); }
 
-std::string view_style_fragment(std::string_view style) {
+std::string view_style_fragment(const Json& args) {
+  const std::string wanted = word_arg(
+      args, "style", {"shaded-edges", "shaded", "hidden-edges", "wireframe", "wireframe-hidden"}, "shaded-edges");
+  const std::string_view style = fusion_name(kStyles, wanted).value();
   return fill("{}; vp.refresh()\nout={'action':'style','style':'{}'}", {style_line(style), style});
 }
 
@@ -176,11 +180,7 @@ std::optional<std::string> camera_line(const std::string& action, const Json& ar
 }
 
 std::optional<std::string> camera_fragment(const std::string& action, const Json& args) {
-  if (action == "style")
-    return view_style_fragment(
-        fusion_name(kStyles, word_arg(args, "style",
-                                      {"shaded-edges", "shaded", "hidden-edges", "wireframe", "wireframe-hidden"}))
-            .value_or(kShadedWithEdges));
+  if (action == "style") return view_style_fragment(args);
   const std::optional<std::string> line = camera_line(action, args);
   if (!line) return std::nullopt;
   return fill("{}\nout={'action':'{}'}", {*line, action});

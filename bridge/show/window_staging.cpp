@@ -101,9 +101,9 @@ void remember_bounds(HandlerContext& context, const MainWindow& main) {
   saved_windows().add(std::move(bounds), window_bounds_path(context.settings_dir()));
 }
 
-void put_back(HandlerContext& context, const Json& bounds, std::string_view tag) {
+void put_back(HandlerContext& context, const Json& bounds, std::string_view when) {
   const std::int64_t hwnd = bounds["hwnd"].as_int();
-  const std::string reason = fill("Fusion tour {}: restore Fusion to where the user had it", {tag});
+  const std::string reason = fill("Fusion tour {}: restore Fusion to where the user had it", {when});
   change_window(context, "desktop_set_window_bounds", hwnd,
                 {{"x", bounds["x"]}, {"y", bounds["y"]}, {"w", bounds["w"]}, {"h", bounds["h"]}, {"reason", reason}});
   if (bounds["maximized"].is_true()) change_window(context, "desktop_set_window_state", hwnd, {{"state", "maximize"}});
@@ -126,7 +126,8 @@ Rect centred_in(const Rect& area) {
   return {area.left + (area.width - width) / 2, area.top + (area.height - height) / 2, width, height};
 }
 
-bool raises(HandlerContext& context, std::int64_t hwnd, const std::string& reason) {
+/// Whether the window then is in front.
+bool raise_window(HandlerContext& context, std::int64_t hwnd, const std::string& reason) {
   change_window(context, "desktop_bring_to_front", hwnd, {{"reason", reason}});
   for (int look = 0; look < 6; ++look) {
     sleep_secs(0.25);
@@ -188,7 +189,7 @@ Json place_fusion_window(HandlerContext& context, const MainWindow& window) {
 }
 
 bool bring_fusion_to_front(HandlerContext& context, std::int64_t hwnd, std::string_view reason) {
-  if (raises(context, hwnd, fill("Fusion tour: {}, once", {reason}))) return true;
+  if (raise_window(context, hwnd, fill("Fusion tour: {}, once", {reason}))) return true;
 
   const Json top = top_window(context).value_or(Json());
   const std::optional<std::int64_t> in_the_way = window_handle(top);
@@ -199,10 +200,10 @@ bool bring_fusion_to_front(HandlerContext& context, std::int64_t hwnd, std::stri
                 {{"state", "bottom"},
                  {"reason", fill("Fusion tour: {}; the window in front steps behind Fusion once", {reason})}});
   sleep_secs(0.4);
-  return raises(context, hwnd, fill("Fusion tour: {}, after lowering the window in front", {reason}));
+  return raise_window(context, hwnd, fill("Fusion tour: {}, after lowering the window in front", {reason}));
 }
 
-int restore_fusion_windows(HandlerContext& context, std::string_view tag) {
+int restore_fusion_windows(HandlerContext& context, std::string_view when) {
   const fs::path file = window_bounds_path(context.settings_dir());
   const std::vector<Json> saved = saved_windows().all(file);
   const Json listed = json_find_key(ask_for_windows(context), "windows").value_or(Json());
@@ -214,7 +215,7 @@ int restore_fusion_windows(HandlerContext& context, std::string_view tag) {
     // A handle from an earlier process may be another program's by now.
     const Json window = record_of(listed.items(), bounds["hwnd"].as_int());
     if (!is_fusions(context, window) || bounds["w"].as_int() <= 0) continue;
-    put_back(context, bounds, tag);
+    put_back(context, bounds, when);
     ++restored;
   }
   saved_windows().forget(file);

@@ -33,10 +33,11 @@ std::optional<MainWindow> find_fusion_window(HandlerContext& context);
 /// {placed, x, y, w, h, error}, or {placed: false, why} when there is no place to compute.
 Json place_fusion_window(HandlerContext& context, const MainWindow& window);
 /// Whether it ended in front. A window that stays in the way is sent behind it
-/// once, unless that is a remote-desktop viewer.
+/// once, unless that is a remote-desktop viewer. `reason` is for the desktop agent's log.
 bool bring_fusion_to_front(HandlerContext& context, std::int64_t hwnd, std::string_view reason);
-/// Puts back every window that was placed, also by an earlier process; how many were asked to go back.
-int restore_fusion_windows(HandlerContext& context, std::string_view tag);
+/// Puts back every window that was placed, also by an earlier process; how many were asked to go back. `when` is a word
+/// for the desktop agent's log, such as "end".
+int restore_fusion_windows(HandlerContext& context, std::string_view when);
 
 /// Where the windows' earlier bounds outlive this process.
 std::filesystem::path window_bounds_path(const std::filesystem::path& settings_dir);

@@ -21,6 +21,7 @@ namespace {
 constexpr std::size_t kLongestFailureText = 80;
 constexpr double kFailureStaysSeconds = 3;
 constexpr double kLongestIdleSeconds = 40;
+constexpr int kHighestPercentBeforeEnd = 95;
 
 /// The action that ends the pause.
 std::string wait_while_paused(TourRun& run) {
@@ -44,7 +45,10 @@ std::string wait_while_paused(TourRun& run) {
 }
 
 void report_progress(TourRun& run) {
-  tour_progress(run.tour, planned_seconds(), run.started_at, planned_seconds(run.steps.size()));
+  const int planned = planned_seconds(), done = planned_seconds(run.steps.size());
+  tour_record_set(run.tour, {{"percent", std::min(done * 100 / planned, kHighestPercentBeforeEnd)},
+                             {"elapsedSec", whole_seconds_since(run.started_at)},
+                             {"etaSec", planned - done}});
 }
 
 Beat begin_beat(TourRun& run, std::string_view panel_state) {
@@ -70,7 +74,10 @@ std::string first_sentence(std::string_view error) {
 }
 
 void narrate_failure(Tour& tour, Beat& beat, const std::string& why) {
-  if (beat.ok()) beat.conclude(Json::object({{"error", why}}));
+  if (beat.ok()) {  // it opened, but nobody saw it
+    beat.step.set("ok", false);
+    beat.step.set("error", why);
+  }
   narration_end(tour);
   tour_caption(tour,
                fill("Fusion tour {}/{}: {} - this step failed ({}); moving on",
@@ -161,6 +168,12 @@ bool play_beat(TourRun& run, std::string_view panel_state) {
   return true;
 }
 
+/// To the beat before the one that was played last.
+void step_back(TourRun& run) {
+  const std::size_t played = run.steps.size();
+  run.steps.resize(played < 2 ? 0 : played - 2);
+}
+
 }  // namespace
 
 std::optional<std::string> beat_failure(const Json& step) {
@@ -177,7 +190,7 @@ TourOutcome play_beats(TourRun& run) {
     if (was_paused) action = wait_while_paused(run);
     if (run.tour.stop_requested) break;
     // "next" and "play" have done their part by cutting the last beat short.
-    if (action == "prev") run.steps.resize(std::max<std::size_t>(run.steps.size(), 2) - 2);
+    if (action == "prev") step_back(run);
     if (!play_beat(run, was_paused ? "playing" : "")) return TourOutcome::failed;
   }
   return run.tour.stop_requested ? TourOutcome::stopped : TourOutcome::complete;

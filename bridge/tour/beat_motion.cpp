@@ -1,7 +1,7 @@
 // After a beat's work: Fusion is put in front, the view is proven on screen, and then it moves.
 
 #include "bridge/show/choreography.h"
-#include "bridge/show/editors.h"
+#include "bridge/show/placed_parts.h"
 #include "bridge/tour/gestures.h"
 #include "bridge/tour/screen_check.h"
 #include "bridge/tour/tour_run.h"
@@ -31,27 +31,30 @@ void stage_window(TourRun& run, Beat& beat) {
     tour_record_set(run.tour, {{"palettePlaced", palette}});
 }
 
-/// What the step tells of the electronics editor that it needs.
-Json editor_brought_up(TourRun& run, const Beat& beat, const char* wanted) {
-  const Json before = run.context.addin("get_app_state")["data"], after = bring_forward(run, beat);
+/// Brings the beat's document forward, which needs the `wanted` electronics editor. Answers which editor was in front
+/// before, and which is now.
+Json bring_up_editor(TourRun& run, const Beat& beat, const char* wanted) {
+  const Json before = run.context.addin("get_app_state")["data"];
+  const Json after = bring_forward(run, beat);
   const bool switched = before["documentId"] != after["documentId"];
-  Json told = Json::object({{"want", wanted},
-                            {"workspace", before["activeWorkspace"]},
-                            {"productType", before["productType"]},
-                            {"switched", switched}});
-  if (switched)
-    told.merge(
-        Json::object({{"workspaceAfter", after["activeWorkspace"]}, {"productTypeAfter", after["productType"]}}));
-  told.set("ok",
-           contains(after["activeWorkspace"].as_text(), wanted) || contains(after["productType"].as_text(), wanted));
-  return told;
+  Json editor = Json::object({{"want", wanted},
+                              {"workspace", before["activeWorkspace"]},
+                              {"productType", before["productType"]},
+                              {"switched", switched}});
+  if (switched) {
+    editor.set("workspaceAfter", after["activeWorkspace"]);
+    editor.set("productTypeAfter", after["productType"]);
+  }
+  editor.set("ok",
+             contains(after["activeWorkspace"].as_text(), wanted) || contains(after["productType"].as_text(), wanted));
+  return editor;
 }
 
 void bring_up(TourRun& run, Beat& beat) {
   if (beat.document.is_null()) return;
   const std::string_view key = beat.plan.key;
   if (key == "schematic" || key == "board2d")
-    beat.step.set("editor", editor_brought_up(run, beat, key == "schematic" ? "Schematic" : "Board"));
+    beat.step.set("editor", bring_up_editor(run, beat, key == "schematic" ? "Schematic" : "Board"));
   else
     bring_forward(run, beat);
 }

@@ -32,7 +32,7 @@ Json outcome_of(const Json& answer) {
   return Json::object({{"success", answer["success"]}, {"error", answer["error"]}});
 }
 
-/// Turns the beat's document in space.
+/// Moves the camera in the beat's document, whatever the user has turned to.
 void turn_view(TourRun& run, const Beat& beat, std::string_view view) {
   bring_forward(run, beat);
   view_script_run(run.context, view);
@@ -41,7 +41,7 @@ void turn_view(TourRun& run, const Beat& beat, std::string_view view) {
 // The sample part
 
 Json tour_show_element(TourRun& run, std::string_view kind) {
-  return show_library_view(run.context, run.sample.deviceset, kind, run.sample.lbr);
+  return show_library_view(run.context, run.sample.deviceset, kind, run.sample.library);
 }
 
 void begin_sample_beat(TourRun& run, Beat& beat, std::string_view line) {
@@ -55,7 +55,7 @@ void library_beat(TourRun& run, Beat& beat) {
   begin_sample_beat(run, beat,
                     fill("the sample library - {}, {} pins, {} pads",
                          {sample.deviceset, std::to_string(sample.pins), std::to_string(sample.pads)}));
-  beat.conclude(handle_open_lbr(Json::object({{"filePath", sample.lbr}}), run.context));
+  beat.conclude(handle_open_lbr(Json::object({{"filePath", sample.library}}), run.context));
   if (beat.ok()) beat.step.set("deviceView", outcome_of(tour_show_element(run, "dev")));
 }
 
@@ -83,13 +83,16 @@ BuildProgress chip_progress_caption(Tour& tour) {
 
 Json mint_chip(TourRun& run) {
   const TourSample& sample = run.sample;
-  const Json part = Json::object({{"package", sample.package}, {"lbrPath", sample.lbr}, {"modelPath", sample.step}});
-  const Json request = Json::object(
-      {{"lbrPath", sample.lbr}, {"parts", Json::array({part})}, {"outLbrPath", sample.lbr}, {"capture", false}});
+  const Json part =
+      Json::object({{"package", sample.package}, {"lbrPath", sample.library}, {"modelPath", sample.model}});
+  const Json request = Json::object({{"lbrPath", sample.library},
+                                     {"parts", Json::array({part})},
+                                     {"outLbrPath", sample.library},
+                                     {"capture", false}});
   return build_library_3d_worker(run.context, request, chip_progress_caption(run.tour));
 }
 
-/// The answer of the minting, also when that was an earlier pass's.
+/// The answer of the minting: of the earlier one when the beat is played again.
 Json bind_chip(TourRun& run, Beat& beat) {
   const bool reused = run.minted.has_value();
   const Json answer = reused ? *run.minted : mint_chip(run);
@@ -118,11 +121,11 @@ void show_minted_chip(TourRun& run, Beat& beat) {
   turn_view(run, beat, view_iso_shaded_fragment());
 }
 
-void show_step_alone(TourRun& run, Beat& beat, const std::string& why) {
+void show_model_alone(TourRun& run, Beat& beat, const std::string& why) {
   tour_caption(run.tour, fill("3D chip from the STEP alone ({})", {why}), kSecondLineMs);
   const Json imported = run.context.addin(
       "import_step",
-      Json::object({{"filePath", run.sample.step}, {"opens", opens("DesignProductType", Whose::scratch)}}));
+      Json::object({{"filePath", run.sample.model}, {"opens", opens("DesignProductType", Whose::scratch)}}));
   beat.step.set("fallback",
                 Json::object({{"importStep", imported["success"]}, {"error", imported["error"]}, {"why", why}}));
   beat.document = document_opened_by(run.context, imported)["documentId"];
@@ -140,25 +143,25 @@ void chip_beat(TourRun& run, Beat& beat) {
     announce(run, beat, "minting the 3D chip from its STEP and binding it (about two minutes)", 60000);
     narrate_beat(run.tour, "chip");
   }
-  if (run.sample.package.empty() || !run.sample.step) {
+  if (run.sample.package.empty() || !run.sample.model) {
     beat.step.set("error", "no STEP staged beside the sample library");
     return;
   }
   const Json answer = bind_chip(run, beat);
   if (run.minted && !run.tour.stop_requested) show_minted_chip(run, beat);
   if (!beat.ok() && !run.tour.stop_requested)
-    show_step_alone(run, beat, first_chars(text_member(answer, "error", "cloud bind unavailable"), 90));
+    show_model_alone(run, beat, first_chars(text_member(answer, "error", "cloud bind unavailable"), 90));
 }
 
 // A board
 
 std::optional<HubBoard> find_hub_board(TourRun& run) {
   if (run.board_urn) return HubBoard{*run.board_urn, ""};
-  return run.hub_search.valid() ? run.hub_search.get() : tour_cloud_search(run.context, run.board_name);
+  if (run.hub_search.valid()) return run.hub_search.get();
+  return tour_cloud_search(run.context, run.board_name);  // the beat is played again
 }
 
-/// Of the very design: Fusion makes or updates the view of whichever it is asked about, and the one in front may be
-/// the user's by now.
+/// Names the design: without that Fusion would show the view of the one in front, which may be the user's by now.
 void show_view(TourRun& run, Beat& beat, std::string_view command, const Json& design_id) {
   const Json shown = run.context.addin(command, Json::object({{"documentName", design_id}}));
   beat.conclude(shown);
@@ -171,7 +174,7 @@ void show_hub_schematic(TourRun& run, Beat& beat, const HubBoard& board) {
   announce(run, beat, fill("opening the {} board from your hub (about a minute)", {name}), 90000);
   narrate_beat(run.tour, "schematic");
   const Json opened = run.context.addin("open_by_urn", Json::object({{"urn", board.urn}}));
-  beat.step.set("open", Json::object({{"urn", board.urn}, {"project", board.project}})).merge(outcome_of(opened));
+  beat.step.set("open", Json::object({{"urn", board.urn}, {"project", board.project}}).merge(outcome_of(opened)));
   if (!opened["success"].is_true()) return;
   const Json& design = opened["data"]["documentId"];
   show_view(run, beat, "show_schematic", design);
@@ -187,8 +190,8 @@ void show_generated_schematic(TourRun& run, Beat& beat) {
   announce(run, beat, fill("{} - generating a board around {} instead", {why, run.sample.deviceset}), 60000);
   narrate_beat(run.tour, "schematic-solo");
   const Json made = make_test_project(
-      Json::object({{"libraryPath", run.sample.lbr}, {"deviceset", run.sample.deviceset}}), run.context);
-  beat.step.set("makeProject", outcome_of(made)).set("why", why);
+      Json::object({{"libraryPath", run.sample.library}, {"deviceset", run.sample.deviceset}}), run.context);
+  beat.step.set("makeProject", outcome_of(made).merge(Json::object({{"why", why}})));
   if (!made["success"].is_true()) return beat.conclude(made);
   run.board = made["brdDocumentId"];
   show_view(run, beat, "show_schematic", made["schDocumentId"]);
@@ -218,7 +221,7 @@ void show_board(TourRun& run, Beat& beat, std::string_view command, std::string_
 
 void board2d_beat(TourRun& run, Beat& beat) {
   show_board(run, beat, "show_2d_board", "2D - real copper, real routing");
-  if (beat.ok()) run.board = beat.document;  // Fusion may have made it just now
+  if (beat.ok()) run.board = beat.document;  // a design from the hub shows its board in a document of its own
 }
 
 /// Fusion answers before it has built the board's bodies.
@@ -234,7 +237,7 @@ void board3d_beat(TourRun& run, Beat& beat) {
   show_board(run, beat, "show_3d_board", carries_chip ? "3D, carrying the chip minted a minute ago" : "3D");
   if (!beat.ok()) return;
   beat.step.set("designActive", wait_for_bodies(run));
-  sleep_secs(1.5);
+  sleep_secs(1.5);  // until they are drawn
   turn_view(run, beat, view_iso_fragment());
 }
 
@@ -247,7 +250,7 @@ void aps_beat(TourRun& run, Beat& beat) {
   const Json answer = handle_aps_search(Json::object({{"query", query}, {"limit", 5}}), run.context);
   beat.step.set("ok", true);
   if (answer["success"].is_true()) {
-    const std::size_t hits = search_hits(answer).size();
+    const std::size_t hits = answer["data"]["results"].size();
     announce(run, beat,
              fill("cloud search - {} hits for {} in {} s, never charged",
                   {std::to_string(hits), query, fixed_text(now_secs() - started, 1)}),

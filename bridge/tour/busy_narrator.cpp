@@ -1,3 +1,5 @@
+// What goes on beside a tour: marks in its record for whoever cuts a film of it, and fillers in its silences.
+
 #include <set>
 
 #include "bridge/show/interactive.h"
@@ -12,7 +14,7 @@ constexpr double kTickSeconds = 0.25;
 constexpr double kProbeSeconds = 1.5;
 constexpr double kLongestSilenceSeconds = 0.9;
 
-/// Marks on which a recording of the tour can be cut or sped up.
+/// Notes when Fusion turns busy and when it is free again.
 class BusyStamps {
  public:
   explicit BusyStamps(Tour& tour) : tour_(tour), context_(tour.program, tour.tour_caller) {}

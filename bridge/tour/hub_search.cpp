@@ -24,12 +24,6 @@ std::pair<bool, std::string> rank(const Json& hit) {
 
 }  // namespace
 
-Json::Array search_hits(const Json& answer) {
-  for (const Json* hits : {&answer["results"], &answer["items"], &answer["data"]["results"]})
-    if (hits->is_array()) return hits->items();
-  return {};
-}
-
 std::optional<HubBoard> choose_hub_board(const Json::Array& hits, std::string_view name) {
   const Json* best = nullptr;
   for (const Json& hit : hits)
@@ -40,7 +34,7 @@ std::optional<HubBoard> choose_hub_board(const Json::Array& hits, std::string_vi
 
 std::optional<HubBoard> tour_cloud_search(HandlerContext& context, const std::string& name) {
   const Json answer = handle_aps_search(Json::object({{"query", name}, {"limit", kHitsConsidered}}), context);
-  return answer["success"].is_true() ? choose_hub_board(search_hits(answer), name) : std::nullopt;
+  return answer["success"].is_true() ? choose_hub_board(answer["data"]["results"].items(), name) : std::nullopt;
 }
 
 std::future<std::optional<HubBoard>> hub_search_thread(HandlerContext context, std::string name) {

@@ -15,10 +15,8 @@ struct HubBoard {
   std::string project;
 };
 
-/// The hits in an answer of the cloud search.
-Json::Array search_hits(const Json& answer);
-
-/// The design file of exactly that name: one of the project "Main" before others, then the newest.
+/// Among the cloud search's hits the design file of exactly that name: one of the project "Main" before others, then
+/// the newest.
 std::optional<HubBoard> choose_hub_board(const Json::Array& hits, std::string_view name);
 
 /// Nothing when there is no such board, or the hub can't be searched.

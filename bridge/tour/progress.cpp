@@ -30,7 +30,8 @@ constexpr const char* kUnknownHint =
 /// Those that the caller doesn't hold yet.
 Json::Array new_shots(const Json& shots, const Json& args) {
   const Json::Array& all = shots.items();
-  return {all.begin() + std::min(std::max<std::int64_t>(int_arg(args, "sinceShot"), 0), std::ssize(all)), all.end()};
+  const std::int64_t held = std::clamp<std::int64_t>(int_arg(args, "sinceShot"), 0, std::ssize(all));
+  return {all.begin() + held, all.end()};
 }
 
 Json live_answer(TourRecord record, const Json& args) {

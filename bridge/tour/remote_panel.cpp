@@ -1,12 +1,9 @@
 #include "bridge/tour/remote_panel.h"
 
-#include <utility>
-
 #include "bridge/tour/beat_plan.h"
 #include "bridge/tour/tour.h"
 #include "bridge/tour/transport.h"
 #include "bridge/tour/voice.h"
-#include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -41,12 +38,14 @@ Json first_show_arguments(const Tour& tour, std::string_view state) {
   return args;
 }
 
-/// Whether the toggle stands otherwise than when the panel last told it. The panel
-/// doesn't learn of a mute by verb, which its unmoved toggle must not undo.
+/// Whether the user has moved the mute toggle since the panel last told how it stands. The panel doesn't learn of a
+/// mute by verb, which its unmoved toggle must not undo.
 bool toggle_was_moved(Tour& tour, const Json& muted) {
   if (!muted.is_bool()) return false;
   const std::lock_guard lock(tour.mutex);
-  return std::exchange(tour.panel_mute_toggle, muted.as_bool()) != muted.as_bool();
+  const bool was_moved = tour.panel_mute_toggle != muted.as_bool();
+  tour.panel_mute_toggle = muted.as_bool();
+  return was_moved;
 }
 
 void follow_toggle(Tour& tour, const Json& muted, std::string_view source) {
@@ -94,7 +93,7 @@ void tour_panel_show(Tour& tour, std::size_t stage, std::string_view state) {
   if (shown) tour.panel_shown = true;
 
   const std::lock_guard lock(tour.mutex);
-  if (shown && args.contains("muted")) tour.panel_mute_toggle = flag_arg(args, "muted");
+  if (shown && args.contains("muted")) tour.panel_mute_toggle = args["muted"].as_bool();
   const Json& callback = args["eventCallbackUrl"];
   tour.record.set("panel",
                   Json::object({{"shown", shown},

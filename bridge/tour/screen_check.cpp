@@ -89,13 +89,18 @@ struct Inspection {
     check.set("settleMs", static_cast<std::int64_t>((now_secs() - started) * 1000));
   }
 
+  /// Why the audience sees Fusion though another window is in front; null when it doesn't.
+  const char* excuse() const {
+    if (is_remote_desktop_title(check["frontTitle"].as_text())) return kViewerOnTop;
+    if (tour_window_in_front(context, hwnd)) return kPopupOnTop;
+    return nullptr;
+  }
+
   void judge() {
-    const char* excuse = check["front"].is_true()                                 ? nullptr
-                         : is_remote_desktop_title(check["frontTitle"].as_text()) ? kViewerOnTop
-                         : tour_window_in_front(context, hwnd)                    ? kPopupOnTop
-                                                                                  : nullptr;
-    if (excuse) check.set("frontNote", excuse);
-    check.set("ok", (check["front"].is_true() || excuse) && !check["title"].is_false() && !check["painted"].is_false());
+    const char* note = check["front"].is_true() ? nullptr : excuse();
+    if (note) check.set("frontNote", note);
+    const bool is_seen = check["front"].is_true() || note;
+    check.set("ok", is_seen && !check["title"].is_false() && !check["painted"].is_false());
   }
 };
 

@@ -1,7 +1,6 @@
 // Whether the audience can see a beat: its document in front, painted and at rest.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <string_view>
 

@@ -1,3 +1,5 @@
+// What happens before the first beat: the desktop is tidied, Fusion's window placed, and the sample library laid out.
+
 #include <re2/re2.h>
 
 #include <filesystem>
@@ -30,12 +32,12 @@ std::string first_capture_group(const RE2& pattern, const std::string& text) {
 TourSample describe_sample(const std::string& path, const std::string& text) {
   const std::filesystem::path model = std::filesystem::path(path).replace_extension("step");
   std::error_code ignored;
-  return {.lbr = path,
+  return {.library = path,
           .deviceset = first_capture_group(R"re(<deviceset name="([^"]+)")re", text),
           .package = first_capture_group(R"re(<package name="([^"]+)")re", text),
           .pins = count_matches("<pin ", text),
           .pads = count_matches("<(smd|pad) ", text),
-          .step = std::filesystem::exists(model, ignored) ? std::optional(path_text(model)) : std::nullopt};
+          .model = std::filesystem::exists(model, ignored) ? std::optional(path_text(model)) : std::nullopt};
 }
 
 void tidy_desktop(TourRun& run) {
@@ -62,12 +64,12 @@ std::string stage_sample(TourRun& run) {
   const FileText file = read_file(*path);
   if (!file) return file.problem.empty() ? *path + " is missing" : file.problem;
   const TourSample& sample = run.sample = describe_sample(*path, file.text);
-  tour_record_set(run.tour, {{"sample", Json::object({{"lbr", sample.lbr},
+  tour_record_set(run.tour, {{"sample", Json::object({{"lbr", sample.library},
                                                       {"deviceset", sample.deviceset},
                                                       {"package", sample.package},
                                                       {"pins", sample.pins},
                                                       {"pads", sample.pads},
-                                                      {"step", sample.step}})}});
+                                                      {"step", sample.model}})}});
   return {};
 }
 

@@ -1,8 +1,5 @@
 #include "bridge/tour/tour.h"
 
-#include <algorithm>
-#include <cstdint>
-
 #include "bridge/tour/beat_plan.h"
 #include "core/base/hashes.h"
 #include "core/base/numbers.h"
@@ -11,13 +8,11 @@
 
 namespace {
 
-constexpr int kHighestPercentBeforeEnd = 95;
-
 struct Slot {
   std::mutex mutex;
   std::shared_ptr<Tour> tour;
 
-  /// With the mutex held.
+  /// With the mutex held. Tests run several programs in one process, and each has its own tour.
   const std::shared_ptr<Tour>& tour_of(const std::shared_ptr<Program>& program) {
     if (!tour || tour->program != program) tour = std::make_shared<Tour>(program, CallerContext(), Json());
     return tour;
@@ -71,7 +66,7 @@ TourStart tour_begin(const HandlerContext& context, bool muted) {
   const std::lock_guard lock(slot().mutex);
   const std::shared_ptr<Tour> last = slot().tour_of(context.program_pointer());
   if (tour_is_running(*last)) return {TourStart::Outcome::another_runs, last};
-  if (tour_record_get(*last, "tourDocsClosed") == Json(kClosing)) return {TourStart::Outcome::another_closes, last};
+  if (last->closing) return {TourStart::Outcome::another_closes, last};
   slot().tour = std::make_shared<Tour>(context.program_pointer(), context.caller(), new_record(muted));
   return {TourStart::Outcome::started, slot().tour};
 }
@@ -103,10 +98,18 @@ bool tour_is_current(const Tour& tour, std::string_view demo_id) {
 
 bool tour_is_running(const Tour& tour) { return tour_record_get(tour, "done").is_false(); }
 
+void tour_closed(Tour& tour, const Json& outcome) {
+  const std::lock_guard lock(tour.mutex);
+  tour.closing = false;
+  tour.record.merge(outcome);
+}
+
 double tour_elapsed(const Tour& tour) {
   const double started = tour_record_get(tour, "started").as_double();
   return started > 0 ? round_to(now_secs() - started, 2) : 0.0;
 }
+
+std::int64_t whole_seconds_since(double time) { return static_cast<std::int64_t>(now_secs() - time); }
 
 void tour_event(Tour& tour, std::string_view name, Json detail) {
   tour_record_push(tour, "events",
@@ -114,13 +117,6 @@ void tour_event(Tour& tour, std::string_view name, Json detail) {
                                  {"event", name},
                                  {"beat", tour_record_get(tour, "step")},
                                  {"detail", std::move(detail)}}));
-}
-
-void tour_progress(Tour& tour, int planned_total, double started_at, int planned_done) {
-  tour_record_set(tour,
-                  {{"percent", std::min(planned_done * 100 / std::max(planned_total, 1), kHighestPercentBeforeEnd)},
-                   {"elapsedSec", static_cast<std::int64_t>(now_secs() - started_at)},
-                   {"etaSec", std::max(planned_total - planned_done, 0)}});
 }
 
 Json kelo_call(const Tour& tour, std::string_view tool, const Json& args, double timeout_seconds) {

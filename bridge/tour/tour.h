@@ -5,6 +5,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <deque>
 #include <future>
 #include <initializer_list>
@@ -23,7 +24,7 @@ using TourRecord = Json;
 
 /// The remote panel and the narration's caption bear this id at the desktop agent.
 inline constexpr const char* kTourId = "fusion-tour";
-/// What `tourDocsClosed` holds until it is the list of the closed documents.
+/// What the record tells as `tourDocsClosed` until it is the list of the closed documents.
 inline constexpr const char* kClosing = "closing";
 /// A larger capture is not put into a record or an answer.
 inline constexpr std::size_t kLargestShotBytes = 4 << 20;
@@ -41,6 +42,8 @@ struct Tour {
   const CallerContext tour_caller;
 
   std::atomic<bool> stop_requested = false;
+  /// The show is over, and what it opened and moved isn't put back yet: no other tour may start.
+  std::atomic<bool> closing = false;
   /// The run is tidying up, which has to reach Fusion after a stop too.
   std::atomic<bool> tearing_down = false;
   std::atomic<bool> tour_muted;
@@ -84,11 +87,13 @@ void tour_record_push(Tour& tour, std::string_view key, Json value);
 bool tour_is_current(const Tour& tour, std::string_view demo_id);
 bool tour_is_running(const Tour& tour);
 
+/// Ends the closing, of which `outcome` goes into the record. From now on another tour may start.
+void tour_closed(Tour& tour, const Json& outcome);
+
 /// Seconds since the start, to two decimals; 0 without a record.
 double tour_elapsed(const Tour& tour);
+std::int64_t whole_seconds_since(double time);
 void tour_event(Tour& tour, std::string_view name, Json detail = Json::object());
-/// Sets `percent` (100 is left to the end), `elapsedSec` and `etaSec`.
-void tour_progress(Tour& tour, int planned_total, double started_at, int planned_done);
 
 /// Calls the desktop agent for the tour's caller; see `kelo_call`.
 Json kelo_call(const Tour& tour, std::string_view tool, const Json& args, double timeout_seconds);

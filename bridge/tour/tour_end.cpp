@@ -1,5 +1,4 @@
-#include <algorithm>
-#include <cstdint>
+// The end of a tour that reached its first beat.
 
 #include "bridge/packages3d/scratch_documents.h"
 #include "bridge/show/tour_snapshots.h"
@@ -14,9 +13,28 @@
 
 namespace {
 
-std::int64_t whole_seconds_since(double at) { return static_cast<std::int64_t>(now_secs() - at); }
+struct Ending {
+  std::string caption;
+  int caption_milliseconds;
+  const char* label;     // in the record
+  const char* narrated;  // in the sentence for the caller to say
+};
 
-/// The keys of the beats that were played and didn't open.
+/// `beats` says how many went well: "7 of 8 beats".
+Ending ending_of(TourOutcome outcome, const std::string& beats) {
+  switch (outcome) {
+    case TourOutcome::complete:
+      return {fill("Fusion tour done: {}, from symbol to 3D board to cloud search", {beats}), 8000, "Tour complete",
+              "complete"};
+    case TourOutcome::failed:
+      return {"Fusion tour stopped: the sample library did not open", 6000,
+              "Tour failed: the sample library did not open", "stopped"};
+    case TourOutcome::stopped: return {"Fusion tour stopped", 4000, "Tour stopped", "stopped"};
+  }
+  return {};
+}
+
+/// The keys of the beats that were played and failed.
 Json failed_steps(const TourRun& run) {
   Json keys = Json::array();
   for (const Json& step : run.steps)
@@ -24,54 +42,38 @@ Json failed_steps(const TourRun& run) {
   return keys;
 }
 
-void tell_audience(Tour& tour, TourOutcome outcome, const std::string& beats) {
-  switch (outcome) {
-    case TourOutcome::complete:
-      narrate_beat(tour, "done");
-      return tour_closing_caption(tour, fill("Fusion tour done: {}, from symbol to 3D board to cloud search", {beats}),
-                                  8000);
-    case TourOutcome::failed:
-      return tour_closing_caption(tour, "Fusion tour stopped: the sample library did not open", 6000);
-    case TourOutcome::stopped: return tour_closing_caption(tour, "Fusion tour stopped", 4000);
-  }
-}
-
-const char* final_label(TourOutcome outcome) {
-  switch (outcome) {
-    case TourOutcome::complete: return "Tour complete";
-    case TourOutcome::failed: return "Tour failed: the sample library did not open";
-    default: return "Tour stopped";
-  }
-}
-
 void sum_up(TourRun& run, TourOutcome outcome) {
   const bool stopped = outcome == TourOutcome::stopped;
-  const Json failed = failed_steps(run);
-  const std::size_t opened = run.steps.size() - failed.size();
+  const Json failed_beats = failed_steps(run);
+  const std::size_t opened = run.steps.size() - failed_beats.size();
   const std::string beats = fill("{} of {} beats", {std::to_string(opened), std::to_string(tour_beats.size())});
-  tell_audience(run.tour, outcome, beats);
+  const Ending ending = ending_of(outcome, beats);
+  if (outcome == TourOutcome::complete) narrate_beat(run.tour, "done");
+  tour_closing_caption(run.tour, ending.caption, ending.caption_milliseconds);
+
+  run.tour.closing = true;
   tour_record_set(
       run.tour,
       {{"done", true},
        {"exited", stopped},
-       {"failed", !stopped && opened < tour_beats.size()},
+       {"failed", !stopped && opened < tour_beats.size()},  // also when all beats were played, but one of them failed
        {"percent", 100},
        {"windowsRestored", nullptr},
        {"tourDocsClosed", kClosing},
        {"elapsedSec", whole_seconds_since(run.started_at)},
        {"step", "done"},
-       {"stepLabel", final_label(outcome)},
+       {"stepLabel", ending.label},
        {"result", Json::object({{"openedBeats", opened},
                                 {"totalBeats", tour_beats.size()},
                                 {"exited", stopped},
                                 {"bound3d", run.chip_bound},
-                                {"failedSteps", failed}})},
+                                {"failedSteps", failed_beats}})},
        {"narrate", fill("Fusion tour {}: {} across the electronics library, the 3D chip and a generated board.",
-                        {outcome == TourOutcome::complete ? "complete" : "stopped", beats})}});
+                        {ending.narrated, beats})}});
 }
 
-/// Tidies up, and answers what the record says of it.
-Json tour_cleanup_keys(TourRun& run, TourOutcome outcome) {
+/// Closes the tour's documents and gives the user their window back. Answers what the record says of it.
+Json tidy_up(TourRun& run, TourOutcome outcome) {
   const double started = now_secs();
   const std::vector<std::string> closed = close_leftovers(run.context, is_opened_here);
   const int restored = restore_fusion_windows(run.context, outcome == TourOutcome::stopped ? "stop" : "end");
@@ -92,10 +94,9 @@ void tour_end(TourRun& run, TourOutcome outcome) {
   sum_up(run, outcome);
   tour_snapshot_write(run.context.settings_dir(), tour_record_get(tour));
 
-  const Json cleanup = tour_cleanup_keys(run, outcome);
+  const Json cleanup = tidy_up(run, outcome);
   tour_panel_await_hiding(tour);
-  // The file first: once the record says that all is closed, the next tour may take its place.
+  // The file first: the next tour may take this one's place as soon as it is closed.
   tour_snapshot_write(run.context.settings_dir(), tour_record_get(tour).merge(cleanup));
-  const std::lock_guard lock(tour.mutex);
-  tour.record.merge(cleanup);
+  tour_closed(tour, cleanup);
 }

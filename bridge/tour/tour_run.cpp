@@ -7,7 +7,6 @@
 #include "bridge/tour/voice.h"
 #include "core/background.h"
 #include "core/base/arguments.h"
-#include "core/base/text.h"
 #include "core/desktop/opened_by_work.h"
 #include "core/system/clock.h"
 
@@ -22,11 +21,13 @@ void tour_run(TourRun& run) {
 }
 
 void clean_up_after_failure(TourRun& run) {
-  if (tour_is_running(run.tour))
+  if (tour_is_running(run.tour)) {
+    run.tour.closing = true;
     tour_record_set(run.tour, {{"done", true},
                                {"failed", true},
                                {"error", "the tour thread ended unexpectedly"},
                                {"tourDocsClosed", kClosing}});
+  }
   narration_end(run.tour);
   tour_panel_hide(run.tour);
   restore_fusion_windows(run.context, "end");
@@ -49,7 +50,8 @@ void Beat::conclude(const Json& answer) {
 }
 
 void tour_supervisor(const std::shared_ptr<Tour>& tour, const TourDesign& design) {
-  const Work work(kTourId);  // that of all tours: each begins by closing what an earlier one had to leave open
+  // All tours are one piece of work, so that each can close what an earlier one had to leave open.
+  const Work work(kTourId);
   TourRun run(tour, design);
   std::jthread narrator;  // ends with the record's `done`
   const bool ended_well = survives("tour", [&] {
@@ -58,7 +60,6 @@ void tour_supervisor(const std::shared_ptr<Tour>& tour, const TourDesign& design
   });
   if (!ended_well) survives("tour's clean-up", [&] { clean_up_after_failure(run); });
   tour_panel_await_hiding(*tour);
-  // Until now no other tour could start.
-  if (tour_record_get(*tour, "tourDocsClosed") == Json(kClosing))
-    tour_record_set(*tour, {{"tourDocsClosed", Json::array()}});
+  // Still so after a failure, and after a stop before the first beat.
+  if (tour->closing) tour_closed(*tour, Json::object({{"tourDocsClosed", Json::array()}}));
 }

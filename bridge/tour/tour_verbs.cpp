@@ -2,7 +2,6 @@
 
 #include <map>
 #include <system_error>
-#include <thread>
 
 #include "bridge/demo/demo.h"
 #include "bridge/demo/demo_registry.h"
@@ -73,8 +72,7 @@ Json no_running_tour(std::string_view error) {
 
 Json control_guided_tour(Tour& tour, const std::string& action) {
   if (!is_tour_button(action)) return failure("bad_args", "action must be play|pause|next|prev|exit|mute|unmute");
-  const bool is_stopping = tour.stop_requested && tour_record_get(tour, "tourDocsClosed") == Json(kClosing);
-  if (is_stopping && (action == "exit" || action == "stop"))
+  if (tour.stop_requested && tour.closing && (action == "exit" || action == "stop"))
     return success({{"action", action},
                     {"alreadyStopping", true},
                     {"_hint", "The tour is already stopped; its documents are closing."}});

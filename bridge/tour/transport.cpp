@@ -58,9 +58,10 @@ bool is_repeated(const Tour& tour, const std::string& action) {
   return is_waiting(tour, action) || (last != tour.press_history.end() && now_secs() - last->second < kDebounceSeconds);
 }
 
-/// An exit is final from this moment, however long the run takes to see it.
+/// A stop is final from this moment, however long the run takes to see it.
 void mark_stopped(Tour& tour) {
   tour.stop_requested = true;
+  tour.closing = true;
   tour.panel_retired = true;
   tour.record.merge(Json::object({{"stopping", true},
                                   {"done", true},
@@ -72,18 +73,16 @@ void mark_stopped(Tour& tour) {
   tour.hiding_panel = std::async(std::launch::async, [&tour] { tour_panel_hide(tour); });
 }
 
-/// The refusal of a late or repeated press; nothing when it counts. One step, so
-/// that of two presses at the same moment only one gets through.
-std::optional<Json> accept(Tour& tour, const std::string& action) {
+/// False for a late or repeated press. One step, so that of two presses at the same moment only one gets through.
+bool accept(Tour& tour, const std::string& action) {
   const std::lock_guard lock(tour.mutex);
-  const bool tour_over = !tour.record["done"].is_false();
-  if (tour_over || is_repeated(tour, action)) {
+  if (!tour.record["done"].is_false() || is_repeated(tour, action)) {
     if (!tour.record.is_null()) tour.record.set("debouncedPresses", tour.record["debouncedPresses"].as_int() + 1);
-    return Json::object({{"debounced", action}, {"tourOver", tour_over}});
+    return false;
   }
   tour.press_history[action] = now_secs();
   if (action == "exit") mark_stopped(tour);
-  return std::nullopt;
+  return true;
 }
 
 /// No action waits twice, so the queue stays short.
@@ -108,7 +107,7 @@ Json tour_remote_press(Tour& tour, std::string_view pressed, const Json& at, std
   }
 
   const std::string action(button->action);
-  if (const std::optional<Json> refusal = accept(tour, action)) return *refusal;
+  if (!accept(tour, action)) return Json::object({{"debounced", action}, {"tourOver", !tour_is_running(tour)}});
   if (action == "exit") {
     narration_end(tour);
     tour_caption_clear(tour);

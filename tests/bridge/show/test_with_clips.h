@@ -1,3 +1,4 @@
+// For tests that play narration.
 #pragma once
 
 #include <gtest/gtest.h>

@@ -120,13 +120,8 @@ TEST_F(ViewIn2d, GlidesOnFromTheLastPan) {
 }
 
 TEST_F(ViewIn2d, HasNoCameraToMove) {
-  const Json answer = program.run("view", Json::object({{"action", "orbit"}}));
-  EXPECT_TRUE(answer["success"].is_false());
-  EXPECT_EQ(answer["error"], Json("The active document is not a 3D design"));
-}
-
-TEST_F(ViewIn2d, HasNoCamera) {
   const Json reply = program.run("view", Json::object({{"action", "orbit"}}));
-  EXPECT_EQ(reply["errorCode"], Json("no_3d_design")) << reply;
+  EXPECT_EQ(reply["error"], Json("The active document is not a 3D design")) << reply;
+  EXPECT_EQ(reply["errorCode"], Json("no_3d_design"));
   EXPECT_FALSE(reply.contains("traceback"));
 }

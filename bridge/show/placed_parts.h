@@ -1,4 +1,4 @@
-// The parts that an electronics editor shows.
+// The parts that are placed in an open schematic or on an open board.
 #pragma once
 
 #include <string>
@@ -15,5 +15,5 @@ struct TourPart {
   double x_mm = 0, y_mm = 0;
 };
 
-/// The placed parts of that open design: `entity` is "Instance" or "Element". Empty when they can't be read.
+/// `entity` is "Instance" for a schematic and "Element" for a board. Empty when they can't be read.
 std::vector<TourPart> list_design_parts(HandlerContext& context, const Json& document_id, std::string_view entity);

@@ -1,12 +1,12 @@
-#include "bridge/show/editors.h"
+#include "bridge/show/placed_parts.h"
 
 #include <gtest/gtest.h>
 
 #include "tests/bridge/open_design.h"
 
-using ShowEditors = OpenDesign;
+using PlacedParts = OpenDesign;
 
-TEST_F(ShowEditors, ListThePlacedParts) {
+TEST_F(PlacedParts, AreListedWithTheirPlaces) {
   HandlerContext context = program.context();
   const Json document = context.addin("get_app_state")["data"]["documentId"];
   const std::vector<TourPart> parts = list_design_parts(context, document, "Element");

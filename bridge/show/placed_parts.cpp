@@ -1,4 +1,4 @@
-#include "bridge/show/editors.h"
+#include "bridge/show/placed_parts.h"
 
 #include "bridge/verbs.h"
 #include "core/context.h"
@@ -10,7 +10,7 @@ std::vector<TourPart> list_design_parts(HandlerContext& context, const Json& doc
                                    {"documentName", document_id}});
   const Json answer = run_other_verb("electronics_query", query, context);
   std::vector<TourPart> parts;
-  for (const Json& row : answer[answer["items"].is_array() ? "items" : "rows"].items())
+  for (const Json& row : answer["items"].items())
     if (row["x"].is_number() && row["y"].is_number())
       parts.push_back({row["name"].as_text(), row["value"].as_text(), row["x"].as_double(), row["y"].as_double()});
   return parts;
