@@ -386,6 +386,19 @@ class Scratch(CommandsTest):
         self.assertNotEqual(self.ask("open_board", filePath=str(path))["documentId"], first)
         self.assertEqual(self.names(), ["Untitled", "amp"])
 
+    def test_the_file_of_a_corrected_board_is_not_taken_for_the_earlier_one(self):
+        path = self.home / "amp.brd"
+        opens = {"productType": "BoardProductType", "whose": "caller", "file": str(path), "replaces": True}
+        for value in ("10k", "22k"):
+            path.write_text(BOARD_FILE.replace("10k", value), "utf-8")
+            built = self.ask("execute_text_command", command=f"Document.newDesignFromLocal {path}", opens=opens)
+            self.ask("replace_earlier", documentId=built["openedId"], file=str(path))
+            self.app.executeTextCommand("Electron.run MOVE 'R1' (3 3);")
+        self.assertEqual(self.names(), ["Untitled", "amp (earlier)", "amp"])
+        self.assertEqual(self.refused("open_board", filePath=str(path))["documentId"], built["openedId"])
+        path.write_text(BOARD_FILE, "utf-8")
+        self.assertIn("written anew", self.refused("open_board", filePath=str(path))["_hint"])
+
     def test_fusion_gets_no_file_that_it_cannot_read(self):
         archive = io.BytesIO()
         with zipfile.ZipFile(archive, "w") as file:

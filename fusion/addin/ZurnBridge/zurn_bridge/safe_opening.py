@@ -66,15 +66,22 @@ def _note_opened(app, document, file, state, whose):
 
 def refuse_to_hide_changes(app, kind, file):
     """A second document of a file would stand beside the first one, without what was done there."""
-    is_open = any(documents.opened_from(document) == full_path(file) for document in documents.of_kind(app, kind))
-    for document in documents.of_kind(app, kind):
-        is_its = _is_changed_copy(app, document, file)
+    drawings = documents.of_kind(app, kind)
+    copies = [document for document in drawings if documents.opened_from(document) == full_path(file)]
+    latest = [document for document in copies if not is_older_than_file(document)] or copies[-1:]
+    for document in drawings:
+        is_its = document in latest and _is_changed_copy(app, document)
         # What the user has opened may be of any file: Fusion doesn't tell.
-        may_be_its = not (is_open or documents.opened_from(document)) and _is_changed_namesake(document, file)
+        may_be_its = not (copies or documents.opened_from(document)) and _is_changed_namesake(document, file)
         if is_its:
             documents.bring_forward(app, document)
             why = f"the open document '{document.name}' has changes that it lacks. It is in front."
             hint = "Go on with the open document, by its documentId. With beside true the file is opened all the same."
+            if is_older_than_file(document):
+                hint = (
+                    "The file was written anew since that document was opened. For what it holds now, post this again "
+                    "with beside true, and name each by its documentId from then on."
+                )
         elif may_be_its:
             why = f"the open document '{document.name}' has unsaved changes, and may be of this file or of another."
             hint = (
@@ -88,10 +95,8 @@ def refuse_to_hide_changes(app, kind, file):
         raise CommandFailed(error, "open_document_has_changes", hint, **told, candidates=[told_apart(app, document)])
 
 
-def _is_changed_copy(app, document, file):
+def _is_changed_copy(app, document):
     """Also the design that was saved to the cloud: it is the later version of files that nobody has written since."""
-    if documents.opened_from(document) != full_path(file):
-        return False
     if unsaved_work.has_own_changes(app, document):
         return True
     design = [one for one in design_of(app, document).values() if not is_older_than_file(one)]
