@@ -4,7 +4,7 @@
 
 #include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
-#include "bridge/packages3d/scratch_documents.h"
+#include "bridge/common/leftover_documents.h"
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"

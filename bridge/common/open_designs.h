@@ -1,4 +1,4 @@
-// Documents that are open in Fusion, and the designs that they make up.
+// The open design that a verb's arguments mean, and having Fusion write files about it.
 #pragma once
 
 #include <functional>

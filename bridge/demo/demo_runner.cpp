@@ -2,10 +2,10 @@
 
 #include <exception>
 
+#include "bridge/common/leftover_documents.h"
 #include "bridge/demo/closing_words.h"
 #include "bridge/demo/demo_panel.h"
 #include "bridge/demo/steps.h"
-#include "bridge/packages3d/scratch_documents.h"
 #include "bridge/show/tour_snapshots.h"
 #include "core/base/text.h"
 #include "core/desktop/opened_by_work.h"

@@ -4,12 +4,12 @@
 #include <system_error>
 
 #include "bridge/common/body_standing.h"
+#include "bridge/common/leftover_documents.h"
 #include "bridge/common/part_names.h"
 #include "bridge/common/refusal.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/packages3d/make_package.h"
 #include "bridge/packages3d/package_environment.h"
-#include "bridge/packages3d/scratch_documents.h"
 #include "bridge/packages3d/texts.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/part_in_3d.h"

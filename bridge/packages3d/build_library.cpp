@@ -4,12 +4,12 @@
 #include <system_error>
 #include <vector>
 
+#include "bridge/common/leftover_documents.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/common/refusal.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/packages3d/make_package.h"
 #include "bridge/packages3d/package_environment.h"
-#include "bridge/packages3d/scratch_documents.h"
 #include "bridge/packages3d/step_stories.h"
 #include "bridge/packages3d/texts.h"
 #include "bridge/packages3d/work_folder.h"

@@ -4,7 +4,7 @@
 
 #include <filesystem>
 
-#include "bridge/packages3d/scratch_documents.h"
+#include "bridge/common/leftover_documents.h"
 #include "bridge/show/sample_files.h"
 #include "bridge/tour/remote_panel.h"
 #include "bridge/tour/tour_run.h"

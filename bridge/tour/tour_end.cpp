@@ -1,6 +1,6 @@
 // The end of a tour that reached its first beat.
 
-#include "bridge/packages3d/scratch_documents.h"
+#include "bridge/common/leftover_documents.h"
 #include "bridge/show/tour_snapshots.h"
 #include "bridge/tour/captions.h"
 #include "bridge/tour/remote_panel.h"

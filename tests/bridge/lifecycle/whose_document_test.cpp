@@ -6,7 +6,7 @@
 #include <map>
 
 #include "bridge/chains/document_steps.h"
-#include "bridge/packages3d/scratch_documents.h"
+#include "bridge/common/leftover_documents.h"
 #include "core/channels/scripts.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/open_documents.h"

@@ -1,4 +1,4 @@
-#include "bridge/packages3d/scratch_documents.h"
+#include "bridge/common/leftover_documents.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 // What is closed after a long run, and what stays the user's.
 
-#include "bridge/packages3d/scratch_documents.h"
+#include "bridge/common/leftover_documents.h"
 
 #include "bridge/chains/document_steps.h"
 #include "core/channels/addin_client.h"
@@ -15,7 +15,7 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-class ScratchDocumentsTest : public TwoParts {
+class LeftoverDocumentsTest : public TwoParts {
  protected:
   void open_library(const std::string& name) {
     const std::string path = path_text(fusion.home() / (name + ".lbr"));
@@ -26,7 +26,7 @@ class ScratchDocumentsTest : public TwoParts {
   HandlerContext context = program.context();
 };
 
-TEST_F(ScratchDocumentsTest, AreWhatTheRunItselfHasOpened) {
+TEST_F(LeftoverDocumentsTest, AreWhatTheRunItselfHasOpened) {
   open_library("zurn-test-theirs");
   const Work work;
   for (const char* name : {"copy", "edited", "wanted"}) open_library(name);
@@ -37,7 +37,7 @@ TEST_F(ScratchDocumentsTest, AreWhatTheRunItselfHasOpened) {
   EXPECT_EQ(open_documents(fusion), (Names{"Untitled", "zurn-test-theirs", "edited", "wanted"}));
 }
 
-TEST_F(ScratchDocumentsTest, OfARunThatDiedGoWithTheNextRun) {
+TEST_F(LeftoverDocumentsTest, OfARunThatDiedGoWithTheNextRun) {
   open_library("parts");
   const Json generator =
       Json::object({{"command", "Electron.Create3DPackage x"}, {"opens", opens("DesignProductType", Whose::scratch)}});
@@ -49,7 +49,7 @@ TEST_F(ScratchDocumentsTest, OfARunThatDiedGoWithTheNextRun) {
   EXPECT_EQ(open_documents(fusion), (Names{"Untitled", "parts", "SO8"}));
 }
 
-TEST_F(ScratchDocumentsTest, WaitsForUploads) {
+TEST_F(LeftoverDocumentsTest, WaitsForUploads) {
   const Work work;
   open_library("copy");
   const double began = now_secs();
