@@ -92,7 +92,8 @@ def the_product(deviceset, args, value="", part=None):
         if not fitting:
             sfail("unknown_device", f"{name} has no device {device!r}{' on ' * bool(footprint)}{footprint} ({known})")
     if value and device is None:
-        fitting = [one for one in fitting if same_value(one.value, value)] or fitting
+        rated = [one for one in fitting if one.value and means_the_same(value, one.value, one.full_name)]
+        fitting = [one for one in fitting if same_value(one.value, value)] or rated or fitting
     if part is not None:
         fitting = [one for one in fitting if is_product(part, one)] or fitting
     values = [one.value for one in fitting if one.value]

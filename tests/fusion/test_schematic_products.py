@@ -45,6 +45,10 @@ SUPPLIES = f"""<library name="supplies">
 <deviceset name="RES" prefix="R"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("", "SOT23", ("", {"COMMENT": "1k", "MPN": "RC-1K"}))}
 </devices></deviceset>
+<deviceset name="10UF" prefix="C"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("-6.3V", "SOT23", ("", {"VALUE": "10uF", "MPN": "C-6"}))}
+{_device("-25V", "SOT23", ("", {"VALUE": "10uF", "MPN": "C-25"}))}
+</devices></deviceset>
 </devicesets></library>"""
 
 
@@ -78,6 +82,9 @@ class Choosing(ProductsTest):
             ({"symbol": "78*05?", "device": "78M05D", "comment": "5V"}, ("D", "5V", {"MPN": "78M05"})),
             ({"symbol": "RES", "comment": "1 kOhm"}, ("", "1 kOhm", {"MPN": "RC-1K"})),
             ({"symbol": "RES", "comment": "4.7k"}, ("", "4.7k", {})),
+            ({"symbol": "10UF", "comment": "10uF"}, ("-6.3V", "10uF", {"MPN": "C-6"})),
+            ({"symbol": "10UF", "comment": "10uF 25V"}, ("-25V", "10uF 25V", {"MPN": "C-25"})),
+            ({"symbol": "10UF", "comment": "10uF 50V"}, ("-6.3V", "10uF 50V", {})),
         ]
         for row, (args, expected) in enumerate(cases):
             with self.subTest(args):
