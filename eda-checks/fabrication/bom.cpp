@@ -68,6 +68,17 @@ using Group = std::vector<const BomRecord*>;
 
 constexpr std::array<AttributeNames, 3> kShopNumbers{kLcscNames, kMouserNames, kDigikeyNames};
 
+bool has_shop_number(const BomRecord& record) {
+  return std::ranges::any_of(kShopNumbers, [&](AttributeNames names) { return !record.param(names).empty(); });
+}
+
+/// Whether the number of one would buy another product of the component for the other: both may be called 10uF, and
+/// only one is for 25 V. Parts with a maker's number are compared by that.
+bool would_buy_another(const BomRecord& one, const BomRecord& other) {
+  return one.param(kMpnNames).empty() && has_shop_number(one) != has_shop_number(other) &&
+         one.lib_ref == other.lib_ref && one.device != other.device;
+}
+
 /// Records that are ordered as one.
 struct Line {
   Group records;
@@ -79,6 +90,8 @@ struct Line {
       const std::string number = record.param(kShopNumbers[i]);
       if (!numbers[i].empty() && !number.empty() && !ascii_iequals(numbers[i], number)) return false;
     }
+    if (std::ranges::any_of(records, [&](const BomRecord* one) { return would_buy_another(*one, record); }))
+      return false;
     const BomRecord& first = *records.front();
     return !amounts_differ({first.value(), record.value()}) && first.shares_land_with(record);
   }

@@ -121,6 +121,7 @@ BomRecord new_record(const std::string& designator, const Json& part) {
   record.description = member_text(part["description"]);
   record.lib_ref = first_text(part, {"libRef", "libReference", "libId"});
   record.source_library = member_text(part["sourceLibrary"]);
+  record.device = member_text(part["device"]);
   record.excluded = is_excluded(part);
   record.managed = !member_text(part["itemGuid"]).empty();
   record.board_only = part["boardOnly"].is_true();

@@ -57,6 +57,14 @@ const LineCase kLines[] = {
      "{'designator': 'C1', 'value': '10uF', 'params': {'LCSC': 'C1'}}, {'designator': 'C2', 'value': '10uF', 'params': "
      "{'LCSC': 'C2'}}, {'designator': 'C3', 'value': '10uF'}",
      "[C1,C3][C2]"},
+    {"a shop number is for one product of a component",
+     "{'designator': 'C1', 'value': '10uF', 'device': '-6.3V', 'params': {'LCSC': 'C1'}}, {'designator': 'C2', "
+     "'value': '10uF', 'device': '-25V'}, {'designator': 'C3', 'value': '10uF', 'device': '-6.3V'}",
+     "[C1,C3][C2]"},
+    {"without any, its products are one line",
+     "{'designator': 'C1', 'value': '10uF', 'device': '-6.3V'}, {'designator': 'C2', 'value': '10uF', 'device': "
+     "'-25V'}",
+     "[C1,C2]"},
     {"with one part number, a shop number may be missing",
      "{'designator': 'C1', 'params': {'MPN': 'A'}}, {'designator': 'C2', 'params': {'MPN': 'A', 'LCSC': 'C2'}}, "
      "{'designator': 'C3', 'params': {'MPN': 'A', 'LCSC': 'C3'}}",
