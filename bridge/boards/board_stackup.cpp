@@ -15,6 +15,7 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
+#include "core/desktop/document_closing.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
 #include "designs/layer_stack.h"
@@ -96,6 +97,8 @@ std::string printed_text(const Json& answer) {
 }
 
 Json handle_board_stackup(const Json& args, HandlerContext& context) {
+  // The 3D board stays in front, but not before somebody who draws.
+  if (user_is_at_his_tab(context)) context.begin_steps(true, args["expectDocument"]);
   const std::string path = asked_design_folder(context, args, "zurn-stackup") + "/board.brd";
   // An earlier board could be taken for this one.
   if (const std::error_code error = remove_entry(path))

@@ -1,6 +1,7 @@
 #include "bridge/boards/board_stackup.h"
 
 #include "core/base/text.h"
+#include "core/desktop/windows.h"
 #include "tests/bridge/open_design.h"
 
 namespace {
@@ -72,6 +73,11 @@ TEST(measured_board, FindsThePrintedLine) {
 
 TEST_F(OpenDesign, TellsTheStackOfTheOpenBoard) {
   const Json before = program.run("get_app_state")["data"];
+  HandlerContext context = program.context();
+  fusion.control("user", Json::object({{"focus", *fusion_windows(context).main}}));
+  EXPECT_NE(program.run("board_stackup")["fr4"], Json());
+  EXPECT_EQ(program.run("get_app_state")["data"]["documentId"], before["documentId"]) << "somebody draws there";
+  fusion.control("user", Json::object({{"idle", 600}}));
   const Json stack = program.run("board_stackup");
   EXPECT_NE(program.run("get_app_state")["data"]["documentId"], before["documentId"]) << "the 3D board stays in front";
   EXPECT_EQ(json_text(stack["copperThickness_mm"]), "[0.035,0.035]") << stack;
