@@ -337,7 +337,7 @@ class Turns(OpenDocumentsTest):
                 if he_goes_elsewhere:
                     self.ask("activate_document", name="Untitled")
                     in_front_afterwards = self.in_front()
-                self.ask("end_turn", id=self.id())
+                self.ask("end_turn", id=self.id(), turn={"id": self.id(), "keepsTab": True, "givesBack": True})
                 self.assertEqual(self.in_front(), in_front_afterwards)
 
     def test_a_single_step_gives_the_tab_back_itself(self):

@@ -55,7 +55,10 @@ def running_turn():
 
 def ended(turn_id):
     """The turn of a verb whose steps are over; None when it had none."""
-    return _steps.turns.pop(turn_id, None)
+    turn = _steps.turns.pop(turn_id, None)
+    if turn is _steps.turn:  # the running step is the last one: it only gives the user's tab back
+        _steps.turn = None
+    return turn
 
 
 def same_in_all_steps(app, name, find):
