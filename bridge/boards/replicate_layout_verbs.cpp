@@ -11,6 +11,7 @@
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
 #include "core/base/json_copy.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -46,11 +47,7 @@ class PartsByName {
 
 std::vector<Names> target_channels(const Json& args) {
   std::vector<Names> targets;
-  for (const Json& target : list_arg(args, "targets")) {
-    Names& names = targets.emplace_back();
-    for (const Json& name : target.items())
-      if (name.is_text()) names.push_back(name.as_text());
-  }
+  for (const Json& target : list_arg(args, "targets")) targets.push_back(text_items(target));
   if (targets.empty()) refuse("bad_args", "targets is [[refs], ...], each in the same order as source");
   return targets;
 }

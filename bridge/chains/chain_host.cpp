@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "bridge/chains/document_steps.h"
+#include "bridge/chains/import_plan.h"
 #include "bridge/common/background_steps.h"
 #include "bridge/managed_libraries/publish_library.h"
 #include "bridge/packages3d/build_library.h"
@@ -17,7 +18,6 @@
 #include "core/context.h"
 #include "core/desktop/opened_by_work.h"
 #include "core/desktop/taskbar.h"
-#include "core/lifecycle/import_plan.h"
 #include "core/lifecycle/probes.h"
 #include "core/lifecycle/restart.h"
 #include "core/lifecycle/restart_notice.h"

@@ -1,6 +1,7 @@
-// Verbs that build a library in the background; fusion_prove_result follows them.
+// Verbs that build a library in the background, which fusion_prove_result follows, and the plan for it.
 
 #include "bridge/chains/create_library.h"
+#include "bridge/chains/import_plan.h"
 #include "bridge/chains/install_bundle.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
@@ -21,5 +22,6 @@ VerbTable chain_verbs() {
   return {
       {.name = "create_library", .handler = refuses<create_library>, .owner = "chainsOwner"},
       {.name = "install_library_bundle", .handler = refuses<install_library_bundle>, .owner = "chainsOwner"},
+      {.name = "plan_library_import", .handler = handle_plan_library_import, .timed = false},
   };
 }

@@ -7,7 +7,6 @@
 #include "core/channels/addin_files.h"
 #include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/healing.h"
-#include "core/lifecycle/import_plan.h"
 #include "core/lifecycle/kill.h"
 #include "core/lifecycle/probes.h"
 #include "core/lifecycle/restart.h"
@@ -71,7 +70,6 @@ VerbTable lifecycle_verbs() {
       {.name = "addin_status", .handler = addin_status_verb, .timed = false},
       {.name = "close", .handler = close, .owner = "addinOwner"},
       {.name = "kill", .handler = handle_kill, .owner = "addinOwner"},
-      {.name = "plan_library_import", .handler = handle_plan_library_import, .timed = false},
       {.name = "readiness", .handler = readiness, .timed = false},
       {.name = "restart_for_addin", .handler = handle_restart_for_addin, .owner = "addinOwner"},
       {.name = "start", .handler = start},

@@ -40,7 +40,7 @@ void remember(HandlerContext& context, const std::string& message) {
 
 }  // namespace
 
-std::optional<std::string> fusion_assert_dismiss(HandlerContext& context) {
+std::optional<std::string> answer_assertion(HandlerContext& context) {
   const std::vector<ClassifiedWindow> dialogs = list_dialogs(context);
   const auto found = std::find_if(dialogs.begin(), dialogs.end(), [&](const ClassifiedWindow& dialog) {
     return dialog.category == kCategory && dialog.hwnd && !is_users_dialog(context, *dialog.hwnd);
@@ -64,7 +64,7 @@ std::vector<Json> answer_error_boxes(HandlerContext& context) {
   return answered;
 }
 
-std::vector<std::string> fusion_asserts_since(HandlerContext& context, double since) {
+std::vector<std::string> assertions_since(HandlerContext& context, double since) {
   DesktopState& state = *context.program().desktop;
   const std::lock_guard lock(state.mutex);
   std::vector<std::string> messages;
@@ -93,7 +93,7 @@ DialogWatch::DialogWatch(const HandlerContext& context, std::string_view command
     for (; !deadline->has_passed(); sleep_secs(1)) {
       if (fusion_qt_windows(list_fusion_windows(context).windows).empty()) continue;  // mostly there is no dialog
       save_prompt_sentinel(context);
-      fusion_assert_dismiss(context);
+      answer_assertion(context);
       answer_error_boxes(context);
     }
   });

@@ -13,14 +13,14 @@
 class HandlerContext;
 
 /// Answers the assertion dialog that is open, if any, unless the user is at it: its message.
-std::optional<std::string> fusion_assert_dismiss(HandlerContext& context);
+std::optional<std::string> answer_assertion(HandlerContext& context);
 
 /// Clicks OK in boxes that only tell of an error and hold everybody up until then, as for a file that Fusion can't
 /// read. Not in the user's. What they were, as answers carry dialogs.
 std::vector<Json> answer_error_boxes(HandlerContext& context);
 
 /// The messages seen at or after that time, oldest first; the last 50 are kept.
-std::vector<std::string> fusion_asserts_since(HandlerContext& context, double since);
+std::vector<std::string> assertions_since(HandlerContext& context, double since);
 
 /// Answers save prompts, assertions and error boxes once a second while an add-in command that
 /// opens documents is under way, and 12 seconds longer. Does nothing for other commands.

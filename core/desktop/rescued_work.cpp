@@ -35,10 +35,8 @@ void note_rescued_work(HandlerContext& context, const RecoveryRelocation& reloca
   const Json entry = Json::object({{"files", moved["moved"]}, {"folder", moved["dest"]}, {"from", moved["sources"]}});
   ledger_append(rescued_work_folder(context.host()), "recovery_files_moved", entry);
   ledger_append(context.settings_dir(), "rescued_work_moved", entry);
-  std::vector<std::string> sources;
-  for (const Json& source : moved["sources"].items()) sources.push_back(source.as_text());
-  const std::string text =
-      fill(kNotice, {std::to_string(relocation.moved), moved["dest"].as_text(), join(sources, " or ")});
+  const std::string text = fill(
+      kNotice, {std::to_string(relocation.moved), moved["dest"].as_text(), join(text_items(moved["sources"]), " or ")});
   handle_notify_owner(Json::object({{"title", "Fusion's unsaved work was kept"}, {"body", text}}), context);
 }
 

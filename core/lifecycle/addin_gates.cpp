@@ -3,7 +3,7 @@
 #include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/etiquette.h"
 #include "core/lifecycle/preflight_gate.h"
-#include "core/lifecycle/timeout_gate.h"
+#include "core/lifecycle/timeout_diagnosis.h"
 
 AddinGates addin_gates() {
   const auto before = [](HandlerContext& context, const std::string& command, const Json& args) {
@@ -12,7 +12,7 @@ AddinGates addin_gates() {
     return refusal;
   };
   const auto on_timeout = [](HandlerContext& context, const std::string& command) {
-    Json diagnosis = addin_command_gate(context, command);
+    Json diagnosis = diagnose_timeout(context, command);
     advise_after_refusal(context, diagnosis);
     return diagnosis;
   };

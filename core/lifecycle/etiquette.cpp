@@ -102,8 +102,8 @@ void report_background_actions(HandlerContext& context, const Driven& driven, Js
 void report_assertions(HandlerContext& context, const Driven& driven, Json& reply) {
   if (!kelo_client_from_env()) return;
   sleep_secs(kLateAssertion);
-  fusion_assert_dismiss(context);
-  const std::vector<std::string> texts = fusion_asserts_since(context, driven.began_at);
+  answer_assertion(context);
+  const std::vector<std::string> texts = assertions_since(context, driven.began_at);
   if (texts.empty()) return;
   // Fusion goes on after this one as if nothing had been.
   const auto matters = [](const std::string& text) { return !contains(lower(text), "pusher.cpp"); };

@@ -27,7 +27,7 @@
 #include "core/lifecycle/restart_policy.h"
 #include "core/lifecycle/start.h"
 #include "core/lifecycle/state.h"
-#include "core/lifecycle/timeout_gate.h"
+#include "core/lifecycle/timeout_diagnosis.h"
 #include "core/log.h"
 #include "core/records/ledger.h"
 #include "core/records/timings.h"

@@ -100,13 +100,6 @@ Json already_restarting() {
                  "Poll fusion_readiness until ready:true; do not restart again.", {{"statusVerb", "fusion_readiness"}});
 }
 
-std::vector<std::string> texts_of(const Json& list) {
-  std::vector<std::string> texts;
-  for (const Json& item : list.items())
-    if (item.is_text()) texts.push_back(item.as_text());
-  return texts;
-}
-
 /// One restart, from saving the documents to the add-in's answer.
 class Restart {
  public:
@@ -188,7 +181,7 @@ class Restart {
     step("save",
          {{"ok", saved}, {"saved", data["saved"]}, {"closed", data["closed"]}, {"wouldPrompt", data["wouldPrompt"]}});
     closed_some_ = !data["closed"].empty();
-    if (auto refusal = decide_on_never_saved(texts_of(data["wouldPrompt"]))) return refusal;
+    if (auto refusal = decide_on_never_saved(text_items(data["wouldPrompt"]))) return refusal;
     return saved ? std::nullopt : decide_without_saving(answer);
   }
 
@@ -236,7 +229,7 @@ class Restart {
     const Json killed = kill_fusion(context_, fusion_);
     step("kill", {{"ok", killed["success"].as_bool(true)}});
     if (killed["errorCode"] == Json(kNotCopied)) return refuse_not_stopped(killed);
-    for (const std::string& lost : texts_of(killed["unsavedDocumentNames"]))
+    for (const std::string& lost : text_items(killed["unsavedDocumentNames"]))
       if (std::ranges::count(discarded_, lost) == 0) discarded_.push_back(lost);
     return std::nullopt;
   }

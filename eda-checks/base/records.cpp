@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/base/members.h"
+
 namespace eda {
 
 const std::string& record_net(const Json& record) { return record["net"].as_text(); }
@@ -37,12 +39,7 @@ std::optional<std::string> opt_text_member(const Json& record, std::string_view 
 }
 
 std::optional<std::vector<std::string>> text_list(const Json& value) {
-  if (!value.is_array()) return std::nullopt;
-  std::vector<std::string> texts;
-  for (const Json& item : value.items()) {
-    if (item.is_text()) texts.push_back(item.as_text());
-  }
-  return texts;
+  return value.is_array() ? std::optional(text_items(value)) : std::nullopt;
 }
 
 std::optional<double> arg_number_opt(const Json& args, std::string_view key) {

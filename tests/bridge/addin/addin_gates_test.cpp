@@ -11,7 +11,7 @@
 #include "core/base/text.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/lifecycle/state.h"
-#include "core/lifecycle/timeout_gate.h"
+#include "core/lifecycle/timeout_diagnosis.h"
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
@@ -266,7 +266,7 @@ TEST(addin_gates, LetVerbsOfManyStepsAnswerEarlyBehindAUsersDialog) {
   }
 }
 
-TEST(addin_command_gate, ClearsADialogThatCameUpWhileACommandWaited) {
+TEST(diagnose_timeout, ClearsADialogThatCameUpWhileACommandWaited) {
   const Simulator fusion(Simulator::Fusion::running, 60);
   const StartedProgram program(fusion);
   program.program()->gates.before = nullptr;
@@ -298,7 +298,7 @@ TEST(addin_gates, NameADialogThatKeepsTheAddinSilentAndRestartNothing) {
   EXPECT_FALSE(program.program()->lifecycle->restarting);
 }
 
-TEST(addin_command_gate, NamesTheDialogThatACommandRaised) {
+TEST(diagnose_timeout, NamesTheDialogThatACommandRaised) {
   const Simulator fusion(Simulator::Fusion::running, 60);
   const StartedProgram program(fusion);
   const char* script = "app.userInterface.messageBox('Delete all sketches?')";
@@ -309,7 +309,7 @@ TEST(addin_command_gate, NamesTheDialogThatACommandRaised) {
   EXPECT_EQ(fusion.dialog_answers(), "");
 }
 
-TEST(addin_command_gate, TellsACommandThatOutlastedItsTimeFromOneThatWasNeverRun) {
+TEST(diagnose_timeout, TellsACommandThatOutlastedItsTimeFromOneThatWasNeverRun) {
   const Simulator fusion(Simulator::Fusion::running, 60);
   const StartedProgram program(fusion);
   const auto script = [&](const char* text) {
@@ -333,12 +333,12 @@ TEST(addin_command_gate, TellsACommandThatOutlastedItsTimeFromOneThatWasNeverRun
   EXPECT_TRUE(contains(blocked["_hint"].as_text(), "can be posted again")) << blocked;
 }
 
-TEST(addin_command_gate, TellsWhyTheAddinIsSilent) {
+TEST(diagnose_timeout, TellsWhyTheAddinIsSilent) {
   const Simulator desktop(Simulator::Fusion::closed, 60);
   const StartedProgram program(desktop);
   const auto diagnose = [&] {
     HandlerContext context = program.context();
-    return addin_command_gate(context, "board_info");
+    return diagnose_timeout(context, "board_info");
   };
   desktop.control("start_fusion", Json::object({{"addin", false}, {"start_seconds", 0}}));
   EXPECT_EQ(diagnose()["errorCode"], Json("fusion_addin_not_responding"));

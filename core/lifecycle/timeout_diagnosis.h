@@ -12,7 +12,7 @@ class HandlerContext;
 /// The answer in place of the time-out: still working, busy with another command,
 /// held up by a dialog (closed when that was safe), hung (and restarted), or the
 /// add-in has gone. Never restarts a Fusion that is busy or waits for an answer.
-Json addin_command_gate(HandlerContext& context, const std::string& command);
+Json diagnose_timeout(HandlerContext& context, const std::string& command);
 
 /// What is answered while a command runs for long: `status` is the add-in's. It may wait for an answer in one of the
 /// dialogs.

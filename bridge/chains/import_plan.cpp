@@ -1,4 +1,4 @@
-#include "core/lifecycle/import_plan.h"
+#include "bridge/chains/import_plan.h"
 
 #include <algorithm>
 #include <cmath>
