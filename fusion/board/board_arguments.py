@@ -2,8 +2,7 @@
 
 from argument_values import check_members, flag_in, has_unit, ignore, number_in, text_in, whole_number_in
 from editor_lines import within_reach
-from open_design import Refused
-from refusals import the_one
+from refusals import Refused, the_one
 
 
 def bad_args(problem):

@@ -1,9 +1,10 @@
 """What the check engine reads beside the board model, as far as the EAGLE board holds it."""
 
-from board_geometry import Placement, bounds, degrees_within_turn, number, rounded, rounded_point
+from board_geometry import Placement, bounds, degrees_within_turn, rounded, rounded_point
 from board_model import board_model, polygon_record
 from board_parts import body_box, read_parts
 from board_rules import CLEARANCES, DesignRules, NetClasses
+from eagle_form import number
 
 _SILK_SIDES = {"21": "top", "25": "top", "22": "bottom", "26": "bottom"}
 

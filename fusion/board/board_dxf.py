@@ -9,12 +9,13 @@ import re
 import tempfile
 
 from board_arguments import bad_args
-from board_geometry import Placement, number, rectangle_points
+from board_geometry import Placement, rectangle_points
 from board_outline import Edge, loops_of, without_repeats
 from board_parts import mirrored_layer, read_parts
 from dxf_file import DxfFile
+from eagle_form import number
 from host_files import file_stem
-from open_design import Refused
+from refusals import Refused
 
 # The names that board tools share, and EAGLE's layers for them.
 _LAYERS = {

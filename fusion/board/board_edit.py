@@ -10,7 +10,7 @@ from xml.etree import ElementTree
 
 from editor_lines import confirmed, on_fine_grid, type_line
 from open_board import OpenBoard, find_board
-from open_design import Refused
+from refusals import Refused
 
 _AIRWIRES = "19"
 _MORE_UNDOS = 3  # Fusion makes two steps of some commands

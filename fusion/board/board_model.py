@@ -5,20 +5,12 @@ import json
 import math
 
 from board_copper import arc_copper, area_copper, pad_copper, touch, track_copper
-from board_geometry import Arc, Placement, arc_or_none, number, rounded, rounded_point
+from board_geometry import Arc, Placement, arc_or_none, rounded, rounded_point
 from board_outline import read_outline
-from board_parts import (
-    PadReader,
-    component_record,
-    drawn_bodies,
-    drawn_points,
-    hole_records,
-    milled_lines,
-    read_parts,
-)
+from board_parts import PadReader, component_record, drawn_bodies, drawn_points, hole_records, milled_lines, read_parts
 from board_rules import DesignRules
 from copper_texts import copper_texts
-from eagle_form import is_copper
+from eagle_form import is_copper, number
 
 _LONGEST_TEARDROP_MM = 10
 

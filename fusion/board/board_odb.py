@@ -17,7 +17,7 @@ from cam_job import BY_HAND, POUR, run_cam_job
 from editor_lines import quoted, type_line
 from host_files import file_stem
 from open_board import OpenBoard, find_board
-from open_design import Refused
+from refusals import Refused
 
 _JOB = {
     "type": "EAGLE CAM job",

@@ -6,17 +6,8 @@ from collections import Counter, defaultdict
 from dataclasses import dataclass, replace
 
 from board_copper import Copper, gap
-from board_geometry import (
-    Placement,
-    arc_or_none,
-    area,
-    bounds,
-    contains,
-    number,
-    rounded,
-    rounded_point,
-    sampled_edge,
-)
+from board_geometry import Placement, arc_or_none, area, bounds, contains, rounded, rounded_point, sampled_edge
+from eagle_form import number
 
 _DIMENSION_LAYER = "20"
 _SAME_POINT_MM = 0.01

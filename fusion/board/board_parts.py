@@ -11,14 +11,13 @@ from board_geometry import (
     circle_points,
     contains,
     degrees_within_turn,
-    number,
     polygon_points,
     rectangle_points,
     rounded,
     rounded_point,
 )
 from board_outline import closed_rings, lines_on
-from eagle_form import TOP, copper_names, is_copper, layer_at_place, place_of_layer
+from eagle_form import TOP, copper_names, is_copper, layer_at_place, number, place_of_layer
 
 
 _MILLING_LAYER = "46"

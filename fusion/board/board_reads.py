@@ -18,10 +18,10 @@ from collections import Counter
 
 from board_arguments import count_of
 from board_companions import check_inputs, design_rules, layer_stack, netlist, silk_state
-from board_geometry import number
 from board_parts import read_parts
 from board_rules import NetClasses
-from open_design import Refused
+from eagle_form import number
+from refusals import Refused
 
 
 def read_routing_state(board, args):

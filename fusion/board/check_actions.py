@@ -14,7 +14,8 @@ from board_copper import Copper, fixed_copper, gap, poured_copper
 from board_geometry import rounded
 from copper_texts import texts_across_nets
 from open_board import OpenBoard, find_board
-from open_design import Refused, asked_design
+from open_design import asked_design
+from refusals import Refused
 from rule_checks import counts, drc_findings, erc_results, worst_first
 
 _LISTED = 200

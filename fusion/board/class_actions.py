@@ -14,7 +14,7 @@ from board_copper import EVERY_LAYER, own_tracks, place_of
 from board_rules import NetClasses
 from copper_actions import VIA_LAYER, on_layers
 from editor_lines import at_point, in_mm, quoted
-from open_design import Refused
+from refusals import Refused
 from route_net import ends_of
 
 _MOST_CLASSES = 16

@@ -16,16 +16,8 @@ from board_clearances import Clearances
 from board_copper import arc_copper, new_via_copper, own_tracks, pads_copper, place_of, point_distance, track_copper
 from board_geometry import rounded, turned
 from editor_lines import at_point, at_points, quoted, within_reach
-from open_design import Refused
-from route_net import (
-    DEFAULT_DRILL_MM,
-    DEFAULT_VIA_MM,
-    MOST_LISTED,
-    ends_of,
-    refuse_conflicts,
-    via_lines,
-    via_record,
-)
+from refusals import Refused
+from route_net import DEFAULT_DRILL_MM, DEFAULT_VIA_MM, MOST_LISTED, ends_of, refuse_conflicts, via_lines, via_record
 
 VIA_LAYER = 18
 _PLACES_TO_CLICK = (1 / 2, 1 / 4, 3 / 4, 1 / 16, 15 / 16)  # along a track, the best first

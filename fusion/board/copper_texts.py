@@ -1,7 +1,8 @@
 """Texts that are written in copper. They belong to no net, and join whatever they lie across."""
 
 from board_copper import Copper, touch
-from board_geometry import Placement, number, rounded_point
+from board_geometry import Placement, rounded_point
+from eagle_form import number
 
 # Of a letter's height. Fusion draws most of them 0.9 wide and small ones 0.7 high; none stands on its head.
 _LETTER_WIDTH, _LETTER_LOW, _LETTER_HIGH = 0.8, 0.25, 0.6

@@ -14,7 +14,7 @@ from board_arguments import bad_args, named
 from board_changes import alike
 from board_copper import arc_copper, own_tracks, place_of
 from board_geometry import bounds, turned
-from open_design import Refused
+from refusals import Refused
 from route_net import draw, ends_of, track_record, via_record
 
 _SAME_PLACE_MM = 0.02

@@ -17,10 +17,11 @@ from check_actions import CHECKS, run_erc
 from class_actions import CLASS_ACTIONS
 from copper_actions import COPPER_ACTIONS
 from copy_routing import copy_routing
+from front_tab import in_front
 from open_board import OpenBoard, find_board
-from open_design import Refused, in_front
 from part_actions import PART_ACTIONS
 from pour_actions import POUR_ACTIONS
+from refusals import Refused
 from route_net import route_net
 from silk_actions import SILK_ACTIONS
 

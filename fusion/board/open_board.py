@@ -8,7 +8,9 @@ from board_model import board_model
 from board_rules import DesignRules
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from open_design import Refused, asked_design, design_key, file_of, identity, told
+from open_design import asked_design, design_key, told
+from open_documents import file_of, identity
+from refusals import Refused
 
 
 def find_board(app, args):

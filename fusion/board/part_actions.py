@@ -13,7 +13,7 @@ from board_arguments import bad_args, number_of, rows, texts
 from board_changes import alike, unexpected
 from board_clearances import Clearances
 from editor_lines import at_point, quoted
-from open_design import Refused
+from refusals import Refused
 from route_net import MOST_LISTED
 
 _TURN = re.compile(r"(S?)(M?)R([\d.]+)")

@@ -17,7 +17,7 @@ from board_changes import alike, unexpected
 from board_copper import Copper, drawn_pour, gap, point_distance
 from copper_actions import on_layers
 from editor_lines import at_point, at_points, quoted, straight
-from open_design import Refused
+from refusals import Refused
 
 _LAST_RANK = 6
 _WIDTH_MM = 0.2

@@ -12,10 +12,11 @@ from xml.etree import ElementTree
 from board_arguments import length, number_of, point, rows
 from board_changes import alike, unexpected
 from board_companions import silk_state
-from board_geometry import Placement, arc_or_none, number
+from board_geometry import Placement, arc_or_none
 from copper_actions import on_layers
+from eagle_form import number
 from editor_lines import at_point, quoted
-from open_design import Refused
+from refusals import Refused
 
 _SILK_LAYERS = ("21", "22")
 _KINDS = ("wire", "text", "circle", "rectangle")

@@ -16,9 +16,12 @@ import adsk.core
 import adsk.fusion
 from argument_values import number_in
 from board_arguments import bad_args, number_of, texts
-from front_tab import serve_the_user
-from open_design import Refused, asked_name, identity, in_front, partner, verbs_design, wait_until
+from front_tab import in_front, serve_the_user, wait_until
+from meant_by_name import verbs_design
+from open_design import asked_name, partner
+from open_documents import identity
 from output_files import output_path, written_whole
+from refusals import Refused
 
 SIDES = {
     "top": "TopViewOrientation",

@@ -8,18 +8,10 @@
 
 import contextlib
 
-from open_design import (
-    Refused,
-    asked_name,
-    file_of,
-    identity,
-    kind_of,
-    open_tabs,
-    path_of,
-    plain_name,
-    same_design,
-    verbs_design,
-)
+from meant_by_name import verbs_design
+from open_design import asked_name, path_of, same_design
+from open_documents import file_of, identity, kind_of, open_tabs, plain_name
+from refusals import Refused
 
 KINDS_OF_FILES = {"fprj": "project", "fsch": "schematic", "fbrd": "board", "f3d": "model"}
 

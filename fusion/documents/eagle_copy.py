@@ -4,8 +4,10 @@ import os
 import tempfile
 import zipfile
 
+from front_tab import in_front
 from host_files import plain_temp_folder
-from open_design import Refused, in_front, kind_of
+from open_documents import kind_of
+from refusals import Refused
 
 EXTENSIONS = {"schematic": ("fsch", ".sch"), "board": ("fbrd", ".brd")}
 

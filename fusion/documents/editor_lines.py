@@ -3,7 +3,7 @@
 import contextlib
 import re
 
-from open_design import Refused
+from refusals import Refused
 
 _FARTHEST = 2**31 / 320_000  # mm; the editor counts lengths in whole numbers, 320,000 to the millimetre
 

@@ -11,7 +11,8 @@ import re
 from argument_values import whole_number_in
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from open_design import Refused, asked_design, told
+from open_design import asked_design, told
+from refusals import Refused
 
 ENTITIES = {"instance": "schematic", "element": "board"}
 

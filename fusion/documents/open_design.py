@@ -4,19 +4,8 @@ In Fusion a design's project, schematic, 2D board and 3D board are documents of 
 """
 
 from design_documents import design_of
-from front_tab import bring_forward, in_front, wait_until
 from meant_by_name import verbs_design
-from open_documents import (
-    KINDS,
-    file_of,
-    folder_of,
-    identity,
-    kind_of,
-    open_tabs,
-    opened_from,
-    plain_name,
-    product_type,
-)
+from open_documents import KINDS, file_of, folder_of, identity, open_tabs, opened_from, plain_name
 from opened_by_verbs import told_closed
 from refusals import Refused
 

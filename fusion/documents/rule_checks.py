@@ -4,7 +4,9 @@ from collections import Counter
 from typing import NamedTuple
 
 from editor_lines import type_line
-from open_design import Refused, in_front, told
+from front_tab import in_front
+from open_design import told
+from refusals import Refused
 from user_programs import ulp_output
 
 # A copy of a document holds only what was approved: what a check found is known to the editor alone.

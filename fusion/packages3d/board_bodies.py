@@ -12,7 +12,9 @@ import math
 
 import adsk.core
 import adsk.fusion
-from open_design import Refused, asked_design, in_front
+from front_tab import in_front
+from open_design import asked_design
+from refusals import Refused
 
 _MM = 10  # Fusion measures in cm
 _ASKEW_DEGREES = 0.5

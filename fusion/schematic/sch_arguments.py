@@ -1,8 +1,7 @@
 """Reads the arguments of the schematic's verbs; what doesn't fit is refused."""
 
 from argument_values import check_members, number_in, whole_number_in
-from open_design import Refused
-from refusals import the_one
+from refusals import Refused, the_one
 from sch_reading import SchError, sfail
 
 _PART_KEYS = ("designator", "references", "refs", "pins", "from", "to")  # each names parts, or pins as U1.3

@@ -3,7 +3,7 @@
   sch_batch   ops [{op: an edit verb, ... its arguments}], expectedRevision?, dryRun? -> results [{op, output}]
 """
 
-from open_design import Refused
+from refusals import Refused
 from sch_arguments import errors_of, rows_of
 from sch_editor import TakenBack, take_back
 from sch_engine import Edit, UndoSteps, carry_out, refuse_file, refuse_stale, what_stays

@@ -11,7 +11,8 @@ from board_geometry import Placement
 from eagle_copy import eagle_copy
 from eagle_form import parse
 from editor_lines import quoted, type_line
-from open_design import in_front, partner, told
+from front_tab import in_front
+from open_design import partner, told
 from sch_arguments import names_of
 from sch_geometry import at, rounded
 from sch_reading import read_document, sch_doc, sfail

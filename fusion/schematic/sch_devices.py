@@ -6,8 +6,8 @@ from xml.etree import ElementTree
 
 from eagle_form import parse
 from editor_lines import confirmed, quoted
+from front_tab import in_front
 from lbr_use import use_library
-from open_design import in_front
 from refusals import the_one
 from sch_device_diff import BoardFacts
 from sch_library import device_pins

@@ -4,7 +4,8 @@ import contextlib
 from typing import NamedTuple
 
 from editor_lines import confirmed, type_line
-from open_design import Refused, in_front
+from front_tab import in_front
+from refusals import Refused
 from sch_reading import Snapshot, current_sheet, read_document
 
 _MORE_UNDOS = 2  # than commands were typed

@@ -7,7 +7,7 @@ compares, and answers `edit.reply(...)`.
 from functools import cached_property
 
 from editor_lines import on_fine_grid, type_line
-from open_design import Refused
+from refusals import Refused
 from sch_arguments import pick_sheet
 from sch_compare import changed_aspects
 from sch_editor import sheet_shown, show_sheet, take_back

@@ -8,9 +8,11 @@ from xml.etree import ElementTree
 
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from open_design import Refused, asked_name, partner, told, verbs_design
+from meant_by_name import verbs_design
+from open_design import asked_name, partner, told
 from open_documents import SCHEMATIC, open_tabs
 from opened_by_verbs import told_closed
+from refusals import Refused
 from sch_library import Lib
 from user_programs import ulp_output
 

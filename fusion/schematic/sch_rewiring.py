@@ -7,7 +7,7 @@ Each pin whose net ends elsewhere gets a wire from there or, where that would to
 import math
 
 from editor_lines import at_point, at_points, confirmed, quoted, straight
-from open_design import Refused
+from refusals import Refused
 from sch_geometry import NEAR, same
 from sch_room import GRID, Room
 from sch_routes import corners, free_way, same_net

@@ -5,8 +5,10 @@
 
 import re
 
+from front_tab import in_front
 from host_files import file_stem
-from open_design import in_front, plain_name, told
+from open_design import told
+from open_documents import plain_name
 from output_files import output_path
 from sch_files import export_file
 from sch_reading import sch_doc

@@ -9,7 +9,7 @@ import contextlib
 import struct
 
 from editor_lines import at_points, quoted, type_line
-from open_design import in_front
+from front_tab import in_front
 from output_files import output_path
 from sch_arguments import names_of, number_of, pick_sheet
 from sch_editor import sheet_shown, show_sheet

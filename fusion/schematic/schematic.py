@@ -8,8 +8,10 @@ A Fusion schematic is one document with numbered sheets. Coordinates are in mill
 """
 
 from argument_values import telling_ignored
+from front_tab import bring_forward, in_front
 from meant_without_name import DESIGN, meant_in_front
-from open_design import Refused, asked_name, bring_forward, in_front
+from open_design import asked_name
+from refusals import Refused
 from rule_checks import erc_results
 from sch_arguments import pick_sheet
 from sch_batch import sch_batch
