@@ -23,8 +23,9 @@ namespace {
 
 constexpr std::string_view kIdentifier = "logical_identifier";
 constexpr double kEdgeTolerance = 0.05;  // mm
-// fusion/board/board_model.py reads both.
-constexpr std::string_view kOnePlateAttribute = "ZURN_ONE_PLATE", kNotesAttribute = "ZURN_PANEL_NOTES";
+// fusion/board/board_model.py reads them.
+constexpr std::string_view kOnePlateAttribute = "ZURN_ONE_PLATE", kNotesAttribute = "ZURN_PANEL_NOTES",
+                           kSourceAttribute = "ZURN_PANEL_OF";
 
 struct Shift {
   double x, y;
@@ -307,7 +308,7 @@ std::string notes_text(const Json& plan, const BuiltPanel& built) {
 
 }  // namespace
 
-BuiltPanel build_panel(LbrElement& document, const Json& plan) {
+BuiltPanel build_panel(LbrElement& document, const Json& plan, const std::string& of) {
   const std::vector<Shift> shifts = copy_shifts(plan);
   LbrElement& board = board_element(document);
   board.children.remove_if([](const LbrElement& child) { return child.tag == "boardshape"; });
@@ -327,6 +328,7 @@ BuiltPanel build_panel(LbrElement& document, const Json& plan) {
   if (built.one_plate)
     mark(board, kOnePlateAttribute, fill("{} x {}", {json_text(plan["rows"]), json_text(plan["cols"])}));
   if (const std::string notes = notes_text(plan, built); !notes.empty()) mark(board, kNotesAttribute, notes);
+  if (!of.empty()) mark(board, kSourceAttribute, of);
   built.copies = shifts.size();
   built.parts = board_section(board, "elements").children.size();
   built.holes = drill_holes(plain, plan["holes"]) + drill_holes(plain, plan["toolingHoles"]);

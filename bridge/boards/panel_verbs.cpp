@@ -66,12 +66,14 @@ struct Panel {
   std::string text;
 };
 
-Panel make_panel(const std::string& source, const Json& plan) {
+Panel make_panel(const Json& board, const Json& plan) {
+  const std::string& source = board["source"].as_text();
   try {
     if (plan["copyShift"].size() * source.size() > kLargestPanel)
       throw lbr::LbrError::refused("so many copies of this board make too large a file");
     lbr::LbrElement document = lbr::lbr_parse(source);
-    const designs::BuiltPanel built = designs::build_panel(document, plan);
+    const designs::BuiltPanel built = designs::build_panel(
+        document, plan, fill("{} {}", {board["revision"].as_text(), board["documentName"].as_text()}));
     return {built, lbr::lbr_to_xml(document)};
   } catch (const lbr::LbrError& error) {
     throw Refusal{with_plan(failure("panel_refused", error.what()), plan)};
@@ -92,7 +94,7 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
   if (!plan["success"].is_true() || args["dryRun"].is_true()) return plan;
   const Json board = read_open_board(args, plan, context);
   const std::string path = panel_path(args, board, plan, context);
-  const auto [built, text] = make_panel(board["source"].as_text(), plan);
+  const auto [built, text] = make_panel(board, plan);
   const std::optional<std::string> backup = write_board_file(path, text);
 
   Json reply = plan;

@@ -42,6 +42,20 @@ std::vector<std::string> open_pads(const Json& board) {
   return pads;
 }
 
+/// A panel holds its board as that was when it was made.
+void add_panel_change(HandlerContext& context, const Json& panel, BoardFaults& found) {
+  const std::string& of = panel["panelOf"].as_text();
+  if (of.empty()) return;
+  const std::string name = of.substr(of.find(' ') + 1);
+  const Json board = live_module_call(context, "routing_state", Json::object({{"expectDocument", name}}));
+  if (!board["success"].is_true())
+    found.notes.push_back(fill("Whether {} was changed after this panel was made of it isn't known: {}",
+                               {name, board["error"].as_text()}));
+  else if (!of.starts_with(board["revision"].as_text() + " "))
+    found.add_issue("panel", fill("{} was changed after this panel was made of it.", {name}),
+                    "fusion_panelize makes the panel anew.");
+}
+
 }  // namespace
 
 Json order_issue(std::string_view from, const Json& what, const Json& hint) {
@@ -92,6 +106,7 @@ Json check_board(HandlerContext& context, const Json& expect_document, const Jso
     if ((*answer)["success"].is_false() && !(is_alone && answer == &review)) found.add_failed(check, *answer);
 
   // The worst comes first, also among the notes.
+  add_panel_change(context, board, found);
   found.add(compared["faults"].items());
   add_review(review, found);
   found.add(eda::rule_faults(drc, fab["limits"]));

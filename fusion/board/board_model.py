@@ -50,8 +50,10 @@ def board_model(board):
         name: len(model[name]) for name in ("components", "pads", "tracks", "arcs", "vias", "polygons", "nets")
     }
     model["revision"] = _revision(model)
-    # The program's own marks on a panel: that nothing cuts its copies apart, and what the fab won't make of it.
-    for name, mark in (("uncutPanel", "ZURN_ONE_PLATE"), ("panelNotes", "ZURN_PANEL_NOTES")):
+    # The program's own marks on a panel: that nothing cuts its copies apart, what the fab won't make of it, and the
+    # revision and name of its board.
+    marks = (("uncutPanel", "ZURN_ONE_PLATE"), ("panelNotes", "ZURN_PANEL_NOTES"), ("panelOf", "ZURN_PANEL_OF"))
+    for name, mark in marks:
         found = board.find(f"attributes/attribute[@name='{mark}']")
         if found is not None:
             model[name] = found.get("value", "")

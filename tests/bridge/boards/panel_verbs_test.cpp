@@ -44,7 +44,9 @@ TEST(panelize, BuildsAPanelBesideTheOpenBoard) {
   const Json assembly = program.run("assembly_check", Json::object({{"expectDocument", panel["documentId"]}}));
   EXPECT_EQ(assembly["board"]["fiducials"], Json(3)) << assembly;
   const auto order_notes = [&](const Json& of) {
-    return json_text(program.run("jlcpcb_order", Json::object({{"expectDocument", of["documentId"]}}))["notes"]);
+    const Json order = program.run("jlcpcb_order", Json::object({{"expectDocument", of["documentId"]}}));
+    EXPECT_FALSE(contains(json_text(order["issues"]), "was changed")) << order["issues"];
+    return json_text(order["notes"]);
   };
   // What the fab won't make of a panel is known only while it is planned, and read when it is ordered.
   const std::string notes = order_notes(panel);
@@ -55,6 +57,11 @@ TEST(panelize, BuildsAPanelBesideTheOpenBoard) {
   const Json uncut = program.run("panelize", args);
   EXPECT_TRUE(uncut["warnings"][0]["onePlate"].is_true()) << uncut;
   EXPECT_TRUE(contains(order_notes(uncut), "2 x 2 copies come as one plate"));
+
+  const Json move = *parse_json(R"({"expectDocument": "amp", "parts": [{"ref": "P1", "x": 7}]})");
+  ASSERT_TRUE(program.run("move_parts", move)["success"].is_true());
+  const Json late = program.run("jlcpcb_order", Json::object({{"expectDocument", uncut["documentId"]}}));
+  EXPECT_EQ(late["issues"][0]["what"], Json("amp was changed after this panel was made of it.")) << late["issues"];
 
   args.set("expectDocument", "other");
   EXPECT_EQ(program.run("panelize", args)["errorCode"], Json("wrong_document"));
