@@ -107,11 +107,21 @@ Json limit_issue(const Json& finding) {
   return issue;
 }
 
+/// What a fab's record limits, and a caller who passes his own may have left out.
+std::vector<std::string> limits_not_given(const Json& fab) {
+  std::vector<std::string> missing = {"minTrack",   "minClearance",      "minViaDrill",      "minViaDiameter",
+                                      "minPadHole", "minPadAnnularRing", "minEdgeClearance", "minHoleToHoleVia"};
+  for (const std::string& given : text_items(fab["limitsChecked"])) std::erase(missing, given);
+  return missing;
+}
+
 void add_limits(const Json& fab, BoardFaults& found) {
   if (fab["success"].is_false()) found.add_failed("fab_check", fab);
   for (const Json& finding : fab["outsideLimits"].items()) found.issues.push_back(limit_issue(finding));
   if (!fab["notChecked"].empty())
     found.notes.push_back("Limits that nothing was compared with: " + join(text_items(fab["notChecked"]), ", "));
+  if (const auto missing = limits_not_given(fab); fab["success"].is_true() && fab["fab"].is_null() && !missing.empty())
+    found.notes.push_back("Not checked, since no limit was passed for them: " + join(missing, ", "));
 }
 
 Json limit_request(const HandlerContext& context, const Json& args) {

@@ -134,7 +134,10 @@ TEST_F(PcbOrder, TakesTheCallersLimitsWhereNoWikiIsSet) {
   ASSERT_EQ(without["issues"].size(), 1u) << without;
   EXPECT_TRUE(contains(without["issues"][0]["_hint"].as_text(), "limits")) << without;
 
-  EXPECT_TRUE(order(R"({"limits": {"minTrack": 0.2}, "lcscMissing": []})")["ready"].is_true());
+  const Json partly = order(R"({"limits": {"minTrack": 0.2}, "lcscMissing": []})");
+  EXPECT_TRUE(partly["ready"].is_true()) << partly;
+  EXPECT_TRUE(contains(json_text(partly["notes"]), "no limit was passed for them: minClearance, minViaDrill"))
+      << partly;
   EXPECT_EQ(order(R"({"limits": {"minTrack": 0.5}, "lcscMissing": []})")["issues"].size(), 1u);
 }
 
