@@ -69,30 +69,40 @@ def refuse_to_hide_changes(app, kind, file):
     drawings = documents.of_kind(app, kind)
     copies = [document for document in drawings if documents.opened_from(document) == full_path(file)]
     latest = [document for document in copies if not is_older_than_file(document)] or copies[-1:]
-    for document in drawings:
-        is_its = document in latest and _is_changed_copy(app, document)
-        # What the user has opened may be of any file: Fusion doesn't tell.
-        may_be_its = not (copies or documents.opened_from(document)) and _is_changed_namesake(document, file)
-        if is_its:
-            documents.bring_forward(app, document)
-            why = f"the open document '{document.name}' has changes that it lacks. It is in front."
-            hint = "Go on with the open document, by its documentId. With beside true the file is opened all the same."
-            if is_older_than_file(document):
-                hint = (
-                    "The file was written anew since that document was opened. For what it holds now, post this again "
-                    "with beside true, and name each by its documentId from then on."
-                )
-        elif may_be_its:
-            why = f"the open document '{document.name}' has unsaved changes, and may be of this file or of another."
+    changed = next((document for document in latest if _is_changed_copy(app, document)), None)
+    if changed:
+        documents.bring_forward(app, changed)
+        hint = "Go on with the open document, by its documentId. With beside true the file is opened all the same."
+        if is_older_than_file(changed):
             hint = (
-                "Ask the user, or look at both. Is it of this file, go on with it, by its documentId. Else post this "
-                "again with beside true, and name each by its documentId from then on."
+                "The file was written anew since that document was opened. For what it holds now, post this again "
+                "with beside true, and name each by its documentId from then on."
             )
-        else:
-            continue
-        told = {"documentName": document.name, "documentId": documents.identity(document)}
-        error = f"{file} was not opened: {why}"
-        raise CommandFailed(error, "open_document_has_changes", hint, **told, candidates=[told_apart(app, document)])
+        why = "has changes that it lacks. It is in front."
+        raise _not_opened(app, file, changed, why, hint)
+    if copies:
+        return
+    # What the user has opened may be of any file: Fusion doesn't tell.
+    by_hand = [document for document in drawings if not documents.opened_from(document)]
+    namesake = next((document for document in by_hand if _is_changed_namesake(document, file)), None)
+    if namesake:
+        hint = (
+            "Ask the user, or look at both. Is it of this file, go on with it, by its documentId. Else post this "
+            "again with beside true, and name each by its documentId from then on."
+        )
+        why = "has unsaved changes, and may be of this file or of another."
+        raise _not_opened(app, file, namesake, why, hint)
+
+
+def _not_opened(app, file, document, why, hint):
+    return CommandFailed(
+        f"{file} was not opened: the open document '{document.name}' {why}",
+        "open_document_has_changes",
+        hint,
+        documentName=document.name,
+        documentId=documents.identity(document),
+        candidates=[told_apart(app, document)],
+    )
 
 
 def _is_changed_copy(app, document):

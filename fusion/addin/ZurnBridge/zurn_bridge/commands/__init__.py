@@ -77,38 +77,46 @@ def answer(command, app, args, caller=""):
         before = app.activeDocument
         with noting(app, caller):
             reply = outcome(command, app, args)
-            is_asked_for = command in SHOWS and not verb_steps.running_turn() and args.get("comesBack") is not True
-            if command in OPENS or is_asked_for:
-                note_shown(app, reply, is_named=command in OPENS or any(map(args.get, NAMES)))
-        if isinstance(reply, dict) and reply["success"] and command in ON_A_DOCUMENT:
-            tell_document(reply, told_document(app, reply) or verb_steps.used_document(app))
-        if isinstance(reply, dict) and (warning := version_warning(app, command)):
-            reply["versionWarning"] = warning
+            if command in OPENS:
+                note_shown(app, reply)
+            elif command in SHOWS and not verb_steps.running_turn() and args.get("comesBack") is not True:
+                note_shown(app, reply, is_named=any(map(args.get, NAMES)))
+        goes_on = isinstance(reply, AnswerFirst)
+        if not goes_on:
+            tell_document(app, command, reply)
         verb_steps.note_front(before, app.activeDocument)
         front_tab.serve_the_user(app)
-        if isinstance(reply, AnswerFirst):
+        if goes_on:
             return reply._replace(afterwards=lambda: finish(app, caller, reply.afterwards))
-        if isinstance(reply, dict) and verb_steps.has_moved():
+        if verb_steps.has_moved():
             reply["movedTab"] = True
         return reply
 
 
-def told_document(app, reply):
+def opened_document(app, reply):
     """The one that a command has opened or shown, else None."""
     return identified(app, reply["data"].get("documentId"))
 
 
-def tell_document(reply, document):
-    if document:
-        reply.setdefault("documentName", documents.plain_name(document))
-        reply.setdefault("documentId", documents.identity(document))
+def tell_document(app, command, reply):
+    """Adds to the answer on which document the command worked, and whether the cloud has a newer version."""
+    if reply["success"] and command in ON_A_DOCUMENT:
+        document = opened_document(app, reply) or verb_steps.used_document(app)
+        if document:
+            reply.setdefault("documentName", documents.plain_name(document))
+            reply.setdefault("documentId", documents.identity(document))
+    warning = version_warning(app, command)
+    if warning:
+        reply["versionWarning"] = warning
 
 
 def version_warning(app, command):
     """Once in a verb: that the cloud has a newer version of the design on which it works. Else None."""
     turn, document = verb_steps.running_turn(), verb_steps.used_document(app)
-    if not document or not turn or turn.knows_version or not (turn.asked or command in ON_A_DOCUMENT):
+    if not turn or not document or turn.knows_version:
         return None
+    if not turn.asked and command not in ON_A_DOCUMENT:
+        return None  # the verb has looked for no design so far
     turn.knows_version = True
     design = design_of(app, document)
     drawings = [design[kind] for kind in (documents.SCHEMATIC, documents.BOARD) if kind in design]
@@ -146,7 +154,7 @@ def note_shown(app, reply, is_named=True):
 
     Without a name, that is no sign when somebody else has brought it there.
     """
-    document = isinstance(reply, dict) and reply["success"] and told_document(app, reply)
+    document = isinstance(reply, dict) and reply["success"] and opened_document(app, reply)
     if document and (is_named or not meant_without_name.other_one_meant(app, document)):
         meant_without_name.note_use(app, document)
 

@@ -107,26 +107,36 @@ def close_document(app, args):
     halves, saved = [], []
     if documents.product_type(found[0]) == documents.PROJECT:  # It answers for the work in its halves.
         found, halves = found[:1], found[1:] or partners(app, found[0])
-    if args.get("userAtWork") is True and asked != documents.identity(found[0]):
+    document_id = documents.identity(found[0])
+    if args.get("userAtWork") is True and asked != document_id:
         refuse_to_take_users_tab(app, found + halves)
     if args.get("save") is True:
-        changed = [one for one in found if one.isModified and (unsaved_work.holds_work(app, one) or not one.isSaved)]
-        changed += [one for one in halves if not is_view(one) and unsaved_work.holds_work(app, one)]
-        for document in changed:
-            refuse_to_cover_newer(document)
-        for document in changed:
-            saved.append(document.name)
-            if document.isModified:  # saving one can save the others with it
-                save_in_place(document)
-    elif args.get("saveToClose") is True and (at_stake := [one for one in found if unsaved_work.holds_work(app, one)]):
-        return AnswerFirst(prompt_shown(at_stake[0]), lambda: ask_and_close(app, found))
-    elif not (args.get("save") is False and asked == documents.identity(found[0])):
-        for document in found:
-            refuse_to_leave_work(app, document)
-            refuse_to_lose_work(app, document)
-    document_id = documents.identity(found[0])
+        saved = save_changed(app, found, halves)
+    else:
+        if args.get("saveToClose") is True:
+            at_stake = [one for one in found if unsaved_work.holds_work(app, one)]
+            if at_stake:
+                return AnswerFirst(prompt_shown(at_stake[0]), lambda: ask_and_close(app, found))
+        gives_changes_up = args.get("save") is False and asked == document_id
+        if not gives_changes_up:
+            for document in found:
+                refuse_to_leave_work(app, document)
+                refuse_to_lose_work(app, document)
     names = [closing.close(app, one) for one in found + halves if one.isValid]  # one may take others along
     return success({"closed": names[0], "saved": saved}, documentId=document_id)
+
+
+def save_changed(app, found, halves):
+    """Saves all that has changed in place, or nothing of it; the names of what was saved."""
+    changed = [one for one in found if one.isModified and (unsaved_work.holds_work(app, one) or not one.isSaved)]
+    changed += [one for one in halves if not is_view(one) and unsaved_work.holds_work(app, one)]
+    for document in changed:
+        refuse_to_cover_newer(document)
+    names = [document.name for document in changed]
+    for document in changed:
+        if document.isModified:  # saving one can save the others with it
+            save_in_place(document)
+    return names
 
 
 def refuse_to_take_users_tab(app, found):
@@ -220,27 +230,30 @@ def noting_failure(failed, name):
 
 
 def close_all_documents(app, args):
-    tabs = [(document, document.name) for document in documents.open_tabs(app)]
+    force = args.get("force") is True
+    tabs = [(document, document.name) for document in documents.open_tabs(app)]  # a closed one has no name any more
     changed = [(document, name) for document, name in tabs if unsaved_work.holds_work(app, document)]
     to_save = [(document, name) for document, name in changed if args.get("save") is True and document.isSaved]
     would_prompt = [name for document, name in changed if (document, name) not in to_save]
     closed, saved, failed = [], [], []
-    for document, name in [] if args.get("force") is True else to_save:
-        with noting_failure(failed, name):
-            refuse_to_cover_newer(document)
-    if not (would_prompt or failed) or args.get("force") is True:
+    if not force:
+        for document, name in to_save:
+            with noting_failure(failed, name):
+                refuse_to_cover_newer(document)
+    if force or not (would_prompt or failed):
         for document, name in to_save:
             with noting_failure(failed, name):
                 save_in_place(document)
                 saved.append(name)
     # Nothing closes before all is saved: it may take other documents of its design along.
-    for document, name in [] if would_prompt or failed else tabs:
-        with noting_failure(failed, name):
-            if document.isValid and not unsaved_work.serves_work(app, document):
-                refuse_to_lose_work(app, document)
-                closing.close(app, document)
-            if not document.isValid:
-                closed.append(name)
+    if not (would_prompt or failed):
+        for document, name in tabs:
+            with noting_failure(failed, name):
+                if document.isValid and not unsaved_work.serves_work(app, document):
+                    refuse_to_lose_work(app, document)
+                    closing.close(app, document)
+                if not document.isValid:
+                    closed.append(name)
     data = {"closed": closed, "saved": saved, "wouldPrompt": would_prompt}
     if failed:
         raise CommandFailed("; ".join(failed), "close_failed", data=data)

@@ -30,7 +30,7 @@ from ..meant_without_name import meant_in_front
 from ..open_documents import covered_by_saving, is_older_than_file
 from ..replies import CommandFailed, Refused, success
 
-SAVED_BY_US = "Saved by Zurn"  # whoever has made it
+SAVED_BY_US = "Saved by Zurn"  # tells nothing of who has made it
 MADE_BY_US = "Made by Zurn"
 OURS = re.compile(r"\b(made|imported) by zurn\b", re.IGNORECASE)
 UPLOAD_SECONDS = 60
@@ -71,6 +71,26 @@ def create_cloud_folder(app, args):
 
 
 def save_to_cloud(app, args):
+    document = document_to_save(app, args)
+    design = [document, *partners(app, document)]
+    is_ours = all(opened_by_verbs.is_made(one) and not unsaved_work.holds_work(app, one) for one in design)
+    description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
+    old_file = next(filter(None, map(documents.file_of, design)), None)
+    name, project, folder = place_to_save(app, args, document, old_file)
+    covered = [covered_by_saving(one) for one in design if is_file(one, name, folder)]
+    save_design(document, design, name, folder, description)
+
+    saved = {"project": project.name, "folder": folder.name, **saved_file(document)}
+    names = {"documentName": documents.plain_name(document), "documentId": documents.identity(document)}
+    warnings = [NEWER_FILE.format(documents.opened_from(one)) for one in design if is_older_than_file(one)]
+    warnings += filter(None, covered)
+    more = {"warnings": warnings} if warnings else {}
+    if old_file and (old_file.name, old_file.parentFolder.id) != (name, folder.id):
+        more["_hint"] = MOVED.format(name, old_file.name)
+    return success(saved, **names, **more)
+
+
+def document_to_save(app, args):
     named = arguments.text(args, "documentId", "documentName", "expectDocument", default=None)
     document = documents.find(app, named) if named else app.activeDocument
     if not named or documents.identity(document) != named:
@@ -78,34 +98,30 @@ def save_to_cloud(app, args):
     if not named:
         refuse_namesake(app, document, arguments.text(args, "name", default=""))
         meant_in_front(app, document)
-    name = arguments.text(args, "name", default=documents.plain_name(document)).strip().rstrip("*")
-    design = [document, *partners(app, document)]
-    is_ours = all(opened_by_verbs.is_made(one) and not unsaved_work.holds_work(app, one) for one in design)
-    description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
+    return document
 
-    file = next((file for file in map(documents.file_of, design) if file), None)
-    if file and name.casefold() in (file.name.casefold(), document.name.casefold()) and is_place_of(app, file, args):
-        name, project, folder = file.name, file.parentProject, file.parentFolder
-    else:
-        project = cloud.project(app, arguments.text(args, "projectName", default=None))
-        folder, _ = cloud.make_folder(project.rootFolder, arguments.text(args, "folderPath", default=""))
-        if documents.product_type(document) in documents.ELECTRONICS:
-            refuse_to_join(folder, name, arguments.text(args, "nextVersionOf", default=None))
-    covered = [covered_by_saving(one) for one in design if is_file(one, name, folder)]
+
+def place_to_save(app, args, document, old_file):
+    """Name, project and folder: those of the design's file, unless the arguments ask for others."""
+    name = arguments.text(args, "name", default=documents.plain_name(document)).strip().rstrip("*")
+    if old_file and is_place_of(app, old_file, args):
+        if name.casefold() in (old_file.name.casefold(), document.name.casefold()):
+            return old_file.name, old_file.parentProject, old_file.parentFolder
+    project = cloud.project(app, arguments.text(args, "projectName", default=None))
+    folder, _ = cloud.make_folder(project.rootFolder, arguments.text(args, "folderPath", default=""))
+    if documents.product_type(document) in documents.ELECTRONICS:
+        refuse_to_join(folder, name, arguments.text(args, "nextVersionOf", default=None))
+    return name, project, folder
+
+
+def save_design(document, design, name, folder, description):
+    """`document` gets a new version in any case, the rest of its design where it has changed or has no file there."""
     for one in design:
         is_there = is_file(one, name, folder)
         if is_there and one != document and not one.isModified:
             continue  # Fusion may have saved it with the others
         if not (one.save(description) if is_there else one.saveAs(name, folder, description, "")):
             raise CommandFailed(f"Fusion did not save '{one.name}'.", "save_failed")
-    saved = {"project": project.name, "folder": folder.name, **saved_file(document)}
-    names = {"documentName": documents.plain_name(document), "documentId": documents.identity(document)}
-    warnings = [NEWER_FILE.format(documents.opened_from(one)) for one in design if is_older_than_file(one)]
-    warnings += filter(None, covered)
-    more = {"warnings": warnings} if warnings else {}
-    if file and (file.name, file.parentFolder.id) != (name, folder.id):
-        more["_hint"] = MOVED.format(name, file.name)
-    return success(saved, **names, **more)
 
 
 def refuse_namesake(app, document, name):

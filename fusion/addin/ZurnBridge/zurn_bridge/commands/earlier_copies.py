@@ -42,25 +42,31 @@ def parts(source):
 
 
 def replace(app, document, path):
+    """Closes or renames what was opened from the file at `path` before `document` -> earlierCopies, warnings."""
     staying, warnings = [], []
     for earlier in documents.of_kind(app, documents.product_type(document)):
         if earlier == document or documents.opened_from(earlier) != path:
             continue
-        beside = [one for one in design_of(app, earlier).values() if one not in (earlier, document)]
-        is_work = unsaved_work.has_own_changes(app, earlier)
-        if not is_work and not any(unsaved_work.holds_work(app, one) for one in beside):
-            going = [one for one in beside if goes_with(earlier, one)] + [earlier]
-            saved = [one for one in going if unsaved_work.was_saved_with_changes(app, one)]
-            warnings += [SAVED_BEFORE.format(one.name, documents.file_of(one).id) for one in saved]
-            for one in going:
-                if one.isValid:  # a project takes others along
-                    closing.close(app, one)
-            continue
-        if earlier.name == document.name:
-            rename(app, [earlier, *beside])
-        staying.append({"documentId": documents.identity(earlier), "name": earlier.name})
+        others = [one for one in design_of(app, earlier).values() if one not in (earlier, document)]
+        if unsaved_work.has_own_changes(app, earlier) or any(unsaved_work.holds_work(app, one) for one in others):
+            if earlier.name == document.name:
+                rename(app, [earlier, *others])
+            staying.append({"documentId": documents.identity(earlier), "name": earlier.name})
+        else:
+            warnings += close(app, earlier, others)
     documents.bring_forward(app, document)
     return staying, warnings
+
+
+def close(app, earlier, others):
+    """Returns a warning for each document with corrections that only the cloud has."""
+    going = [one for one in others if goes_with(earlier, one)] + [earlier]
+    saved = [one for one in going if unsaved_work.was_saved_with_changes(app, one)]
+    warnings = [SAVED_BEFORE.format(one.name, documents.file_of(one).id) for one in saved]
+    for one in going:
+        if one.isValid:  # a project takes others along
+            closing.close(app, one)
+    return warnings
 
 
 def goes_with(earlier, other):

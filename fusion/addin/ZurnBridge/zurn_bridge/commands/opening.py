@@ -146,21 +146,31 @@ def files_by_name(app, args):
     extension = arguments.text(args, "fileExtension", default="").lstrip(".").lower()
     files, complete = files_of(app, args)
     files = [file for file in files if extension in ("", file.fileExtension.lower())]
-
-    def named(fold):
-        return [file for file in files if fold(name) in (fold(file.name), fold(f"{file.name}.{file.fileExtension}"))]
-
-    designs = {}  # whose files share folder and name
-    for file in named(str) or named(str.casefold):
-        designs.setdefault((file.parentFolder.id, file.name), []).append(file)
-    places = [files for files in map(whole_design, designs.values()) if files]
-    others = [[file] for files in designs.values() for file in files]  # of a library, each delivery may be one
-    places = places or [one for one in others if one[0].fileExtension in cloud.OWN_FILES] or others
-    found = the_one("cloud_file", name, places, lambda files: cloud.place_row(files[-1]), WHICH_FILE)
+    meant = what_opens(with_name(files, name))
+    found = the_one("cloud_file", name, meant, lambda files: cloud.place_row(files[-1]), WHICH_FILE)
     if not found:
         kind = f" of the kind .{extension}" if extension else ""
         raise CommandFailed(f"Cloud file '{name}'{kind} not found.", "file_not_found")
     return found, complete
+
+
+def with_name(files, name):
+    """Those that are called so, with or without their extension; in another letter case only if none is."""
+
+    def called(fold):
+        return [file for file in files if fold(name) in (fold(file.name), fold(f"{file.name}.{file.fileExtension}"))]
+
+    return called(str) or called(str.casefold)
+
+
+def what_opens(files):
+    """Lists of files that open one thing each: the designs among them, else Fusion's own files, else all others."""
+    by_place = {}  # a design's files share folder and name
+    for file in files:
+        by_place.setdefault((file.parentFolder.id, file.name), []).append(file)
+    designs = [design for design in map(whole_design, by_place.values()) if design]
+    own_files = [[file] for file in files if file.fileExtension in cloud.OWN_FILES]
+    return designs or own_files or [[file] for file in files]
 
 
 def files_of(app, args):
