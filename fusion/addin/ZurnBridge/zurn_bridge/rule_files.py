@@ -64,23 +64,20 @@ def apply(app, document, path):
     before, file = eagle.Board(eagle.source(app, document)), _read(path)
     kept = {"previousRules": _keep(document, before.rules())}
     strange = _strange_names(file.values, {*_RULES, *values(before.rules())})
-    layers = _copper_layers(file.values)
-    keeps_stack = layers is not None and not _holds(layers, before.copper_layers())
+    layers = _copper_layers(file.values) or before.copper_layers()
+    keeps_stack = not _holds(layers, before.copper_layers())
     if keeps_stack:
         file.drop_stack()
+        layers = before.copper_layers()
     wanted = dict(file.values)
-    with tempfile.TemporaryDirectory(prefix="zurn-rules-", ignore_cleanup_errors=True) as folder:
-        staged = os.path.join(folder, os.path.basename(path)).replace("\\", "/")  # the rules are named after it
-        with open(staged, "wb") as written:
-            written.write(file.content(before.rules()))
-        with documents.in_front(app, document):
-            editor.run(app, f"DRC {file.command} {editor.word(staged)};")
+    _load(app, document, os.path.basename(path), file.content(before.rules()), file.command)
+
     after = eagle.Board(eagle.source(app, document))
     was, now = values(before.rules()), values(after.rules())
     unknown = [name for name in wanted if name not in now or name in strange]
     wrong = [name for name in wanted if name in now and not _same(wanted[name], now[name])]
     wrong += file.missing_rules(after.rules())
-    if after.copper_layers() != (before.copper_layers() if keeps_stack or layers is None else layers):
+    if after.copper_layers() != layers:
         wrong.append("the copper layers")
     if wrong or wanted and len(unknown) == len(wanted):
         raise CommandFailed(
@@ -100,6 +97,15 @@ def apply(app, document, path):
     return {**kept, "notes": notes} if notes else kept
 
 
+def _load(app, document, name, content, command):
+    with tempfile.TemporaryDirectory(prefix="zurn-rules-", ignore_cleanup_errors=True) as folder:
+        path = os.path.join(folder, name).replace("\\", "/")  # the rules are named after the file
+        with open(path, "wb") as file:
+            file.write(content)
+        with documents.in_front(app, document):
+            editor.run(app, f"DRC {command} {editor.word(path)};")
+
+
 def _strange_names(wanted, known):
     """Names that Fusion passes over. Files of other versions have some; one that is misspelt is refused."""
     strange = [name for name in wanted if name not in known]
@@ -117,12 +123,13 @@ def _strange_names(wanted, known):
 
 
 def _copper_layers(named):
-    """Those of a file's setup, from the top; None when it has none."""
+    """Those of a file's setup, from the top; none when it has no setup."""
     places = sorted({int(place) for place in re.findall(r"\d+", named.get("layerSetup", ""))})
-    return [eagle_form.layer_at_place(place) for place in places] or None
+    return [eagle_form.layer_at_place(place) for place in places]
 
 
 def _holds(layers, of_board):
+    """Whether a stack with these layers has all that the board has, and the same one at the bottom."""
     return set(of_board) <= set(layers) and of_board[-1] == layers[-1]
 
 

@@ -22,6 +22,7 @@ from .board import bundled, read, read_for_fab
 _DECIMALS = re.compile(rb"%FSLAX\d(\d)")
 _OPERATION = re.compile(rb"(?:X([-+]?\d+))?(?:Y([-+]?\d+))?(?:[IJ][-+]?\d+)*D0?([123])\*")
 _SAME_PLACE_MM = 0.1
+_DRAW, _FLASH = b"1", b"3"
 _HOLE = re.compile(rb"^[XY][-+]?[\d.]", re.M)
 
 
@@ -49,7 +50,7 @@ def export_gerbers(app, args):
 def job_for(path, layers):
     """The job with the board's own copper layers, whose numbers differ from board to board."""
     job = json.loads(Path(path).read_text("utf-8"))
-    for spare in outputs_of(job, "Copper")[len(layers) - 1:-1]:
+    for spare in outputs_of(job, "Copper")[len(layers) - 1:-1]:  # inner ones, of a job for four layers
         job["outputs"][0]["outputs"].remove(spare)
     for position, (output, layer) in enumerate(zip(outputs_of(job, "Copper"), layers), 1):
         output["layers"][0] = layer
@@ -78,29 +79,23 @@ def content(files, extension):
 
 
 class Plot:
-    """What the Gerber file of one of the job's outputs draws; nothing when there is no such file."""
+    """What the Gerber file of one of the job's outputs draws; nothing when there is no such file.
+
+    A Gerber file moves to a place (D02), draws a line to the next one (D01), or flashes a shape there (D03).
+    """
 
     def __init__(self, files, output):
-        gerber = content(files, Path(output["filename_format"]).suffix)
-        decimals = _DECIMALS.search(gerber)
-        unit = (25.4 if b"%MOIN" in gerber else 1) / 10 ** (int(decimals[1]) if decimals else 4)
-        self.strokes, self.flashes, self._corners = 0, 0, set()
-        self._drawing = gerber, unit
-        at = (0, 0)
-        for *point, operation in _OPERATION.findall(gerber):
-            at = tuple(int(new) * unit if new else old for new, old in zip(point, at))
-            self.strokes += operation == b"1"
-            self.flashes += operation == b"3"
-            if operation != b"3":
-                self._corners.add(self._cell(at))
+        self._operations = list(_operations(content(files, Path(output["filename_format"]).suffix)))
+        kinds = [kind for kind, _ in self._operations]
+        self.strokes = kinds.count(_DRAW)
+        self.is_empty = not (self.strokes or _FLASH in kinds)
+        self._line_ends = {_rounded(at) for kind, at in self._operations if kind != _FLASH}
 
     def closed(self, pads):
         """How many of the pads nothing is flashed on, nor drawn round."""
-        gerber, unit = self._drawing
-        figures, at = [], 0j  # one from each D02 on; Fusion also draws an area as thick lines
-        for x, y, operation in _OPERATION.findall(gerber):
-            at = complex(int(x) * unit if x else at.real, int(y) * unit if y else at.imag)
-            if operation == b"1" and figures:
+        figures = []  # each the places from a move on; Fusion also draws an area as thick lines
+        for kind, at in self._operations:
+            if kind == _DRAW and figures:
                 figures[-1].append(at)
             else:
                 figures.append([at])
@@ -108,15 +103,23 @@ class Plot:
         return sum(not any(x0 < pad.real < x1 and y0 < pad.imag < y1 for x0, y0, x1, y1 in boxes) for pad in pads)
 
     def has_line_to(self, point):
-        x, y = self._cell(point)
-        return any((x + dx, y + dy) in self._corners for dx in (-1, 0, 1) for dy in (-1, 0, 1))
+        x, y = _rounded(complex(*point))
+        return any((x + dx, y + dy) in self._line_ends for dx in (-1, 0, 1) for dy in (-1, 0, 1))
 
-    def __bool__(self):
-        return bool(self.strokes or self.flashes)
 
-    @staticmethod
-    def _cell(point):
-        return round(point[0] * 100), round(point[1] * 100)
+def _operations(gerber):
+    """(kind, place in mm); a coordinate that an operation leaves out stays as it was."""
+    decimals = _DECIMALS.search(gerber)
+    unit = (25.4 if b"%MOIN" in gerber else 1) / 10 ** (int(decimals[1]) if decimals else 4)
+    at = 0j
+    for x, y, kind in _OPERATION.findall(gerber):
+        at = complex(int(x) * unit if x else at.real, int(y) * unit if y else at.imag)
+        yield kind, at
+
+
+def _rounded(point):
+    """In hundredths of a millimetre."""
+    return round(point.real * 100), round(point.imag * 100)
 
 
 def _box(points):
@@ -146,10 +149,11 @@ def missing_copper(board, job, files):
         yield "none of the board's pours has copper"
     for output, (layer, name) in zip(outputs_of(job, "Copper"), names.items()):
         plot = Plot(files, output)
+        drawn_ends = sum(map(plot.has_line_to, ends[layer]))
         if (
-            is_short_of(sum(map(plot.has_line_to, ends[layer])), len(ends[layer]))
+            is_short_of(drawn_ends, len(ends[layer]))
             or plot.strokes < rings[layer]
-            or (not plot and board.has_pads_on(layer))
+            or (plot.is_empty and board.has_pads_on(layer))
         ):
             yield f"the copper of {name} is missing"
 
@@ -161,7 +165,7 @@ def missing_openings(board, job, files):
         for output, layer in zip(outputs_of(job, function), (layers[0], layers[-1])):
             pads, plot = board.pads_to_open(layer, kinds, switch), Plot(files, output)
             closed = plot.closed(pads)
-            if pads and not plot:
+            if pads and plot.is_empty:
                 yield f"the {output['name'].lower()} has no openings"
             elif closed:
                 yield f"the {output['name'].lower()} has no openings for {closed} of {len(pads)} pads"
@@ -176,15 +180,15 @@ def missing_cuts(board, job, files):
 
 
 def pack(files, zip_path):
-    unfinished = f"{zip_path}.tmp"
+    temporary = f"{zip_path}.tmp"
     try:
-        with zipfile.ZipFile(unfinished, "w", zipfile.ZIP_DEFLATED) as archive:
+        with zipfile.ZipFile(temporary, "w", zipfile.ZIP_DEFLATED) as archive:
             for name in sorted(files):
                 archive.writestr(name, files[name])
-        move_over(unfinished, zip_path)
+        move_over(temporary, zip_path)
     except OSError as error:
-        if os.path.exists(unfinished):
-            os.remove(unfinished)
+        if os.path.exists(temporary):
+            os.remove(temporary)
         raise CommandFailed(f"Could not write {zip_path}: {error.strerror}", "write_failed") from None
 
 
