@@ -72,7 +72,8 @@ std::string library_around(const std::string& name, const LibraryFragment& fragm
   }
   if (package) add("packages", *package);
   std::string text = lbr::lbr_to_xml(root);
-  return text.insert(text.find('\n') + 1, "<!DOCTYPE eagle SYSTEM \"eagle.dtd\">\n");
+  const std::size_t second_line = text.find('\n') + 1;
+  return text.insert(second_line, "<!DOCTYPE eagle SYSTEM \"eagle.dtd\">\n");
 }
 
 std::string file_name(const std::string& name) {
@@ -90,11 +91,11 @@ WrappedFragment wrap_lbr_fragment(HandlerContext& context, const std::string& na
   const std::filesystem::path path = context.host().temp_dir() / "zurn-fusion-wrap" / (file_name(name) + ".lbr");
   try {
     const std::string problem = write_file(path, library_around(name, fragment));
-    if (!problem.empty()) return {{}, "could not write wrapper library: " + problem};
+    if (!problem.empty()) return {.problem = "could not write wrapper library: " + problem};
   } catch (const lbr::LbrError& error) {
-    return {{}, error.what()};
+    return {.problem = error.what()};
   }
-  return {path_text(path), {}};
+  return {.path = path_text(path)};
 }
 
 OpenedLibrary open_library_or_fragment(HandlerContext& context, const Json& args, const LibraryFragment& fragment,
@@ -103,21 +104,19 @@ OpenedLibrary open_library_or_fragment(HandlerContext& context, const Json& args
   const bool is_wrapped = fragment.symbol || fragment.package;
   if (is_wrapped) {
     if (!path.empty())
-      return {plain_failure(
+      return {.refusal = plain_failure(
                   "Pass EITHER libraryPath OR a bare XML fragment, not both.",
-                  {{"_hint", "libraryPath opens an existing library; a fragment gets wrapped in a generated one."}}),
-              {}};
+                  {{"_hint", "libraryPath opens an existing library; a fragment gets wrapped in a generated one."}})};
     const WrappedFragment wrapped = wrap_lbr_fragment(context, name, fragment);
-    if (!wrapped) return {plain_failure(wrapped.problem), {}};
+    if (!wrapped) return {.refusal = plain_failure(wrapped.problem)};
     path = wrapped.path;
   }
   if (path.empty()) return {};
   const Json opened = handle_open_lbr(Json::object({{"filePath", path}}), context);
-  if (opened["commandRan"].is_false()) return {opened, {}};
+  if (opened["commandRan"].is_false()) return {.refusal = opened};
   if (!opened["success"].is_true())
-    return {plain_failure("open_lbr failed: " + text_member(opened, "error", "None"),
-                          {{"data", Json::object({{"libraryPath", path}, {"wrapped", is_wrapped}})}}),
-            {}};
+    return {.refusal = plain_failure("open_lbr failed: " + text_member(opened, "error", "None"),
+                                     {{"data", Json::object({{"libraryPath", path}, {"wrapped", is_wrapped}})}})};
   remember_library(context, path);
-  return {{}, is_wrapped ? path : ""};
+  return {.wrapped = is_wrapped ? path : ""};
 }

@@ -16,8 +16,8 @@ struct LibraryFragment {
 };
 
 struct WrappedFragment {
-  std::string path;     // with "/" between folders
-  std::string problem;  // set when there is no library
+  std::string path = {};     // with "/" between folders
+  std::string problem = {};  // set when there is no library
 
   explicit operator bool() const { return problem.empty(); }
 };
@@ -27,8 +27,8 @@ struct WrappedFragment {
 WrappedFragment wrap_lbr_fragment(HandlerContext& context, const std::string& name, const LibraryFragment& fragment);
 
 struct OpenedLibrary {
-  Json refusal;         // the reply that ends the verb
-  std::string wrapped;  // the library made around a fragment; empty without one
+  Json refusal = {};         // the reply that ends the verb
+  std::string wrapped = {};  // the library made around a fragment; empty without one
 };
 
 /// Opens the library that args.libraryPath names, or one made around the fragment, and

@@ -90,10 +90,9 @@ Json show_footprint(const Json& args, HandlerContext& context) {
 
 // The whole library
 
-/// A library that is in front now, or the answer that says why not.
 struct ShownLibrary {
-  Json id = {};
-  Json refusal = {};
+  Json id = {};       // of its document
+  Json refusal = {};  // the verb's answer when it couldn't be shown
 };
 
 bool is_library(const Json& document) { return contains(document["productType"].as_text(), "Library"); }
@@ -120,15 +119,14 @@ ShownLibrary show_open_library(HandlerContext& context, const std::string& name)
               {{"_hint", kOpenFirstHint}})};
 }
 
-/// The refusal when the library can't be opened.
-std::optional<Json> open_library(HandlerContext& context, const std::string& path) {
+ShownLibrary open_library(HandlerContext& context, const std::string& path) {
   const Json opened = handle_open_lbr(Json::object({{"filePath", path}}), context);
-  if (opened["commandRan"].is_false()) return opened;
+  if (opened["commandRan"].is_false()) return {.refusal = opened};
   if (!opened["success"].is_true())
-    return plain_failure("open_lbr failed: " + first_chars(text_member(opened, "error", "None"), 150));
+    return {.refusal = plain_failure("open_lbr failed: " + first_chars(text_member(opened, "error", "None"), 150))};
   remember_library(context, path);
   sleep_secs(2);  // Fusion may still turn to another tab
-  return std::nullopt;
+  return {.id = opened["data"]["documentId"]};
 }
 
 Json other_in_front(const std::string& wanted, const std::string& document) {
@@ -146,23 +144,8 @@ Json has_3d_package(const std::string& path) {
   }
 }
 
-Json show_library(const Json& args, HandlerContext& context) {
-  const std::string path = library_path(args), name(trim(text_arg(args, "name")));
-  if (path.empty() && name.empty()) return plain_failure("libraryPath or name required.");
-  const EditorTurn turn;
-  ShownLibrary shown;
-  if (path.empty())
-    shown = show_open_library(context, name);
-  else
-    shown.refusal = open_library(context, path).value_or(Json());
-  if (!shown.refusal.is_null()) return shown.refusal;
-
-  const FrontDocument front = front_document(context);
-  const bool is_in_front =
-      path.empty() ? shown.id == Json(front.id) : front.shows_library(path) && is_named(front, name);
-  if (!front.name.empty() && !is_in_front)
-    return other_in_front(name.empty() ? library_document_name(path) : name, front.name);
-
+/// `path` is empty for a library that was open already.
+Json library_shown(HandlerContext& context, const FrontDocument& front, const std::string& path) {
   const Json bound = path.empty() ? Json() : has_3d_package(path);
   Json reply = success({{"view", "library"},
                         {"activeDocument", front.name.empty() ? Json() : Json(front.name)},
@@ -175,6 +158,21 @@ Json show_library(const Json& args, HandlerContext& context) {
   }
   add_picture(context, front.id, reply);
   return reply;
+}
+
+Json show_library(const Json& args, HandlerContext& context) {
+  const std::string path = library_path(args), name(trim(text_arg(args, "name")));
+  if (path.empty() && name.empty()) return plain_failure("libraryPath or name required.");
+  const EditorTurn turn;
+  const ShownLibrary shown = path.empty() ? show_open_library(context, name) : open_library(context, path);
+  if (!shown.refusal.is_null()) return shown.refusal;
+
+  const FrontDocument front = front_document(context);
+  // Whoever gives a name beside the path wants the library of that name only.
+  const bool is_in_front = path.empty() ? shown.id == Json(front.id) : front.shows(shown.id) && is_named(front, name);
+  if (!front.name.empty() && !is_in_front)
+    return other_in_front(name.empty() ? library_document_name(path) : name, front.name);
+  return library_shown(context, front, path);
 }
 
 }  // namespace

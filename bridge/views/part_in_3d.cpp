@@ -34,17 +34,11 @@ std::string trimmed_attr(const lbr::LbrElement& element, std::string_view key) {
   return std::string(trim(lbr::lbr_attr_text(element.attributes, key)));
 }
 
-/// The first element below `parent` with that tag whose `key` passes.
-template <typename Passes>
-const lbr::LbrElement* find_where(const lbr::LbrElement& parent, std::string_view tag, std::string_view key,
-                                  const Passes& passes) {
-  for (const lbr::LbrElement* element : lbr::lbr_find_all_deep(parent, tag))
-    if (passes(lbr::lbr_attr_text(element->attributes, key))) return element;
-  return nullptr;
-}
-
+/// In any letter case; null when there is none.
 const lbr::LbrElement* find_named(const lbr::LbrElement& parent, std::string_view tag, const std::string& name) {
-  return find_where(parent, tag, "name", [&](const std::string& other) { return lower(name) == lower(other); });
+  for (const lbr::LbrElement* element : lbr::lbr_find_all_deep(parent, tag))
+    if (lower(lbr::lbr_name(*element)) == lower(name)) return element;
+  return nullptr;
 }
 
 /// The URN of the first 3D package that names the footprint, in any letter case; empty when there is none.
@@ -54,12 +48,13 @@ std::string package3d_urn_of_footprint(const lbr::LbrElement& root, const std::s
   return {};
 }
 
+/// The 3D package of the library to which the device is linked; null when there is none.
 const lbr::LbrElement* find_linked_package3d(const lbr::LbrElement& root, const lbr::LbrElement& device) {
   for (const lbr::LbrElement* link : lbr::lbr_find_all_deep(device, "package3dinstance")) {
     const std::string urn = trimmed_attr(*link, "package3d_urn");
+    if (urn.empty()) continue;
     for (const lbr::LbrElement* package3d : lbr::lbr_find_all_deep(root, "package3d"))
-      if (!urn.empty() && (trimmed_attr(*package3d, "urn") == urn || trimmed_attr(*package3d, "wip_urn") == urn))
-        return package3d;
+      if (trimmed_attr(*package3d, "urn") == urn || trimmed_attr(*package3d, "wip_urn") == urn) return package3d;
   }
   return nullptr;
 }
@@ -125,7 +120,9 @@ std::string linked_package3d_urn(const lbr::LbrElement& root, const std::string&
 const lbr::LbrElement* find_device_with_footprint(const lbr::LbrElement& root, const std::string& component) {
   const lbr::LbrElement* deviceset = find_named(root, "deviceset", component);
   if (!deviceset) return nullptr;
-  return find_where(*deviceset, "device", "package", [](const std::string& package) { return !package.empty(); });
+  for (const lbr::LbrElement* device : lbr::lbr_find_all_deep(*deviceset, "device"))
+    if (!lbr::lbr_attr_text(device->attributes, "package").empty()) return device;
+  return nullptr;
 }
 
 std::optional<BoundPackage3d> bound_package3d_urn(const lbr::LbrElement& root, const std::string& component) {

@@ -90,17 +90,25 @@ TEST(capture_library_views, PhotographsEveryViewOfAPart) {
   const Json state = lab.run("get_app_state")["data"];
   EXPECT_EQ(state["activeDocument"], Json("parts"));
   EXPECT_FALSE(contains(json_text(state["documents"]), "SOIC8 body")) << "the 3D design is still open";
+}
 
-  const Json sister =
+TEST(library_views, IsASecondNameOfThatVerb) {
+  const Lab lab;
+  ASSERT_TRUE(lab.run("open_lbr", {{"filePath", lab.write("parts.lbr", kLibrary)}})["success"].is_true());
+  const Json reply =
       lab.run("library_views", {{"parts", Json::array({"LM358"})}, {"views", Json::array({"device", "Symbol"})}});
-  EXPECT_EQ(verdicts(sister), "LM358 component: ok\nLM358 Symbol: unknown_view");
-  EXPECT_EQ(sister["aliasOf"], Json("fusion_capture_library_views"));
+  EXPECT_EQ(verdicts(reply), "LM358 component: ok\nLM358 Symbol: unknown_view");
+  EXPECT_EQ(reply["aliasOf"], Json("fusion_capture_library_views"));
+}
 
-  // Somebody else's document comes to the front: no picture of it passes for the library's.
+TEST(capture_library_views, BringsTheLibraryBackFromBehindAnotherTab) {
+  const Lab lab;
+  const std::string path = lab.write("parts.lbr", kLibrary);
+  ASSERT_TRUE(lab.run("open_lbr", {{"filePath", path}})["success"].is_true());
   lab.fusion.control("text_command", Json::object({{"command", "UI.SwitchToTab 0"}}));
-  const Json back =
+  const Json reply =
       lab.run("capture_library_views", {{"package", "R"}, {"views", Json::array({"pac"})}, {"libraryPath", path}});
-  EXPECT_EQ(verdicts(back), "R footprint: ok") << back;
+  EXPECT_EQ(verdicts(reply), "R footprint: ok") << reply;
 }
 
 TEST(capture_library_views, GivesTheUsersTabBack) {
@@ -137,7 +145,12 @@ TEST(show_attributes, ReadsFusionsTableAndClosesIt) {
   EXPECT_TRUE(contains(table["text"].as_text(), "/the/datasheet/of/this/part")) << table;
   EXPECT_TRUE(std::filesystem::exists(table["screenshot"].as_text())) << table;
   EXPECT_EQ(lab.run("check_dialogs")["dialogs"].size(), 0u);
+}
 
+TEST(show_attributes, LooksInTheFileOrInTheLibraryInFront) {
+  const Lab lab;
+  const std::string path = lab.write("parts.lbr", kLibrary);
+  ASSERT_TRUE(lab.run("open_lbr", {{"filePath", path}})["success"].is_true());
   EXPECT_EQ(lab.run("show_attributes", {{"deviceset", "NE555"}, {"libraryPath", path}})["available"],
             Json::array({"LM358", "R"}));
   EXPECT_EQ(lab.run("show_attributes", {{"deviceset", "NE555"}})["errorCode"], Json("artifact_not_in_library"));

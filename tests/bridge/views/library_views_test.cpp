@@ -63,7 +63,7 @@ struct Desk {
 
 }  // namespace
 
-TEST(library_views, OpenALibraryAndShowItsParts) {
+TEST(open_lbr, OpensALibraryOnOneOfItsSymbols) {
   const Desk desk;
   const std::string path = desk.write("Op Amps.lbr", library());
   const Json opened =
@@ -73,14 +73,21 @@ TEST(library_views, OpenALibraryAndShowItsParts) {
   EXPECT_TRUE(opened["data"]["verification"]["hasSymbol"].is_true()) << opened;
   EXPECT_EQ(opened["partMetadata"]["componentsTotal"], Json(1));
   EXPECT_EQ((*read_json_file(desk.program.settings_dir() / "open_library.json"))["libraryPath"], Json(path));
+}
 
-  // Without a path, and with none remembered, the library in front is asked what it has.
+TEST(library_views, AskTheLibraryInFrontWhenNoneWasNamed) {
+  const Desk desk;
+  desk.run("open_lbr", {{"path", desk.write("Op Amps.lbr", library())}});
   prefs_set(desk.program.settings_dir(), "lastLibraryPath", nullptr);
   EXPECT_EQ(desk.run("show_symbol", {{"name", "NE555"}})["available"], Json::array({"OPAMP"}));
   EXPECT_TRUE(desk.run("show_footprint", {{"name", "LM358"}})["success"].is_true());
   EXPECT_EQ(desk.last_edit(), "EDIT 'SOIC8.pac'");
   EXPECT_TRUE(contains(json_text(desk.fusion.asked("addin", "activity_banner")), "EDIT LM358.pac, then WINDOW FIT"));
+}
 
+TEST(library_views, ShowAPartOrAllOfALibrary) {
+  const Desk desk;
+  const std::string path = desk.write("Op Amps.lbr", library());
   const Json symbol = desk.run("show_symbol", {{"name", "LM358"}, {"libraryPath", path}});
   EXPECT_EQ(symbol["resolvedName"], Json("OPAMP")) << symbol;
   EXPECT_TRUE(std::filesystem::exists(symbol["screenshot"].as_text()));
