@@ -1,6 +1,5 @@
 // The tour's steps on the sample part: its library, its three views and its 3D chip.
 
-#include <algorithm>
 #include <filesystem>
 
 #include "bridge/common/library_edit.h"
@@ -71,16 +70,23 @@ std::string name_in_view(const DemoRun& run, std::string_view view) {
   return names == by_part.end() || names->second.empty() ? part : names->second.front();
 }
 
+/// The path of the picture that was taken of the chip; nothing without one.
+std::optional<std::string> picture_of_chip(const Json& answer) {
+  for (const Json& picture : answer["screenshots"].items())
+    if (picture["stage"] == Json("after") && picture["path"].is_text()) return picture["path"].as_text();
+  return std::nullopt;
+}
+
 struct Binding {
   bool bound = false;
-  std::string problem = "no STEP staged";
+  std::string problem = {};  // why it isn't
   bool captured = false;
 };
 
 Binding bind_chip(DemoRun& run, const DemoStep& step) {
   const std::string& library = run.state.library_path;
   const std::vector<std::string> packages = list_library_file(library).packages;
-  if (!is_file(model_beside(library))) return {};
+  if (!is_file(model_beside(library))) return {.problem = "no STEP staged"};
   if (packages.empty()) return {.problem = "the library has no footprint"};
 
   demo_wait_addin(run.context);
@@ -90,19 +96,14 @@ Binding bind_chip(DemoRun& run, const DemoStep& step) {
       run.context,
       Json::object({{"lbrPath", library}, {"parts", Json::array({part})}, {"outLbrPath", library}, {"capture", true}}),
       {});
-  Binding binding = {
-      .bound = answer["success"].is_true() && answer["partsBound"].as_int() > 0,
-      .problem = text_member(answer, "error", text_member(answer["parts"][0], "error", "no part was bound"))};
+  const bool bound = answer["success"].is_true() && answer["partsBound"].as_int() > 0;
   run.record(
-      {{"bind",
-        Json::object({{"success", binding.bound}, {"partsBound", answer["partsBound"]}, {"error", answer["error"]}})}});
-  const Json::Array& pictures = answer["screenshots"].items();
-  const auto chip = std::ranges::find_if(pictures, [](const Json& picture) {
-    return (picture["stage"] == Json("after") || picture["stage"] == Json("3d")) && picture["path"].is_text();
-  });
-  binding.captured = chip != pictures.end();
-  if (binding.captured) run.append("shots", demo_shot(step.label, (*chip)["path"].as_text()));
-  return binding;
+      {{"bind", Json::object({{"success", bound}, {"partsBound", answer["partsBound"]}, {"error", answer["error"]}})}});
+  const std::optional<std::string> picture = picture_of_chip(answer);
+  if (picture) run.append("shots", demo_shot(step.label, *picture));
+  return {.bound = bound,
+          .problem = text_member(answer, "error", text_member(answer["parts"][0], "error", "no part was bound")),
+          .captured = picture.has_value()};
 }
 
 void show_package_generator(DemoRun& run, const DemoStep& step) {

@@ -93,7 +93,7 @@ Json FeedBuffer::health(bool running, double now) const {
   Json health = Json::object({{"captured", captured_},
                               {"noHwnd", no_window_},
                               {"lastShotKeys", last_shot_keys_},
-                              {"lastShotDataKeys", nullptr},
+                              {"lastShotDataKeys", nullptr},  // for callers that look for it
                               {"lastError", last_error_},
                               {"lastErrorAt", last_error_at_},
                               {"lastCaptureAt", last_capture_at_},

@@ -33,15 +33,15 @@ std::string wait_while_paused(TourRun& run) {
   tour_caption(tour, "Fusion tour paused", 300000);
   tour_record_set(tour, {{"paused", true}});
   if (!tour.stop_requested) tour_record_set(tour, {{"stepLabel", "Paused"}});
-  std::string action = "pause";
-  while (action == "pause") {
+  std::optional<std::string> action;
+  while (!action || action == "pause") {
     sleep_secs(1);
-    action = tour_panel_poll(tour).value_or("pause");
+    action = tour_panel_poll(tour);
   }
   tour.tour_paused = false;
   tour_event(tour, "resumed");
   tour_record_set(tour, {{"paused", false}});
-  return action;
+  return *action;
 }
 
 void report_progress(TourRun& run) {
@@ -137,6 +137,13 @@ void record_idle_gestures(Tour& tour, int count) {
   tour.record.member("steps").mutable_items().back().member("motion").set("idleGestures", count);
 }
 
+void end_without_library(TourRun& run, Beat& beat, double started_at) {
+  const std::string why = text_member(beat.step, "error", "the sample library did not open");
+  tour_caption(run.tour, "Fusion tour stopped: " + why, 8000);
+  record_step(run, beat, started_at);
+  tour_record_set(run.tour, {{"error", why}});
+}
+
 /// False when the tour can't go on.
 bool play_beat(TourRun& run, std::string_view panel_state) {
   Tour& tour = run.tour;
@@ -145,10 +152,7 @@ bool play_beat(TourRun& run, std::string_view panel_state) {
   do_beat_work(run, beat);
   if (!beat.ok()) narration_end(tour);
   if (!beat.ok() && beat.plan.key == "library" && !tour.stop_requested) {
-    const std::string why = text_member(beat.step, "error", "the sample library did not open");
-    tour_caption(tour, "Fusion tour stopped: " + why, 8000);
-    record_step(run, beat, started_at);
-    tour_record_set(tour, {{"error", why}});
+    end_without_library(run, beat, started_at);
     return false;
   }
   tour_event(tour, "action-done", Json::object({{"ok", beat.step["ok"]}, {"error", beat.step["error"]}}));

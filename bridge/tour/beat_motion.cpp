@@ -72,7 +72,7 @@ std::vector<TourPart> parts_on_show(TourRun& run, const Beat& beat) {
 void move_view(TourRun& run, Beat& beat) {
   const std::string_view key = beat.plan.key;
   const std::vector<TourPart> parts = parts_on_show(run, beat);
-  const std::vector<ChoreographyStep> plan = tour_choreography(key, parts, run.board_name);
+  const std::vector<ChoreographyStep> plan = tour_choreography(key, parts, run.design.name);
   beat.step.set("parts", parts.size());
   tour_event(run.tour, "part-b", Json::object({{"key", key}}));
   narrate_part_b(run.tour, key);

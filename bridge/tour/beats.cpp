@@ -156,9 +156,9 @@ void chip_beat(TourRun& run, Beat& beat) {
 // A board
 
 std::optional<HubBoard> find_hub_board(TourRun& run) {
-  if (run.board_urn) return HubBoard{*run.board_urn, ""};
+  if (run.design.urn) return HubBoard{*run.design.urn, ""};
   if (run.hub_search.valid()) return run.hub_search.get();
-  return tour_cloud_search(run.context, run.board_name);  // the beat is played again
+  return tour_cloud_search(run.context, run.design.name);  // the beat is played again
 }
 
 /// Names the design: without that Fusion would show the view of the one in front, which may be the user's by now.
@@ -170,7 +170,7 @@ void show_view(TourRun& run, Beat& beat, std::string_view command, const Json& d
 }
 
 void show_hub_schematic(TourRun& run, Beat& beat, const HubBoard& board) {
-  const std::string& name = run.board_name;
+  const std::string& name = run.design.name;
   announce(run, beat, fill("opening the {} board from your hub (about a minute)", {name}), 90000);
   narrate_beat(run.tour, "schematic");
   const Json opened = run.context.addin("open_by_urn", Json::object({{"urn", board.urn}}));
@@ -212,7 +212,7 @@ void show_board(TourRun& run, Beat& beat, std::string_view command, std::string_
   if (run.board.is_null()) {
     beat.step.set("error", "the tour has no board open");
   } else {
-    announce(run, beat, fill("the {} in {}", {run.hub_board_shown ? run.board_name : "board", how}));
+    announce(run, beat, fill("the {} in {}", {run.hub_board_shown ? run.design.name : "board", how}));
     narrate_beat(run.tour, std::string(beat.plan.key) + (run.hub_board_shown ? "" : "-solo"));
     show_view(run, beat, command, run.board);
   }

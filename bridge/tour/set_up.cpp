@@ -1,10 +1,9 @@
 // What happens before the first beat: the desktop is tidied, Fusion's window placed, and the sample library laid out.
 
-#include <re2/re2.h>
-
 #include <filesystem>
 
 #include "bridge/common/leftover_documents.h"
+#include "bridge/common/library_edit.h"
 #include "bridge/show/sample_files.h"
 #include "bridge/tour/remote_panel.h"
 #include "bridge/tour/tour_run.h"
@@ -17,26 +16,20 @@
 
 namespace {
 
-int count_matches(const RE2& pattern, re2::StringPiece text) {
-  int count = 0;
-  while (RE2::FindAndConsume(&text, pattern)) ++count;
-  return count;
-}
-
-std::string first_capture_group(const RE2& pattern, const std::string& text) {
-  std::string group;
-  RE2::PartialMatch(text, pattern, &group);
-  return group;
-}
-
-TourSample describe_sample(const std::string& path, const std::string& text) {
+TourSample describe_sample(const std::string& path) {
+  const lbr::LbrElement library = read_library_tree(path);
+  const auto name_of_first = [&](std::string_view tag) {
+    const lbr::LbrElement* element = lbr::lbr_find_deep(library, tag);
+    return element ? lbr::lbr_name(*element) : "";
+  };
+  const auto count = [&](std::string_view tag) { return lbr::lbr_find_all_deep(library, tag).size(); };
   const std::filesystem::path model = std::filesystem::path(path).replace_extension("step");
   std::error_code ignored;
   return {.library = path,
-          .deviceset = first_capture_group(R"re(<deviceset name="([^"]+)")re", text),
-          .package = first_capture_group(R"re(<package name="([^"]+)")re", text),
-          .pins = count_matches("<pin ", text),
-          .pads = count_matches("<(smd|pad) ", text),
+          .deviceset = name_of_first("deviceset"),
+          .package = name_of_first("package"),
+          .pins = count("pin"),
+          .pads = count("smd") + count("pad"),
           .model = std::filesystem::exists(model, ignored) ? std::optional(path_text(model)) : std::nullopt};
 }
 
@@ -61,9 +54,8 @@ void stage_window(TourRun& run) {
 std::string stage_sample(TourRun& run) {
   const std::optional<std::string> path = demo_sample_files(run.context);
   if (!path) return "the bundled sample library is missing from this bridge install";
-  const FileText file = read_file(*path);
-  if (!file) return file.problem.empty() ? *path + " is missing" : file.problem;
-  const TourSample& sample = run.sample = describe_sample(*path, file.text);
+  run.sample = describe_sample(*path);
+  const TourSample& sample = run.sample;
   tour_record_set(run.tour, {{"sample", Json::object({{"lbr", sample.library},
                                                       {"deviceset", sample.deviceset},
                                                       {"package", sample.package},
@@ -82,6 +74,6 @@ std::string tour_set_up(TourRun& run) {
   if (!run.tour.stop_requested) stage_window(run);
   const std::size_t open = list_open_documents(run.context.addin_call()).value_or(Json::Array()).size();
   tour_record_set(run.tour, {{"staleDocsClosed", stale}, {"docsBefore", open}});
-  if (!run.board_urn) run.hub_search = hub_search_thread(run.context, run.board_name);
+  if (!run.design.urn) run.hub_search = hub_search_thread(run.context, run.design.name);
   return stage_sample(run);
 }

@@ -1,4 +1,4 @@
-// One guided tour, as its threads and the requests that follow and steer it share it.
+// A guided tour: what its threads share with the requests that follow and steer it.
 //
 // Every tour has a record, flags and presses of its own: a thread that is late
 // can't write into the next tour, and no start can wipe out an early press.
@@ -51,6 +51,7 @@ struct Tour {
   /// The run is inside a beat's work, whose silences may be filled.
   std::atomic<bool> filler_window = false;
   std::atomic<bool> panel_shown = false;
+  /// The remote panel was taken down or closed, and doesn't come back.
   std::atomic<bool> panel_retired = false;
 
   /// Guards what follows. Never held while somebody outside is asked.
@@ -58,10 +59,10 @@ struct Tour {
   TourRecord record;  // null while no tour was started
   std::deque<std::string> press_queue;
   std::map<std::string, double> press_history;  // when each action was last accepted or taken
-  std::set<std::string> callback_stamps;
-  std::optional<bool> panel_mute_toggle;  // as the panel last told it
+  std::set<std::string> callback_stamps;        // of the presses that have arrived: each comes twice
+  std::optional<bool> panel_mute_toggle;        // as the panel last told it
   std::optional<NarrationSlot> narration_slot;
-  /// Takes the panel down after an exit. Last, since it works on the members above until it is destroyed.
+  /// Takes the panel down after a stop. It is the last member, since it works on the others until it is destroyed.
   std::future<void> hiding_panel;
 };
 

@@ -38,11 +38,7 @@ void clean_up_after_failure(TourRun& run) {
 TourDesign tour_design(const Json& args) { return {text_arg(args, "board", "BQ25792"), arg_str(args, "boardUrn")}; }
 
 TourRun::TourRun(const std::shared_ptr<Tour>& tour, const TourDesign& design)
-    : tour(*tour),
-      context(tour_context(tour)),
-      started_at(now_secs()),
-      board_name(design.name),
-      board_urn(design.urn) {}
+    : tour(*tour), context(tour_context(tour)), started_at(now_secs()), design(design) {}
 
 void Beat::conclude(const Json& answer) {
   step.set("ok", answer["success"].is_true());

@@ -17,11 +17,11 @@ struct TourSample {
   std::string library;  // its path
   std::string deviceset;
   std::string package;
-  int pins = 0, pads = 0;
+  std::size_t pins = 0, pads = 0;
   std::optional<std::string> model;  // the path of the part's STEP file
 };
 
-/// The design that the tour is to show, as its caller named it.
+/// The design whose board the tour is to show, as its caller named it.
 struct TourDesign {
   std::string name;
   std::optional<std::string> urn;
@@ -36,8 +36,7 @@ struct TourRun {
   Tour& tour;
   HandlerContext context;  // see `tour_context`
   const double started_at;
-  const std::string board_name;
-  const std::optional<std::string> board_urn;
+  const TourDesign design;
 
   TourSample sample;
   std::future<std::optional<HubBoard>> hub_search;

@@ -52,16 +52,20 @@ class WholeTour : public testing::Test {
     };
   }
 
-  /// The record once `key` has that value, or once the tour is over.
-  Json progress_until(std::string_view key, const Json& value) const {
+  static bool is_over(const Json& record) { return record["tourDocsClosed"].is_array(); }
+  Json record_once(const std::function<bool(const Json& record)>& wanted) const {
     Json record;
     eventually([&] {
       record = post("fusion_demo_progress", {{"imagesAs", "paths"}});
-      return record[key] == value || record["tourDocsClosed"].is_array();
+      return wanted(record);
     });
     return record;
   }
-  Json final_record() const { return progress_until("success", false); }
+  /// The record once `key` has that value, or once the tour is over.
+  Json progress_until(std::string_view key, const Json& value) const {
+    return record_once([&](const Json& record) { return record[key] == value || is_over(record); });
+  }
+  Json final_record() const { return record_once(is_over); }
 
   static std::string beats(const Json& record) {
     Names played;
@@ -91,23 +95,26 @@ class WholeTour : public testing::Test {
 };
 
 TEST_F(WholeTour, PlaysEightBeatsAndLeavesTheUsersThingsAsTheyWere) {
+  // Open at the start are the user's work, another caller's, and what an earlier tour had to leave.
   open_changed_document(fusion, "Untitled parts");
   open_changed_document(fusion, "charger notes");
-  open_scratch_document(fusion, program, "ZURN-TEST-parts");  // another caller's, who is about to work in it
+  open_scratch_document(fusion, program, "ZURN-TEST-parts");
   {
     const Work earlier_tour(kTourId);
     note_opened(open_scratch_document(fusion, program, "old")["documentId"]);
   }
+  // A folder with the title of the palette that the tour moves aside.
   fusion.control("open_window", Json::object({{"title", "Zurn"}, {"image", "explorer.exe"}}));
   const Json bounds = main_window()["rect"];
 
   const Json started = start("charger");
   EXPECT_EQ(started["estimatedSec"], Json(390)) << started;
-  const std::filesystem::path meanwhile = fusion.home() / "meanwhile.lbr";
-  ASSERT_EQ(write_file(meanwhile, read_file(fusion.home() / "charger notes.lbr").text), "");
   progress_until("step", "schematic");
   control("pause");
   progress_until("paused", true);
+  // The user opens more, with and without changes, and has a beat shown again.
+  const std::filesystem::path meanwhile = fusion.home() / "meanwhile.lbr";
+  ASSERT_EQ(write_file(meanwhile, read_file(fusion.home() / "charger notes.lbr").text), "");
   fusion.control("open_document", Json::object({{"path", path_text(meanwhile)}, {"modified", false}}));
   open_changed_document(fusion, "ADS8588SIPM breakout");
   control("prev");
