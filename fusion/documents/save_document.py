@@ -30,20 +30,19 @@ def handle(app, args, action):
         return refused.answer
 
 
-def save_design(app, documents, comment):
-    model = documents.get("model")
-    is_made_to_look_at = model and not model.isSaved and len(documents) > 1  # Fusion makes it when somebody shows it
-    if is_made_to_look_at:
-        del documents["model"]
+def save_design(app, design, comment):
+    """`design` is {kind: document}."""
+    view = design.get("model")
+    is_view = view and not view.isSaved and len(design) > 1  # Fusion makes a 3D board when somebody shows it
+    documents = {kind: document for kind, document in design.items() if not (is_view and document == view)}
     name = plain_name(next(iter(documents.values())))
-    changed = [kind for kind, document in documents.items() if document.isModified]
-    unplaced = [kind for kind in documents if not documents[kind].isSaved]
-    if unplaced:
+    if not all(document.isSaved for document in documents.values()):
         raise Refused(
             "not_saved_yet",
             f"{name} was never saved, so it has no place to be saved to",
             _hint="fusion_save_to_cloud {documentId, name, projectName} gives it one.",
         )
+    changed = [kind for kind, document in documents.items() if document.isModified]
     before = {kind: version(document) for kind, document in documents.items()}
     covered = [warning for kind in changed if (warning := covered_by_saving(documents[kind]))]
     for kind in changed:
@@ -69,7 +68,7 @@ def save_design(app, documents, comment):
         answer["errorCode"] = "readback_mismatch"
         answer["error"] = f"Fusion reported {name} as saved, but its {' and '.join(missing)} got no new version"
         answer["_hint"] = "Fusion may still be uploading: look at the versions again before closing the design."
-    elif is_made_to_look_at and model.isModified:
+    elif is_view and view.isModified:
         answer["_hint"] = "All but the 3D board is saved. fusion_save_to_cloud with its documentId gives that a file."
     elif not changed:
         answer["_hint"] = "Fusion reports nothing unsaved in this design."

@@ -15,13 +15,13 @@ def mirror(path):
         raise ValueError("can't mirror this kind of PNG")
     pixel = CHANNELS[colour]
     packed = zlib.decompress(b"".join(data for kind, data in chunks if kind == b"IDAT"))
-    turned = b"".join(b"\0" + turn(line, pixel) for line in lines(packed, width * pixel, height, pixel))
+    mirrored = b"".join(b"\0" + backwards(line, pixel) for line in lines(packed, width * pixel, height, pixel))
     with open(path, "wb") as file:
         file.write(SIGNATURE)
         for kind, data in chunks:
             if kind not in (b"IDAT", b"IEND"):
                 write_chunk(file, kind, data)
-        write_chunk(file, b"IDAT", zlib.compress(turned))
+        write_chunk(file, b"IDAT", zlib.compress(mirrored))
         write_chunk(file, b"IEND", b"")
 
 
@@ -38,11 +38,12 @@ def write_chunk(file, kind, data):
     file.write(struct.pack(">I", len(data)) + kind + data + struct.pack(">I", zlib.crc32(kind + data)))
 
 
-def turn(line, pixel):
-    turned = bytearray(len(line))
+def backwards(line, pixel):
+    """The line's pixels from the last to the first. `pixel` is the number of bytes that one has."""
+    result = bytearray(len(line))
     for channel in range(pixel):
-        turned[channel::pixel] = line[channel::pixel][::-1]
-    return turned
+        result[channel::pixel] = line[channel::pixel][::-1]
+    return result
 
 
 def lines(packed, length, height, pixel):

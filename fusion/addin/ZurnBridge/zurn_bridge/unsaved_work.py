@@ -18,9 +18,10 @@ from .replies import CommandFailed
 AIRWIRE_LAYER = "19"
 OTHER_HALF = {documents.BOARD: documents.SCHEMATIC, documents.SCHEMATIC: documents.BOARD}
 
-_digests = {}  # by document id, for as long as no change was found
-_opened_contents = {}  # by document id, for those that were opened from a file
-_versions = {}  # by document id: what the version in the cloud holds that is open
+# By document id. A digest is (name, content).
+_digests = {}  # of what the program has opened or made, for as long as no change was found
+_opened_contents = {}  # the contents of those that were opened from a file on the disk
+_versions = {}  # digests of the versions in the cloud that are open
 
 
 def holds_work(app, document):
@@ -79,8 +80,8 @@ def note_version(app, document):
     """Fusion marks a document as changed when somebody only checks it. What was saved is noted before that."""
     key = documents.identity(document)
     is_saved = documents.product_type(document) in eagle.FORMS and document.isSaved and not document.isModified
-    if is_saved and _versions.get(key, [None])[0] != document.name:
-        _versions[key] = (document.name,)  # the copy is made in a step like this
+    if is_saved and (key not in _versions or _versions[key][0] != document.name):
+        _versions[key] = document.name, None  # first, since reading the document calls this function again
         with contextlib.suppress(Exception):  # what can't be read counts as work
             _versions[key] = _digest(app, document)
 

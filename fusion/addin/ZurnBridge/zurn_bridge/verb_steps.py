@@ -28,7 +28,7 @@ class Turn:
     def __init__(self, told):
         self.keeps_tab = told.get("keepsTab") is True  # its document stays in front between its steps
         self.document = told.get("document") or None  # what steps mean that name none
-        self.asked = {}  # what a caller said: the identity of what was found
+        self.asked = {}  # by what a caller said: (identity, name) of the document that was found
         self.home = None  # the user's tab
         self.left = None  # the tab that the verb left in front
         self.knows_version = False  # whether the cloud has a newer one of its design was looked up
@@ -71,7 +71,8 @@ def _of_first_step(app, name, find):
     turn = _steps.turn
     if not turn:
         return find(name)
-    is_named, name = name is not None, name or turn.document
+    is_named = name is not None
+    name = name or turn.document
     if name is None and turn.asked:
         name = next(iter(turn.asked))  # the design with which the verb began
     if name not in turn.asked:
