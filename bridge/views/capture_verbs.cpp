@@ -281,6 +281,21 @@ class UsersTab {
   const std::string library_, id_;
 };
 
+Json report(const Json::Array& captured) {
+  const Json::Array missing = missing_views(captured);
+  const std::size_t good = captured.size() - missing.size();
+  const std::string of_all = std::to_string(captured.size());
+  Json reply = Json::object({{"success", good > 0},
+                             {"captured", captured},
+                             {"_hint", fill(kCapturedHint, {std::to_string(good), of_all})},
+                             {"missing", missing}});
+  if (good == 0) {
+    reply.set("errorCode", "views_missing");
+    reply.set("error", fill("None of {} views could be shown: their entries say why.", {of_all}));
+  }
+  return reply;
+}
+
 Json handle_capture_library_views(const Json& args, HandlerContext& context) {
   const std::vector<std::string> parts = wanted_parts(args);
   if (parts.empty()) return plain_failure(kNoPackages, {{"_hint", kNoPackagesHint}});
@@ -311,17 +326,7 @@ Json handle_capture_library_views(const Json& args, HandlerContext& context) {
     for (const View& view : views)
       captured.push_back(view.ending == "3d" ? capture_3d_view(context, part, library, settle)
                                              : camera.capture(part, view));
-  const Json::Array missing = missing_views(captured);
-  const std::size_t good = captured.size() - missing.size();
-  const std::string of_all = std::to_string(captured.size());
-  Json reply = Json::object({{"success", good > 0},
-                             {"captured", captured},
-                             {"_hint", fill(kCapturedHint, {std::to_string(good), of_all})},
-                             {"missing", missing}});
-  if (good == 0)
-    reply.merge(Json::object({{"errorCode", "views_missing"},
-                              {"error", fill("None of {} views could be shown: their entries say why.", {of_all})}}));
-  return reply;
+  return report(captured);
 }
 
 /// The same under the name that sister programs use.
