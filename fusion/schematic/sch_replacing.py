@@ -27,6 +27,7 @@ def sch_swap_part(edit, args):
     source = library_source(lib, args)
     name, part = _part_on_sheet(edit, args.get("designator"))
     kept_value = part.get("value", "") if args.get("keepComment") is True else ""
+    Device(source, args, kept_value)  # asks where several fit whose values differ: the part may have the wrong one
     device = Device(source, args, kept_value, part)
     value = kept_value or _value_that_stays(lib, part, device)
     if len(device.gates) > 1 or len(lib.gates(part)) > 1:

@@ -199,7 +199,7 @@ class Regulators(ProductsTest):
                 answer = self.verb("sch_swap_part", **args)
                 self.assertEqual((self.bought_as("U9"), answer["kept"]), ((value, bought_as), kept))
         same = [{}, {"MPN": "L-5", "LCSC": "C5"}, {"PROD_ID": "IC-99", "MPN": "L-9"}, {"PROD_ID": "", "MPN": "L-9"}]
-        for given, args in zip(same, ({}, {"footprint": "SOT223"}, {"device": "-5"}, {})):
+        for given in same:
             with self.subTest("the same product again", given=given):
                 self.regulator()
                 if given:
@@ -207,10 +207,17 @@ class Regulators(ProductsTest):
                 else:
                     self.type("VALUE U9 MAIN;")
                 has = self.bought_as("U9")
-                answer = self.verb("sch_swap_part", library="supplies", symbol="REG", designator="U9", **args)
+                answer = self.verb("sch_swap_part", library="supplies", symbol="REG", designator="U9", device="-5")
                 self.assertEqual((self.bought_as("U9"), answer["now"]["numbers"]), (has, has[1]))
                 self.verb("sch_swap_part", library="supplies", symbol="REG", designator="U9", device="-5DPAK")
                 self.assertEqual(self.bought_as("U9"), ("5V", {"PROD_ID": "IC-51"}))
+        regulator = {"library": "supplies", "symbol": "REG", "designator": "U9"}
+        self.assertEqual(self.refusal("sch_swap_part", **regulator), "ambiguous_part")
+        capacitor = {"library": "supplies", "symbol": "10UF", "designator": "C9"}
+        self.verb("sch_place_part", **capacitor, device="-25V", x=6000, y=4000)
+        for args in {}, {"footprint": "SOT23"}:
+            self.verb("sch_swap_part", **capacitor, **args)
+            self.assertEqual(self.bought_as("C9"), ("10uF", {"MPN": "C-25"}))
         for device in ("78L05D", "78M05D"):  # without a value of its own, a part is called by its product
             answer = self.verb("sch_swap_part", library="supplies", symbol="78*05?", designator="U9", device=device)
             self.assertEqual((self.part("U9")["value"], answer["kept"]), (device, {}))
