@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "bridge/common/body_standing.h"
+#include "bridge/common/bodies_on_pads.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/common/refusal.h"
 #include "bridge/views/part_in_3d.h"

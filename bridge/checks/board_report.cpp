@@ -4,7 +4,7 @@
 #include "bridge/common/design_files.h"
 #include "bridge/common/output_files.h"
 #include "bridge/common/refusal.h"
-#include "bridge/packages3d/bodies.h"
+#include "bridge/packages3d/board_bodies.h"
 #include "bridge/schematic/design_comparison.h"
 #include "core/base/arguments.h"
 #include "core/base/hashes.h"

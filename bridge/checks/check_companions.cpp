@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "bridge/checks/check_run.h"
-#include "bridge/packages3d/bodies.h"
+#include "bridge/packages3d/board_bodies.h"
 #include "bridge/schematic/bom_rows.h"
 #include "bridge/schematic/design_bill.h"
 #include "bridge/schematic/schematic.h"

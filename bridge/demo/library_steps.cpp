@@ -119,7 +119,7 @@ void show_package_generator(DemoRun& run, const DemoStep& step) {
   sleep_secs(3);
   const Json design = document_opened_by(context, entered);
   demo_step_screenshot(run, step);
-  run_package_model(context, generator_of(entered), "finish");
+  in_package_environment(context, generator_of(entered), "finish");
   sleep_secs(2);
   dismiss_blocking_dialogs(Json::object(), context);
   close_unless_work(design, context.addin_call());

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "bridge/common/body_standing.h"
+#include "bridge/common/bodies_on_pads.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/common/refusal.h"
 #include "bridge/opening/open_library.h"
@@ -77,18 +77,18 @@ Json attach_package(const Json& args, HandlerContext& context) {
   const lbr::LbrElement tree = read_library_tree(*library);
   const lbr::LbrElement* footprint = first_footprint(tree);
   const std::string name = footprint ? lbr::lbr_name(*footprint) : package;
-  const Json imported = run_package_model(context, generator, "attach",
-                                          Json::object({{"modelPath", *model},
-                                                        {"orient", !args["orient"].is_false()},
-                                                        {"pads", pads_under_model(footprint)},
-                                                        {"layersOff", layers_off(args)}}));
+  const Json imported = in_package_environment(context, generator, "attach",
+                                               Json::object({{"modelPath", *model},
+                                                             {"orient", !args["orient"].is_false()},
+                                                             {"pads", pads_under_model(footprint)},
+                                                             {"layersOff", layers_off(args)}}));
   if (!imported["success"].is_true()) return stage_failed(stage_error("import/orient", imported), steps);
   refuse_misfit(imported["data"]["result"]["standing"]);
   note_import(imported["data"]["result"], steps);
   sleep_secs(1);
 
   // The Save dialog may hold up the answer, so only a plain "no" is a failure.
-  if (run_package_model(context, generator, "finish")["data"]["result"]["finished"].is_false())
+  if (in_package_environment(context, generator, "finish")["data"]["result"]["finished"].is_false())
     return stage_failed("FINISH (Package3DStop) failed: Fusion did not run the command", steps);
   steps.push_back("FINISH (Package3DStop): executed");
   return success({{"output", fill(text("attached"), {name})},

@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <system_error>
 
-#include "bridge/common/body_standing.h"
+#include "bridge/common/bodies_on_pads.h"
 #include "bridge/common/leftover_documents.h"
 #include "bridge/common/part_names.h"
 #include "bridge/common/refusal.h"

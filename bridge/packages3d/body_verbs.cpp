@@ -1,6 +1,6 @@
 // Verbs on the 3D bodies of parts.
 
-#include "bridge/packages3d/bodies.h"
+#include "bridge/packages3d/board_bodies.h"
 #include "bridge/packages3d/generate_body.h"
 #include "bridge/verbs.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "bridge/common/body_standing.h"
+#include "bridge/common/bodies_on_pads.h"
 #include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
@@ -128,35 +128,35 @@ class Mint {
 
   Json capture_footprint() {
     if (request_.capture_label.empty()) return {};
-    run_package_model(context_, generator_, "fit");
+    in_package_environment(context_, generator_, "fit");
     sleep_secs(0.4);
     return capture("before");
   }
 
   Json place_and_save() {
-    return run_package_model(context_, generator_, "mint",
-                             Json::object({{"modelPath", request_.model},
-                                           {"orient", request_.orient},
-                                           {"placement", request_.placement},
-                                           {"pads", pads_},
-                                           {"layersOff", layers_off(args_)},
-                                           {"name", request_.document_name},
-                                           {"nameAtOnce", name_is_free_},
-                                           {"task", request_.task},
-                                           {"workFolder", kWorkFolderName},
-                                           {"projectName", request_.project_name},
-                                           {"folderPath", text_arg(args_, "folderPath")},
-                                           {"defaultProjectId", default_project_id()}}),
-                             true);
+    return in_package_environment(context_, generator_, "mint",
+                                  Json::object({{"modelPath", request_.model},
+                                                {"orient", request_.orient},
+                                                {"placement", request_.placement},
+                                                {"pads", pads_},
+                                                {"layersOff", layers_off(args_)},
+                                                {"name", request_.document_name},
+                                                {"nameAtOnce", name_is_free_},
+                                                {"task", request_.task},
+                                                {"workFolder", kWorkFolderName},
+                                                {"projectName", request_.project_name},
+                                                {"folderPath", text_arg(args_, "folderPath")},
+                                                {"defaultProjectId", default_project_id()}}),
+                                  true);
   }
 
   /// A mint that outlasts its time has lost its answer, not its design: a second one would lie beside it in the hub.
   Json late_answer(Json lost) {
-    Json report = run_package_model(context_, generator_, "report");
+    Json report = in_package_environment(context_, generator_, "report");
     for (const double deadline = now_secs() + kLongestMintSeconds;
          report["notRun"].is_true() && now_secs() < deadline;) {
       sleep_secs(2);
-      report = run_package_model(context_, generator_, "report");
+      report = in_package_environment(context_, generator_, "report");
     }
     if (!report["success"].is_true()) throw Refusal{std::move(lost)};
     return report;

@@ -88,12 +88,12 @@ Json layers_off(const Json& args) {
   return Json::Array(names.begin(), names.end());
 }
 
-Json run_package_model(HandlerContext& context, const Json& generator, std::string_view action, const Json& args,
-                       bool own_step) {
+Json in_package_environment(HandlerContext& context, const Json& generator, std::string_view action, const Json& args,
+                            bool own_step) {
   Json sent = Json(args).merge(Json::object({{"document", generator}}));
   if (const auto model = arg_path(args, "modelPath"))  // Fusion works in another folder
     sent.set("modelPath", path_text(absolute_path(*model)));
   const ReleasedTab released;  // the generator comes forward by itself
-  return ask_module(context, "packages3d/package_model.py", action, sent,
+  return ask_module(context, "packages3d/package_environment.py", action, sent,
                     own_step ? Json::object({{"ownStepIn", generator}}) : Json::object());
 }

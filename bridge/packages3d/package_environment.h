@@ -35,8 +35,8 @@ std::vector<std::string> footprints_meant(const std::string& library, const std:
 /// down in it; then a temporary copy that begins with it. Throws Refusal when that can't be written.
 std::string library_beginning_with(HandlerContext& context, const std::string& path, const std::string& footprint);
 
-/// What to tell of a model's `standing`, of the answer of package_model.py: that it was left as it was drawn because
-/// its pins didn't tell how it stands, or that this was guessed. Empty otherwise.
+/// What to tell of a model's `standing`, of the answer of package_environment.py: that it was left as it was drawn
+/// because its pins didn't tell how it stands, or that this was guessed. Empty otherwise.
 std::string standing_warning(const Json& standing);
 /// Throws Refusal for a model that can't belong on the footprint.
 void refuse_misfit(const Json& standing);
@@ -44,13 +44,13 @@ void refuse_misfit(const Json& standing);
 /// The names in args.layersOff, sorted and each once.
 Json layers_off(const Json& args);
 
-/// The generator's design as a value that `run_package_model` takes: the one that the environment was entered with.
-/// Null when it can't be told from others, and then no model may land anywhere.
+/// The generator's design as a value that `in_package_environment` takes: the one that the environment was entered
+/// with. Null when it can't be told from others, and then no model may land anywhere.
 inline const Json& generator_of(const Json& entered) { return entered["data"]["openedId"]; }
 inline constexpr const char* kNoGenerator =
     "Create3DPackage failed: no new 3D package came up, or another design at the same time";
 
-/// The add-in's answer to an action of fusion/packages3d/package_model.py in that generator. The program's `own_step`
-/// leaves scratch what it was.
-Json run_package_model(HandlerContext& context, const Json& generator, std::string_view action,
-                       const Json& args = Json::object(), bool own_step = false);
+/// The add-in's answer to an action of fusion/packages3d/package_environment.py in that generator. The program's
+/// `own_step` leaves scratch what it was.
+Json in_package_environment(HandlerContext& context, const Json& generator, std::string_view action,
+                            const Json& args = Json::object(), bool own_step = false);

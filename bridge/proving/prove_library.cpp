@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "bridge/common/body_standing.h"
+#include "bridge/common/bodies_on_pads.h"
 #include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
 #include "bridge/opening/open_library.h"

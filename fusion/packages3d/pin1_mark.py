@@ -4,7 +4,7 @@ import math
 
 import adsk.core
 
-from model_placing import bodies
+from step_model import bodies
 
 _OF_LARGEST_BODY = 0.2  # Smaller ones are leads, balls and letters.
 _BELOW_TOP_CM = 0.03

@@ -4,7 +4,7 @@
 
 #include "bridge/chains/part_of_model.h"
 #include "bridge/chains/run_body.h"
-#include "bridge/common/body_standing.h"
+#include "bridge/common/bodies_on_pads.h"
 #include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
 #include "core/base/choice.h"

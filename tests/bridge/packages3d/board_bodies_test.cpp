@@ -1,6 +1,6 @@
 // The parts of a board as 3D boxes: what is said of each, and where they are read from.
 
-#include "bridge/packages3d/bodies.h"
+#include "bridge/packages3d/board_bodies.h"
 
 #include "tests/bridge/open_design.h"
 

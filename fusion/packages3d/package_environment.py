@@ -18,10 +18,10 @@ import contextlib
 
 import adsk.fusion
 
-import model_placing
 import package_saving
+import step_model
 from front_tab import bring_forward
-from model_standing import stand_on_pads
+from model_onto_pads import stand_on_pads
 from open_documents import identified, kept_in_fusion
 from pin1_mark import find_mark
 
@@ -46,15 +46,15 @@ def fit(app, args, document):
 
 def attach(app, args, document):
     design = _design(document)
-    model = model_placing.import_model(app, design, args["modelPath"])
-    size, standing = model_placing.extents(model), None
+    model = step_model.import_model(app, design, args["modelPath"])
+    size, standing = step_model.extents(model), None
     if args["orient"]:
         standing = stand_on_pads(model, args["pads"])["standing"]
         if standing["status"] == "misfit":
             return {"standing": standing}
-        model_placing.keep_position(design)
-    hidden = model_placing.hide_layers(model, args["layersOff"])
-    return {"dims_mm": model_placing.in_mm(size), "standing": standing, **hidden}
+        step_model.keep_position(design)
+    hidden = step_model.hide_layers(model, args["layersOff"])
+    return {"dims_mm": step_model.in_mm(size), "standing": standing, **hidden}
 
 
 def finish(app, args, document):
@@ -68,18 +68,18 @@ def mint(app, args, document):
         # The footprint's name may as well be one of the user's documents'.
         with contextlib.suppress(Exception):
             document.name = args["name"]
-    chip = model_placing.import_model(app, design, args["modelPath"])
-    size = model_placing.extents(chip)
+    chip = step_model.import_model(app, design, args["modelPath"])
+    size = step_model.extents(chip)
     position = _position(chip, args)
     if (position["standing"] or {}).get("status") == "misfit":
         return _reports.setdefault(args["document"], position)
-    model_placing.keep_position(design)
+    step_model.keep_position(design)
     fit(app, args, document)
-    report = {**model_placing.hide_layers(chip, args["layersOff"]), **position}
+    report = {**step_model.hide_layers(chip, args["layersOff"]), **position}
     try:
         package_saving.save(document, args["name"], package_saving.destination(app, args, report), report)
         report["path"] = package_saving.wait_for_cloud_id(document)
-        report.update(dims=model_placing.in_mm(size), document=document.name)
+        report.update(dims=step_model.in_mm(size), document=document.name)
     except Exception as error:
         report["err"] = str(error)[:80]
     _reports[args["document"]] = report
@@ -96,7 +96,7 @@ def _design(document):
 def _position(chip, args):
     """By the maker's own transform, else by pins and pin-1 mark, else not at all -> standing, pin1, placement"""
     if placement := args["placement"]:
-        placed = model_placing.place(chip, placement["translation"], placement["rotation"])
+        placed = step_model.place(chip, placement["translation"], placement["rotation"])
         return {"standing": None, "pin1": _unturned(chip, "skipped_explicit_placement"), "placement": placed}
     if not args["orient"]:
         return {"standing": None, "pin1": _unturned(chip, "skipped_orient_false"), "placement": None}
@@ -105,4 +105,4 @@ def _position(chip, args):
 
 def _unturned(chip, status):
     mark = find_mark(chip)
-    return {"pad1_mm": None, "mark_mm": model_placing.in_mm(mark) if mark else None, "rotatedDeg": 0, "status": status}
+    return {"pad1_mm": None, "mark_mm": step_model.in_mm(mark) if mark else None, "rotatedDeg": 0, "status": status}

@@ -11,7 +11,8 @@
 /// What a model has to stand on, as `lbr_read_pads` tells it: the holes, and the pads that are on top. None for null.
 Json pads_under_model(const lbr::LbrElement* footprint);
 
-/// After a body was saved under that URN: its `standing` on those pads from package_model.py, and its STEP's SHA-256.
+/// After a body was saved under that URN: its `standing` on those pads from package_environment.py, and its STEP's
+/// SHA-256.
 void note_body(const std::filesystem::path& settings_dir, const std::string& urn, const Json& standing,
                const Json& pads, const Json& model_hash);
 

@@ -1,4 +1,4 @@
-#include "bridge/common/body_standing.h"
+#include "bridge/common/bodies_on_pads.h"
 
 #include <gtest/gtest.h>
 
@@ -16,7 +16,7 @@ Json plug(const char* more) {
   return pads_under_model(&footprint);
 }
 
-TEST(body_standing, IsInDoubtOncePadsLieElsewhere) {
+TEST(bodies_on_pads, IsInDoubtOncePadsLieElsewhere) {
   const TemporaryFolder settings;
   note_body(settings.path(), "urn", Json::object({{"status", "stands"}}),
             plug(R"(<smd name="2" x="1" y="0" dx="1" dy="2" layer="1"/>)"), "hash");

@@ -6,9 +6,9 @@ edge has its leads beside the pads. Where they don't tell, the model stays as it
 
 import math
 
-from model_placing import X, Y, Z, extents, face_boxes, in_mm, move, turn
 from pad_fit import can_belong, fits, looks_alike, size_of_pads
 from pin1_mark import find_mark
+from step_model import X, Y, Z, extents, face_boxes, in_mm, move, turn
 
 _QUARTER = math.pi / 2
 

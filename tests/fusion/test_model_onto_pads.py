@@ -9,9 +9,9 @@ from support import FusionTest
 sys.path.append(str(surroundings.TOP / "fusion/packages3d"))
 
 import adsk.fusion  # noqa: E402
-import model_placing  # noqa: E402
 import solids  # noqa: E402
-from model_standing import stand_on_pads  # noqa: E402
+import step_model  # noqa: E402
+from model_onto_pads import stand_on_pads  # noqa: E402
 
 
 def box(x1, y1, z1, x2, y2, z2, rounds=()):
@@ -68,7 +68,7 @@ class Standing(FusionTest):
         """The reports, and the model's box in mm."""
         model = self.place(bodies)
         if lying:
-            model_placing.turn(model, getattr(model_placing, lying[0]), lying[1] * 3.14159265358979 / 2)
+            step_model.turn(model, getattr(step_model, lying[0]), lying[1] * 3.14159265358979 / 2)
         report = stand_on_pads(model, footprint)
         found = model.boundingBox
         corners = [*found.minPoint.asArray(), *found.maxPoint.asArray()]

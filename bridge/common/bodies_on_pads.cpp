@@ -1,4 +1,4 @@
-#include "bridge/common/body_standing.h"
+#include "bridge/common/bodies_on_pads.h"
 
 #include <algorithm>
 #include <cmath>

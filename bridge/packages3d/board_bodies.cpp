@@ -1,4 +1,4 @@
-#include "bridge/packages3d/bodies.h"
+#include "bridge/packages3d/board_bodies.h"
 
 #include <algorithm>
 #include <array>
