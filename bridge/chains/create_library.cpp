@@ -5,7 +5,7 @@
 #include "bridge/chains/part_of_model.h"
 #include "bridge/chains/run_body.h"
 #include "bridge/packages3d/build_library.h"
-#include "bridge/records/run_not_recorded.h"
+#include "bridge/runs/run_not_recorded.h"
 #include "core/background.h"
 #include "core/base/arguments.h"
 #include "core/base/hashes.h"

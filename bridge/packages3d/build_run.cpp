@@ -9,7 +9,7 @@
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/step_stories.h"
 #include "bridge/packages3d/texts.h"
-#include "bridge/records/run_not_recorded.h"
+#include "bridge/runs/run_not_recorded.h"
 #include "core/background.h"
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
