@@ -5,14 +5,10 @@
 #include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
-#include "core/channels/agent_client.h"
 #include "core/context.h"
-#include "core/desktop/dialog_closing.h"
 #include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
-#include "core/desktop/recovery.h"
 #include "core/desktop/windows.h"
-#include "core/system/clock.h"
 
 namespace {
 
@@ -22,7 +18,6 @@ constexpr const char* kFileDialogResolution =
     "a native Windows Open/Save dialog (left by a dialog-driven import or a manual action): cancelled safely with "
     "WM_CLOSE, nothing is saved or discarded";
 constexpr const char* kUser = "user";
-constexpr int kCancelPasses = 3;
 constexpr std::size_t kFileDialogTexts = 12;
 constexpr std::size_t kFileDialogLength = 300;
 constexpr std::size_t kDialogLength = 600;
@@ -84,23 +79,6 @@ Json describe_dialog(HandlerContext& context, const QtWindow& window, const Clas
   return dialog;
 }
 
-/// Closes a dialog that no rule knows, or tells why not.
-Json expire(HandlerContext& context, const Json& dialog) {
-  if (is_users_dialog(context, dialog["hwnd"].as_int()))
-    return Json::object({{"step", "left open (the user's)"}, {"hwnd", dialog["hwnd"]}, {"title", dialog["title"]}});
-  // Not classified means not known to be a dialog: it may be a document's window.
-  if (dialog["category"] == Json(kUnknown) && !dialog["closable"].is_true())
-    return Json::object({{"step", "left open (not a dialog)"},
-                         {"hwnd", dialog["hwnd"]},
-                         {"title", dialog["title"]},
-                         {"why", dialog["notClosableWhy"]}});
-  const std::int64_t hwnd = dialog["hwnd"].as_int();
-  return Json::object({{"step", "WM_CLOSE (Cancel/X semantics)"},
-                       {"hwnd", hwnd},
-                       {"title", dialog["title"]},
-                       {"ok", request_close(context, hwnd, 10)}});
-}
-
 }  // namespace
 
 std::vector<Json> detect_blocking_dialogs(HandlerContext& context, std::optional<std::string>* problem) {
@@ -141,33 +119,4 @@ std::optional<Json> refuse_behind_users_dialog(std::string_view command, const s
   if (users.empty()) return std::nullopt;
   return failure("blocked_by_dialog", fill(kUsersError, {command, dialog_names(users)}), kUsersHint,
                  {{"whose", kUser}, {"hostResponding", true}, {"dialogs", dialogs}});
-}
-
-void cancel_blocking_dialogs(HandlerContext& context) {
-  bool closed = true;
-  for (int pass = 0; pass < kCancelPasses && closed; ++pass) {  // one may stand before another
-    const std::vector<std::int64_t> kept = recovery_prompts_to_keep(context);
-    closed = false;
-    for (const Json& dialog : certain_dialogs(context))
-      if (const auto hwnd = window_handle(dialog); hwnd && std::ranges::count(kept, *hwnd) == 0)
-        closed |= close_dialog(context, *hwnd, true).closed;
-  }
-}
-
-DialogExpiry expire_blocking_dialogs(HandlerContext& context, const std::vector<Json>& dialogs) {
-  DialogExpiry expiry;
-  if (!kelo_client_from_env()) return {{}, dialogs};
-  const std::vector<std::int64_t> kept = recovery_prompts_to_keep(context);
-  const auto is_unknown = [](const Json& dialog) { return dialog["category"] == Json(kUnknown); };
-  if (!std::all_of(dialogs.begin(), dialogs.end(), is_unknown))
-    expiry.tried.push_back(
-        Json::object({{"step", "fusion_dismiss_blocking_dialogs (known rules)"},
-                      {"dismissed", dismiss_blocking_dialogs(Json::object(), context)["dismissed"]}}));
-  for (const Json& dialog : dialogs)
-    if (window_handle(dialog) && std::ranges::count(kept, *window_handle(dialog)) == 0 &&
-        (is_unknown(dialog) || dialog["category"] == Json(kFileDialog)))
-      expiry.tried.push_back(expire(context, dialog));
-  sleep_secs(0.8);
-  expiry.left = detect_blocking_dialogs(context);
-  return expiry;
 }

@@ -7,6 +7,7 @@
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
+#include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/recovery.h"
@@ -19,7 +20,9 @@ namespace {
 
 constexpr const char* kFileDialog = "file_dialog";
 constexpr const char* kUpload = "upload_in_progress";
+constexpr const char* kUnknown = "unknown";
 constexpr int kFileDialogPasses = 3;
+constexpr int kCancelPasses = 3;
 
 constexpr const char* kStillOpenHint =
     " {} was NOT seen to close (closed is false): fusion_check_dialogs shows what is still open.";
@@ -170,6 +173,23 @@ Json only_file_dialogs(const Json::Array& dialogs) {
                               "(dismissed[].hwnd)."}});
 }
 
+/// Closes a dialog that no rule knows, or tells why not.
+Json expire(HandlerContext& context, const Json& dialog) {
+  if (is_users_dialog(context, dialog["hwnd"].as_int()))
+    return Json::object({{"step", "left open (the user's)"}, {"hwnd", dialog["hwnd"]}, {"title", dialog["title"]}});
+  // Not classified means not known to be a dialog: it may be a document's window.
+  if (dialog["category"] == Json(kUnknown) && !dialog["closable"].is_true())
+    return Json::object({{"step", "left open (not a dialog)"},
+                         {"hwnd", dialog["hwnd"]},
+                         {"title", dialog["title"]},
+                         {"why", dialog["notClosableWhy"]}});
+  const std::int64_t hwnd = dialog["hwnd"].as_int();
+  return Json::object({{"step", "WM_CLOSE (Cancel/X semantics)"},
+                       {"hwnd", hwnd},
+                       {"title", dialog["title"]},
+                       {"ok", request_close(context, hwnd, 10)}});
+}
+
 }  // namespace
 
 bool wait_window_gone(HandlerContext& context, std::int64_t hwnd) {
@@ -197,14 +217,6 @@ ClosingOutcome close_dialog(HandlerContext& context, std::int64_t hwnd, bool use
   return {false, "still open after Cancel and WM_CLOSE"};
 }
 
-std::vector<Json> list_win32_dialogs(const std::vector<Json>& fusion_windows) {
-  std::vector<Json> dialogs;
-  std::copy_if(fusion_windows.begin(), fusion_windows.end(), std::back_inserter(dialogs), [](const Json& window) {
-    return window_is_visible(window) && contains(window_class(window), "#32770");
-  });
-  return dialogs;
-}
-
 Json dismiss_blocking_dialogs(const Json& args, HandlerContext& context) {
   if (!kelo_client_from_env())
     return cannot_see("the kelo loopback API is not available to this bridge.",
@@ -230,4 +242,33 @@ Json dismiss_blocking_dialogs(const Json& args, HandlerContext& context) {
                        {"count", 0},
                        {"_hint", categories.empty() ? "No blocking Fusion dialog is open."
                                                     : "No blocking dialog in the requested categories."}});
+}
+
+void cancel_blocking_dialogs(HandlerContext& context) {
+  bool closed = true;
+  for (int pass = 0; pass < kCancelPasses && closed; ++pass) {  // one may stand before another
+    const std::vector<std::int64_t> kept = recovery_prompts_to_keep(context);
+    closed = false;
+    for (const Json& dialog : certain_dialogs(context))
+      if (const auto hwnd = window_handle(dialog); hwnd && std::ranges::count(kept, *hwnd) == 0)
+        closed |= close_dialog(context, *hwnd, true).closed;
+  }
+}
+
+DialogExpiry expire_blocking_dialogs(HandlerContext& context, const std::vector<Json>& dialogs) {
+  DialogExpiry expiry;
+  if (!kelo_client_from_env()) return {{}, dialogs};
+  const std::vector<std::int64_t> kept = recovery_prompts_to_keep(context);
+  const auto is_unknown = [](const Json& dialog) { return dialog["category"] == Json(kUnknown); };
+  if (!std::all_of(dialogs.begin(), dialogs.end(), is_unknown))
+    expiry.tried.push_back(
+        Json::object({{"step", "fusion_dismiss_blocking_dialogs (known rules)"},
+                      {"dismissed", dismiss_blocking_dialogs(Json::object(), context)["dismissed"]}}));
+  for (const Json& dialog : dialogs)
+    if (window_handle(dialog) && std::ranges::count(kept, *window_handle(dialog)) == 0 &&
+        (is_unknown(dialog) || dialog["category"] == Json(kFileDialog)))
+      expiry.tried.push_back(expire(context, dialog));
+  sleep_secs(0.8);
+  expiry.left = detect_blocking_dialogs(context);
+  return expiry;
 }

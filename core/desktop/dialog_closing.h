@@ -20,9 +20,19 @@ ClosingOutcome close_dialog(HandlerContext& context, std::int64_t hwnd, bool use
 /// Waits about 4 seconds; true only when the window was seen gone.
 bool wait_window_gone(HandlerContext& context, std::int64_t hwnd);
 
-/// The visible native dialogs (Open, Save) among Fusion's windows.
-std::vector<Json> list_win32_dialogs(const std::vector<Json>& fusion_windows);
-
 /// Closes every dialog that is safe to close and not the user's, or only those of args.categories;
 /// the answer of fusion_dismiss_blocking_dialogs.
 Json dismiss_blocking_dialogs(const Json& args, HandlerContext& context);
+
+/// Closes all that hold Fusion up, as Cancel does, the user's too: for whoever was asked to end Fusion, which copies
+/// nothing behind a dialog. Some may not close.
+void cancel_blocking_dialogs(HandlerContext& context);
+
+struct DialogExpiry {
+  std::vector<Json> tried;  // one object for each step
+  std::vector<Json> left;   // the dialogs that are open afterwards
+};
+
+/// Of those that hold Fusion up, answers the dialogs that a rule knows and closes the others where that is safe, never
+/// with an answer that saves or discards, and none of the user's.
+DialogExpiry expire_blocking_dialogs(HandlerContext& context, const std::vector<Json>& dialogs);

@@ -176,6 +176,14 @@ std::vector<ClassifiedWindow> list_dialogs(HandlerContext& context, const std::v
   return dialogs;
 }
 
+std::vector<Json> list_win32_dialogs(const std::vector<Json>& fusion_windows) {
+  std::vector<Json> dialogs;
+  std::copy_if(fusion_windows.begin(), fusion_windows.end(), std::back_inserter(dialogs), [](const Json& window) {
+    return window_is_visible(window) && contains(window_class(window), "#32770");
+  });
+  return dialogs;
+}
+
 std::vector<Json> read_controls(HandlerContext& context, std::int64_t hwnd) {
   const Json args = Json::object({{"hwnd", hwnd}});
   const Json answer = kelo_post("desktop_find_controls", args, context.caller(), kControlsSeconds).value_or_null();

@@ -34,6 +34,9 @@ std::vector<ClassifiedWindow> list_dialogs(HandlerContext& context,
 /// The same for a list that is already there.
 std::vector<ClassifiedWindow> list_dialogs(HandlerContext& context, const std::vector<Json>& fusion_windows);
 
+/// The visible native dialogs (Open, Save) among Fusion's windows.
+std::vector<Json> list_win32_dialogs(const std::vector<Json>& fusion_windows);
+
 /// The texts and controls of a window, as UI Automation tells them; none when it can't be read.
 std::vector<Json> read_controls(HandlerContext& context, std::int64_t hwnd);
 /// The same, at most 20 seconds old.

@@ -17,6 +17,7 @@
 #include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/dialog_closing.h"
 #include "core/desktop/dialog_owner.h"
+#include "core/desktop/dialogs.h"
 #include "core/desktop/screenshots.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/hung_fusion.h"

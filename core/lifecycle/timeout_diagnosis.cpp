@@ -11,6 +11,7 @@
 #include "core/context.h"
 #include "core/desktop/assertions.h"
 #include "core/desktop/blocking_dialogs.h"
+#include "core/desktop/dialog_closing.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/screenshots.h"
 #include "core/lifecycle/hung_fusion.h"

@@ -6,6 +6,7 @@
 #include "core/base/text.h"
 #include "core/desktop/assertions.h"
 #include "core/desktop/blocking_dialogs.h"
+#include "core/desktop/dialog_closing.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/save_prompts.h"
 #include "core/desktop/windows.h"

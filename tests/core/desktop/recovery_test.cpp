@@ -4,6 +4,7 @@
 
 #include "core/base/text.h"
 #include "core/desktop/blocking_dialogs.h"
+#include "core/desktop/dialog_closing.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
