@@ -22,10 +22,10 @@ SHARED = [
     TOP / "addin/ZurnBridge/zurn_bridge" / name
     for name in (
         "argument_values.py",
-        "assembly.py",
         "cam_job.py",
         "design_documents.py",
         "eagle_form.py",
+        "fitted_parts.py",
         "front_tab.py",
         "host_files.py",
         "meant_by_name.py",

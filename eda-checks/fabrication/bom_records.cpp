@@ -172,8 +172,8 @@ std::vector<std::string> place_records(const Json& board, RecordMap& records) {
 
 bool is_yes(const std::string& text) { return is_one_of(ascii_lower(text), {"1", "true", "yes", "y", "dnp", "x"}); }
 
-/// The add-in's assembly.py has the same rule for the parts of a board; tests/support/fitted_parts.json holds the cases
-/// for both.
+/// The add-in's fitted_parts.py has the same rule for the parts of a board; tests/support/fitted_parts.json holds the
+/// cases for both.
 bool says_dnp(const BomRecord& record) {
   static const RE2 unfitted(
       R"((?i)(?:^|[\s(,;/_-])(?:DN[PFIMS]|NO ?POP|NOT (?:FITTED|POPULATED|PLACED|MOUNTED))(?:$|[\s),;/_-]))");

@@ -1,7 +1,7 @@
 """The arguments of the board's actions: refusals tell the caller what was wrong, with the real names."""
 
 from argument_values import check_members, flag_in, has_unit, ignore, number_in, text_in, whole_number_in
-from editor_lines import within_reach
+from editor_commands import within_reach
 from refusals import Refused, the_one
 
 

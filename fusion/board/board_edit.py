@@ -8,8 +8,8 @@ import hashlib
 from collections import Counter
 from xml.etree import ElementTree
 
-from editor_lines import confirmed, on_fine_grid, type_line
-from open_board import OpenBoard, find_board
+from board_snapshot import OpenBoard, find_board
+from editor_commands import confirmed, on_fine_grid, type_line
 from refusals import Refused
 
 _AIRWIRES = "19"

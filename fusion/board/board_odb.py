@@ -13,10 +13,10 @@ from functools import partial
 from pathlib import Path
 
 from board_arguments import bad_args
+from board_snapshot import OpenBoard, find_board
 from cam_job import BY_HAND, POUR, run_cam_job
-from editor_lines import quoted, type_line
+from editor_commands import quoted, type_line
 from host_files import file_stem
-from open_board import OpenBoard, find_board
 from refusals import Refused
 
 _JOB = {

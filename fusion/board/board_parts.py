@@ -4,7 +4,6 @@ from collections import defaultdict
 from dataclasses import dataclass
 from xml.etree.ElementTree import Element
 
-from assembly import has_solder, is_fitted
 from board_geometry import (
     Placement,
     bounds,
@@ -18,6 +17,7 @@ from board_geometry import (
 )
 from board_outline import closed_rings, lines_on
 from eagle_form import TOP, copper_names, is_copper, layer_at_place, number, place_of_layer
+from fitted_parts import has_solder, is_fitted
 
 
 _MILLING_LAYER = "46"

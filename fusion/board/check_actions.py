@@ -12,8 +12,8 @@ Errors and warnings are counted without those that the user approved.
 from board_arguments import count_of
 from board_copper import Copper, fixed_copper, gap, poured_copper
 from board_geometry import rounded
+from board_snapshot import OpenBoard, find_board
 from copper_texts import texts_across_nets
-from open_board import OpenBoard, find_board
 from open_design import asked_design
 from refusals import Refused
 from rule_checks import counts, drc_findings, erc_results, worst_first

@@ -15,7 +15,7 @@ from board_changes import alike, covers, unexpected
 from board_clearances import Clearances
 from board_copper import arc_copper, new_via_copper, own_tracks, pads_copper, place_of, point_distance, track_copper
 from board_geometry import rounded, turned
-from editor_lines import at_point, at_points, quoted, within_reach
+from editor_commands import at_point, at_points, quoted, within_reach
 from refusals import Refused
 from route_net import DEFAULT_DRILL_MM, DEFAULT_VIA_MM, MOST_LISTED, ends_of, refuse_conflicts, via_lines, via_record
 

@@ -13,12 +13,12 @@ from board_dxf import write_dxf
 from board_edit import BoardEdit
 from board_odb import export_odb, pour_for_export
 from board_reads import READS
+from board_snapshot import OpenBoard, find_board
 from check_actions import CHECKS, run_erc
-from class_actions import CLASS_ACTIONS
 from copper_actions import COPPER_ACTIONS
 from copy_routing import copy_routing
 from front_tab import in_front
-from open_board import OpenBoard, find_board
+from net_class_actions import CLASS_ACTIONS
 from part_actions import PART_ACTIONS
 from pour_actions import POUR_ACTIONS
 from refusals import Refused

@@ -12,7 +12,7 @@ from argument_values import number_in
 from board_arguments import bad_args, number_of, rows, texts
 from board_changes import alike, unexpected
 from board_clearances import Clearances
-from editor_lines import at_point, quoted
+from editor_commands import at_point, quoted
 from refusals import Refused
 from route_net import MOST_LISTED
 

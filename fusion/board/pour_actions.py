@@ -16,7 +16,7 @@ from board_arguments import bad_args, flag, layer, length, net, point, rows, tex
 from board_changes import alike, unexpected
 from board_copper import Copper, drawn_pour, gap, point_distance
 from copper_actions import on_layers
-from editor_lines import at_point, at_points, quoted, straight
+from editor_commands import at_point, at_points, quoted, straight
 from refusals import Refused
 
 _LAST_RANK = 6

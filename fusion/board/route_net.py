@@ -18,7 +18,7 @@ from board_copper import EVERY_LAYER, drawn_pour, gap, new_via_copper, pads_copp
 from board_geometry import rounded
 from board_rules import NetClasses
 from eagle_form import place_of_layer
-from editor_lines import at_points, quoted, straight
+from editor_commands import at_points, quoted, straight
 from refusals import Refused
 
 DEFAULT_WIDTH_MM, DEFAULT_VIA_MM, DEFAULT_DRILL_MM = 0.25, 0.6, 0.3

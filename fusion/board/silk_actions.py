@@ -15,7 +15,7 @@ from board_companions import silk_state
 from board_geometry import Placement, arc_or_none
 from copper_actions import on_layers
 from eagle_form import number
-from editor_lines import at_point, quoted
+from editor_commands import at_point, quoted
 from refusals import Refused
 
 _SILK_LAYERS = ("21", "22")

@@ -3,7 +3,7 @@
 from collections import Counter
 from typing import NamedTuple
 
-from editor_lines import type_line
+from editor_commands import type_line
 from front_tab import in_front
 from open_design import told
 from refusals import Refused

@@ -2,7 +2,7 @@
 
 import tempfile
 
-from editor_lines import quoted, type_line
+from editor_commands import quoted, type_line
 
 
 def ulp_output(app, prefix, statements):

@@ -10,7 +10,7 @@ from typing import NamedTuple
 from board_geometry import Placement
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from editor_lines import quoted, type_line
+from editor_commands import quoted, type_line
 from front_tab import in_front
 from open_design import partner, told
 from sch_arguments import names_of

@@ -8,7 +8,7 @@
 
 import re
 
-from editor_lines import at_point, at_points, confirmed, quoted, straight
+from editor_commands import at_point, at_points, confirmed, quoted, straight
 from refusals import the_one
 from sch_arguments import each_of, names_of, number_of, point_of, refuse_all, require, rows_of, text_of
 from sch_compare import covers

@@ -7,7 +7,7 @@
   variants       -> variants [{name, current, notFitted, alternates}]
 """
 
-from editor_lines import confirmed, quoted
+from editor_commands import confirmed, quoted
 from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_editor import show_sheet

@@ -5,15 +5,15 @@ import re
 from xml.etree import ElementTree
 
 from eagle_form import parse
-from editor_lines import confirmed, quoted
+from editor_commands import confirmed, quoted
 from front_tab import in_front
-from lbr_use import use_library
 from refusals import the_one
 from sch_device_diff import BoardFacts
 from sch_library import device_pins
 from sch_order_numbers import order_numbers
 from sch_products import is_product, products_of, the_product
 from sch_reading import sfail
+from use_library import use_library
 
 _BRACKETS = re.compile(r"[()]")
 

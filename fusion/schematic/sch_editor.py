@@ -3,7 +3,7 @@
 import contextlib
 from typing import NamedTuple
 
-from editor_lines import confirmed, type_line
+from editor_commands import confirmed, type_line
 from front_tab import in_front
 from refusals import Refused
 from sch_reading import Snapshot, current_sheet, read_document

@@ -6,7 +6,7 @@ compares, and answers `edit.reply(...)`.
 
 from functools import cached_property
 
-from editor_lines import on_fine_grid, type_line
+from editor_commands import on_fine_grid, type_line
 from refusals import Refused
 from sch_arguments import pick_sheet
 from sch_compare import changed_aspects

@@ -1,6 +1,6 @@
 """Files that Fusion's editor writes: pictures and netlists."""
 
-from editor_lines import confirmed, quoted, type_line
+from editor_commands import confirmed, quoted, type_line
 from output_files import written_whole
 from sch_reading import sfail
 

@@ -3,7 +3,7 @@
 from typing import NamedTuple
 
 from board_geometry import Placement, turned
-from editor_lines import at_point, confirmed
+from editor_commands import at_point, confirmed
 from sch_geometry import rounded, same, shifted
 from sch_sheet import pin_key
 

@@ -7,7 +7,7 @@
 from collections import Counter
 from typing import NamedTuple
 
-from editor_lines import at_point, confirmed, quoted
+from editor_commands import at_point, confirmed, quoted
 from refusals import several_fit
 from sch_arguments import each_of, number_of, point_of, refuse_all, rows_of
 from sch_compare import same_cover

@@ -11,14 +11,14 @@ from dataclasses import dataclass
 
 from argument_values import check_members
 from board_geometry import Placement
-from editor_lines import at_point, confirmed, quoted
+from editor_commands import at_point, confirmed, quoted
 from refusals import the_one
 from sch_arguments import each_of, names_of, number_of, refuse_all, rows_of, text_of
 from sch_followers import Motion, commands_along
 from sch_geometry import MIL, at, rounded, same, shifted
 from sch_library import named, transform
-from sch_placing import check_designator
 from sch_order_numbers import order_numbers
+from sch_placing import check_designator
 from sch_products import attribute_commands, attributes_after, dropped, value_command
 from sch_reading import sfail
 from sch_room import Room

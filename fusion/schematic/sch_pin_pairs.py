@@ -6,7 +6,7 @@
 import re
 from typing import NamedTuple
 
-from editor_lines import at_points, confirmed, quoted
+from editor_commands import at_points, confirmed, quoted
 from sch_arguments import each_of, refuse_all, rows_of
 from sch_compare import junction_rows
 from sch_geometry import rounded, same

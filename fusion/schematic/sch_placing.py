@@ -9,7 +9,7 @@ import re
 from xml.etree.ElementTree import Element
 
 from argument_values import whole_number_in
-from editor_lines import at_point, confirmed, quoted
+from editor_commands import at_point, confirmed, quoted
 from sch_arguments import number_of, require, text_of
 from sch_compare import same_cover
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version

@@ -8,7 +8,7 @@ import re
 from typing import NamedTuple
 from xml.etree.ElementTree import Element
 
-from editor_lines import confirmed, quoted
+from editor_commands import confirmed, quoted
 from refusals import the_one
 from sch_library import attributes_of, full_device_name
 from sch_order_numbers import is_quantity, means_the_same, numbers_lost, order_numbers, same_value

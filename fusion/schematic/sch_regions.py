@@ -7,7 +7,7 @@ Fusion moves it as a group, whose outline it snaps to the sheet's grid; wires fo
 
 from collections import Counter
 
-from editor_lines import at_point, at_points, confirmed, quoted
+from editor_commands import at_point, at_points, confirmed, quoted
 from sch_arguments import numbers_of, point_of
 from sch_geometry import at, rounded, same, shifted
 from sch_reading import sfail

@@ -5,7 +5,7 @@
                    oldPinsNotOnNew, newPinsNotOnOld, pinsJoined, wiresCut, pinsOnPins [{pin, on}]
 """
 
-from editor_lines import confirmed, quoted
+from editor_commands import confirmed, quoted
 from sch_arguments import names_of, require
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
 from sch_geometry import same

@@ -6,7 +6,7 @@ Each pin whose net ends elsewhere gets a wire from there or, where that would to
 
 import math
 
-from editor_lines import at_point, at_points, confirmed, quoted, straight
+from editor_commands import at_point, at_points, confirmed, quoted, straight
 from refusals import Refused
 from sch_geometry import NEAR, same
 from sch_room import GRID, Room

@@ -2,7 +2,7 @@
 
 from typing import NamedTuple
 
-from editor_lines import at_point, at_points, confirmed, quoted
+from editor_commands import at_point, at_points, confirmed, quoted
 from refusals import Refused
 from sch_geometry import shifted
 from sch_reading import sfail

@@ -8,7 +8,7 @@
 import contextlib
 import struct
 
-from editor_lines import at_points, quoted, type_line
+from editor_commands import at_points, quoted, type_line
 from front_tab import in_front
 from output_files import output_path
 from sch_arguments import names_of, number_of, pick_sheet

@@ -10,7 +10,7 @@
 import math
 from collections import Counter
 
-from editor_lines import at_point, confirmed, in_mm, quoted
+from editor_commands import at_point, confirmed, in_mm, quoted
 from refusals import several_fit
 from sch_arguments import names_of, number_of, point_of, rows_of, text_of
 from sch_compare import changed_aspects, junction_rows, label_rows, same_cover, text_rows

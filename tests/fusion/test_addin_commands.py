@@ -17,7 +17,7 @@ from support import LIBRARY_FILE, SCHEMATIC_FILE, FusionTest
 import adsk.core
 import hub_designs
 from zurn_bridge import closing, commands, meant_without_name, png, unsaved_work
-from zurn_bridge.assembly import has_solder, is_fitted
+from zurn_bridge.fitted_parts import has_solder, is_fitted
 from zurn_bridge.open_documents import identity
 from zurn_bridge.replies import AnswerFirst
 

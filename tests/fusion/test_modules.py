@@ -195,7 +195,7 @@ class UseLibrary(ModulesTest):
         self.app.executeTextCommand = loaded.append
         self.addCleanup(self.app.__dict__.pop, "executeTextCommand", None)
         line = f"removed = []\nresult = [use_library(app, {str(path)!r}, removed), removed]"
-        rewritten, removed = self.run_module("library/lbr_use.py", line)
+        rewritten, removed = self.run_module("library/use_library.py", line)
         self.assertEqual(loaded, [f"Electron.run USE '{self.home}/it''s.lbr';"])
         self.assertEqual([file.name for file in self.home.glob("it*")], ["it's.lbr"])
         return rewritten, path.read_bytes().decode(), removed
@@ -220,7 +220,7 @@ class UseLibrary(ModulesTest):
         path = self.home / "parts.lbr"
         path.write_text("\ufeff" + PLAIN, "utf-8")
         Path(f"{path}.zurn-tmp").mkdir()  # so that nothing can be written beside it
-        script = bundle("library/lbr_use.py") + f"use_library(app, {str(path)!r})"
+        script = bundle("library/use_library.py") + f"use_library(app, {str(path)!r})"
         answer = self.refused("run_modeling_script", script=script)
         self.assertTrue(answer["error"].startswith("library_not_writable: "))
         self.assertEqual(path.read_text("utf-8"), "\ufeff" + PLAIN)

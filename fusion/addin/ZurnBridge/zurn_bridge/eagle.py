@@ -10,7 +10,7 @@ import zipfile
 from collections import Counter, defaultdict
 
 from . import documents, eagle_form
-from .assembly import is_fitted, middle_of_pads
+from .fitted_parts import is_fitted, middle_of_pads
 from .host_files import plain_temp_folder
 from .replies import CommandFailed
 

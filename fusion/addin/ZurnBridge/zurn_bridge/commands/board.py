@@ -22,9 +22,9 @@
 
 import csv
 import os
+import re
 
 from .. import arguments, design_views, documents, eagle, eagle_form, editor, png, rule_files
-from ..assembly import table_cell
 from ..meant_without_name import DESIGN, meant_in_front
 from ..replies import CommandFailed, success
 
@@ -171,6 +171,11 @@ def export_cpl(app, args):
             rows.writerow([table_cell(part.name), *lengths, part.side.capitalize(), f"{part.rotation:.0f}"])
     counts = {f"{one}Count": sum(part.side == one for part, _ in placed) for one in ("top", "bottom")}
     return success({"path": path, **counts})
+
+
+def table_cell(text):
+    """With a "'" in front of what spreadsheets would take for a formula. -5V and +3V3 are names, -2+3 is none."""
+    return "'" + text if re.match(r"[=@\t\r]|[+-].*[^\w.]", text, re.ASCII | re.DOTALL) else text
 
 
 COMMANDS = {

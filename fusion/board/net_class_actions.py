@@ -13,7 +13,7 @@ from board_changes import unexpected
 from board_copper import EVERY_LAYER, own_tracks, place_of
 from board_rules import NetClasses
 from copper_actions import VIA_LAYER, on_layers
-from editor_lines import at_point, in_mm, quoted
+from editor_commands import at_point, in_mm, quoted
 from refusals import Refused
 from route_net import ends_of
 

@@ -56,8 +56,3 @@ def middle_of_pads(package):
     """
     pads = [(float(pad.get("x", 0)), float(pad.get("y", 0))) for pad in package if pad.tag in ("pad", "smd")]
     return tuple((min(side) + max(side)) / 2 for side in zip(*pads)) or None
-
-
-def table_cell(text):
-    """With a "'" in front of what spreadsheets would take for a formula. -5V and +3V3 are names, -2+3 is none."""
-    return "'" + text if re.match(r"[=@\t\r]|[+-].*[^\w.]", text, re.ASCII | re.DOTALL) else text
