@@ -2,7 +2,7 @@
 // plans it; here it becomes a board of its own, and the open one stays as it is.
 
 #include "bridge/boards/board_files.h"
-#include "bridge/checks/native_checks.h"
+#include "bridge/checks/engine_checks.h"
 #include "bridge/common/design_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
@@ -90,7 +90,7 @@ OpenedBoard open_panel(const std::string& path, const Json& backup, const std::s
 }
 
 Json handle_panelize(const Json& args, HandlerContext& context) {
-  const Json plan = handle_native_check("panelize", args, context);
+  const Json plan = handle_engine_check("panelize", args, context);
   if (!plan["success"].is_true() || args["dryRun"].is_true()) return plan;
   const Json board = read_open_board(args, plan, context);
   const std::string path = panel_path(args, board, plan, context);

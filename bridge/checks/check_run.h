@@ -1,6 +1,6 @@
 // One run of a check on the open board, as its steps hand it on: first they gather
-// what the engine reads (check_companions.cpp, board_report.cpp), then they make
-// an answer of what it says (check_plans.cpp, board_report.cpp).
+// what the engine reads (check_companions.cpp, report_file.cpp), then they make
+// an answer of what it says (check_plans.cpp, report_file.cpp).
 #pragma once
 
 #include <optional>

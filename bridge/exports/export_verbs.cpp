@@ -3,9 +3,9 @@
 
 #include "bridge/common/open_designs.h"
 #include "bridge/exports/export_pdf.h"
+#include "bridge/exports/ipc_gencad_dxf.h"
 #include "bridge/exports/pcb_order.h"
 #include "bridge/exports/project_snapshot.h"
-#include "bridge/exports/writer_exports.h"
 #include "bridge/schematic/design_bill.h"
 #include "bridge/verbs.h"
 #include "core/channels/scripts.h"

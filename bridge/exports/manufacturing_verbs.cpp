@@ -7,16 +7,16 @@
 #include <string_view>
 #include <vector>
 
-#include "bridge/checks/native_checks.h"
+#include "bridge/checks/engine_checks.h"
 #include "bridge/checks/silkscreen_prep.h"
 #include "bridge/common/design_files.h"
 #include "bridge/common/open_designs.h"
 #include "bridge/common/output_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/bill_of_materials.h"
-#include "bridge/exports/board_faults.h"
+#include "bridge/exports/ipc_gencad_dxf.h"
+#include "bridge/exports/order_faults.h"
 #include "bridge/exports/placement_files.h"
-#include "bridge/exports/writer_exports.h"
 #include "bridge/schematic/design_bill.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"

@@ -9,12 +9,12 @@
 #include <utility>
 #include <vector>
 
-#include "bridge/checks/native_checks.h"
+#include "bridge/checks/engine_checks.h"
 #include "bridge/common/design_files.h"
 #include "bridge/common/open_designs.h"
 #include "bridge/common/output_files.h"
 #include "bridge/common/refusal.h"
-#include "bridge/exports/board_faults.h"
+#include "bridge/exports/order_faults.h"
 #include "bridge/schematic/design_bill.h"
 #include "core/base/arguments.h"
 #include "core/base/json_copy.h"
@@ -142,7 +142,7 @@ Json standard_way_out(const Json& standard) {
 }
 
 Json check_assembly(HandlerContext& context, const Json& args, BoardFaults& found) {
-  Json assembly = handle_native_check("assembly_check", args, context);
+  Json assembly = handle_engine_check("assembly_check", args, context);
   if (!assembly["service"].is_null()) return assembly;
   if (assembly["success"].is_false()) found.add_failed("assembly_check", assembly);
   for (const Json& rule : assembly["economic"]["rules"].items()) {

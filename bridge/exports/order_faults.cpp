@@ -1,11 +1,11 @@
-#include "bridge/exports/board_faults.h"
+#include "bridge/exports/order_faults.h"
 
 #include <algorithm>
 #include <set>
 #include <string>
 #include <vector>
 
-#include "bridge/checks/native_checks.h"
+#include "bridge/checks/engine_checks.h"
 #include "bridge/common/run_engine.h"
 #include "bridge/schematic/design_comparison.h"
 #include "core/base/text.h"
@@ -97,8 +97,8 @@ Json check_board(HandlerContext& context, const Json& expect_document, const Jso
   const Json drc = live_module_call(context, "run_drc", all);  // first: it pours what the others measure
   const Json board = live_module_call(context, "routing_state", named);
   const Json compared = compare_designs(context, expect_document);
-  const Json review = handle_native_check("schematic_review", named, context);
-  Json fab = handle_native_check("fab_check", fab_args, context);
+  const Json review = handle_engine_check("schematic_review", named, context);
+  Json fab = handle_engine_check("fab_check", fab_args, context);
 
   const bool is_alone = review["errorCode"] == Json("no_schematic");
   for (const auto& [check, answer] : {std::pair("run_drc", &drc), std::pair("routing_state", &board),

@@ -1,4 +1,4 @@
-#include "bridge/exports/writer_exports.h"
+#include "bridge/exports/ipc_gencad_dxf.h"
 
 #include <algorithm>
 #include <filesystem>

@@ -1,7 +1,7 @@
 // The check engine's checks on a board that is open in a simulated Fusion: what each is
 // given, and what becomes of its plans.
 
-#include "bridge/checks/native_checks.h"
+#include "bridge/checks/engine_checks.h"
 
 #include <algorithm>
 #include <vector>
@@ -63,11 +63,11 @@ const PlanCase kPlans[] = {
     {"thermal_vias", R"({"ref": "U1", "size": 0.6, "drill": 0.3, "dryRun": true})", "place_vias", {"apply", "args"}},
 };
 
-class NativeChecks : public OpenDesign {};
+class EngineChecks : public OpenDesign {};
 
 }  // namespace
 
-TEST_F(NativeChecks, RunOnTheOpenBoardAndLeaveItAlone) {
+TEST_F(EngineChecks, RunOnTheOpenBoardAndLeaveItAlone) {
   const Json revision = run("routing_state")["revision"];
   for (const CheckCase& check : kChecks) {
     SCOPED_TRACE(check.name);
@@ -80,14 +80,14 @@ TEST_F(NativeChecks, RunOnTheOpenBoardAndLeaveItAlone) {
   EXPECT_EQ(program.run("placement_check")["errorCode"], Json("wrong_document"));
 }
 
-TEST_F(NativeChecks, AReviewTellsPlacesOfTheSheetAsFusionShowsThem) {
+TEST_F(EngineChecks, AReviewTellsPlacesOfTheSheetAsFusionShowsThem) {
   const std::string loose =
       R"(<net name="X"><segment><wire x1="10.16" y1="5.08" x2="12.7" y2="5.08" width="0.1" layer="91"/></segment></net>)";
   open("amp.sch", replace_all(design_schematic(), "</nets>", loose + "</nets>"));
   EXPECT_TRUE(contains(json_text(run("schematic_review")), "Wire end at (10.16, 5.08) connects to nothing"));
 }
 
-TEST_F(NativeChecks, PlansAreCarriedOutByTheVerbsThatTheyName) {
+TEST_F(EngineChecks, PlansAreCarriedOutByTheVerbsThatTheyName) {
   const Json route = run("plan_route", R"({"net": "SIG", "from": "R1.2", "to": "J1.1"})");
   EXPECT_EQ(route["routeNet"]["expectedRevision"], route["revision"]) << route;
   const Json routed = run_with(route["routeNet"], "route_net");
@@ -114,7 +114,7 @@ TEST_F(NativeChecks, PlansAreCarriedOutByTheVerbsThatTheyName) {
   EXPECT_NEAR(run("net_lengths", R"({"nets": ["OUT"]})")["nets"][0]["lengthMm"].as_double(), 17, 0.1);
 }
 
-TEST_F(NativeChecks, PlansCanBePostedAsTheyComeWhateverIsInFront) {
+TEST_F(EngineChecks, PlansCanBePostedAsTheyComeWhateverIsInFront) {
   ASSERT_TRUE(run("apply_pours", R"({"pours": [{"net": "GND", "layer": "B.Cu", "points": [[1, 1], [25, 1], [25, 29],
                                      [1, 29]]}]})")["success"]
                   .is_true());
@@ -137,7 +137,7 @@ TEST_F(NativeChecks, PlansCanBePostedAsTheyComeWhateverIsInFront) {
   EXPECT_EQ(other()["revision"], before["revision"]);
 }
 
-TEST_F(NativeChecks, LandTheirPlansUnlessOnlyThePlanIsWanted) {
+TEST_F(EngineChecks, LandTheirPlansUnlessOnlyThePlanIsWanted) {
   const Json plan = run("teardrops", R"({"targets": ["smd"], "dryRun": true})");
   EXPECT_TRUE(plan["mutated"].is_false()) << plan;
   EXPECT_FALSE(plan["teardrops"].empty());
@@ -156,7 +156,7 @@ TEST_F(NativeChecks, LandTheirPlansUnlessOnlyThePlanIsWanted) {
   EXPECT_TRUE(run("silk_designators", R"({"refs": ["C1"], "dryRun": true})")["onPadsBefore"].empty());
 }
 
-TEST_F(NativeChecks, PlaceVias) {
+TEST_F(EngineChecks, PlaceVias) {
   const Json plan = run("thermal_vias", R"({"ref": "U1", "size": 0.6, "drill": 0.3, "dryRun": true})");
   EXPECT_EQ(plan["apply"]["verb"], Json("fusion_place_vias")) << plan;
   EXPECT_TRUE(plan["mutated"].is_false());
@@ -175,7 +175,7 @@ TEST_F(NativeChecks, PlaceVias) {
             static_cast<std::size_t>(placed["applied"].as_int() + fence["applied"].as_int()));
 }
 
-TEST_F(NativeChecks, WriteTheNetClassesThatHoldARule) {
+TEST_F(EngineChecks, WriteTheNetClassesThatHoldARule) {
   EXPECT_FALSE(run("auto_classes").contains("mutated"));
   const Json written = run("auto_classes", R"({"apply": true, "powerWidthMm": 0.4})");
   EXPECT_TRUE(written["applied"].is_true()) << written;
@@ -188,7 +188,7 @@ TEST_F(NativeChecks, WriteTheNetClassesThatHoldARule) {
   EXPECT_NE(classes.find(R"(Power0.4["VCC"])"), std::string::npos) << classes;
 }
 
-TEST_F(NativeChecks, NeverLowerTheDesignersClasses) {
+TEST_F(EngineChecks, NeverLowerTheDesignersClasses) {
   const auto class_of_vcc_after = [&](const char* own_class) {
     EXPECT_TRUE(run("net_classes", own_class)["success"].is_true());
     EXPECT_TRUE(run("auto_classes", R"({"apply": true})")["success"].is_true());
@@ -201,7 +201,7 @@ TEST_F(NativeChecks, NeverLowerTheDesignersClasses) {
   EXPECT_EQ(class_of_vcc_after(R"({"name": "power", "width": 2, "nets": ["VCC"]})"), "power 2.0");
 }
 
-TEST_F(NativeChecks, KeepTheBoardsClearancesAndTheCallersRecords) {
+TEST_F(EngineChecks, KeepTheBoardsClearancesAndTheCallersRecords) {
   const auto planner = [&](std::string_view args) {
     Json request = *parse_json(args);
     request.merge(*parse_json(R"({"net": "SIG", "from": "R1.2", "to": "J1.1"})"));

@@ -1,4 +1,4 @@
-// The board report: what it needs beyond the other checks, and its page as a file.
+// The board report: what it needs beyond the other checks, and the file for its page (eda-checks/report_page.cpp).
 
 #include "bridge/checks/check_run.h"
 #include "bridge/common/design_files.h"

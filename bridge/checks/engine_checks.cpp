@@ -1,4 +1,4 @@
-#include "bridge/checks/native_checks.h"
+#include "bridge/checks/engine_checks.h"
 
 #include <algorithm>
 #include <chrono>
@@ -12,14 +12,14 @@
 namespace {
 
 /// What a check reads beside the board, and what becomes of its result.
-struct NativeCheck {
+struct EngineCheck {
   std::string_view name;
   std::vector<GatherStep> gather = {};
   FinishStep finish = hand_on_plan;
   Turn turn = Turn::reads;  // `keeps` where it looks at the 3D board, or changes what it has read
 };
 
-const NativeCheck kChecks[] = {
+const EngineCheck kChecks[] = {
     {"assembly_check", {add_missing_part_numbers}},
     {"auto_classes", {}, write_net_classes, Turn::keeps},
     {"board_report",
@@ -53,9 +53,9 @@ const NativeCheck kChecks[] = {
 };
 
 /// Another name, such as "panelize", gets the board with its standard companions.
-const NativeCheck& find_check(std::string_view name) {
-  static const NativeCheck kPlain;
-  const auto* found = std::ranges::find(kChecks, name, &NativeCheck::name);
+const EngineCheck& find_check(std::string_view name) {
+  static const EngineCheck kPlain;
+  const auto* found = std::ranges::find(kChecks, name, &EngineCheck::name);
   return found == std::end(kChecks) ? kPlain : *found;
 }
 
@@ -68,20 +68,20 @@ Json engine_input(Json& live, const Json& args) {
   return input;
 }
 
-Json native_check(const Json& args, HandlerContext& context) {
-  return handle_native_check(context.verb, args, context);
+Json engine_check(const Json& args, HandlerContext& context) {
+  return handle_engine_check(context.verb, args, context);
 }
 
 }  // namespace
 
-Json handle_native_check(std::string_view check, const Json& args, HandlerContext& context) {
-  if (!args.is_object()) return handle_native_check(check, Json::object(), context);
+Json handle_engine_check(std::string_view check, const Json& args, HandlerContext& context) {
+  if (!args.is_object()) return handle_engine_check(check, Json::object(), context);
   Json live = live_module_call(context, "check_inputs", args);
   if (!live["success"].is_true()) return live;
 
   Json input = engine_input(live, args);
   CheckRun run{context, check, args, std::move(live), std::move(input)};
-  const NativeCheck& steps = find_check(check);
+  const EngineCheck& steps = find_check(check);
   for (const GatherStep gather : steps.gather)
     if (std::optional<Json> failure = gather(run)) return *std::move(failure);
 
@@ -92,9 +92,9 @@ Json handle_native_check(std::string_view check, const Json& args, HandlerContex
   return steps.finish(run, std::move(result));
 }
 
-VerbTable native_check_verbs() {
+VerbTable engine_check_verbs() {
   VerbTable verbs;
-  for (const NativeCheck& check : kChecks)
-    verbs.push_back({.name = check.name, .handler = native_check, .turn = check.turn});
+  for (const EngineCheck& check : kChecks)
+    verbs.push_back({.name = check.name, .handler = engine_check, .turn = check.turn});
   return verbs;
 }

@@ -1,6 +1,6 @@
 // The open board as files for other tools.
 
-#include "bridge/exports/writer_exports.h"
+#include "bridge/exports/ipc_gencad_dxf.h"
 
 #include <tuple>
 
