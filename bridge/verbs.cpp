@@ -26,6 +26,7 @@ VerbTable all_verbs() {
            desktop_verbs(),
            document_verbs(),
            export_verbs(),
+           footprint_row_verbs(),
            footprint_verbs(),
            glb_verbs(),
            installation_verbs(),
@@ -59,7 +60,6 @@ VerbTable all_verbs() {
            standard_verbs(),
            state_verbs(),
            symbol_art_verbs(),
-           test_board_verbs(),
            tour_verbs(),
            update_verbs(),
        })

@@ -20,6 +20,7 @@ VerbTable design_rules_verbs();
 VerbTable desktop_verbs();
 VerbTable document_verbs();
 VerbTable export_verbs();
+VerbTable footprint_row_verbs();
 VerbTable footprint_verbs();
 VerbTable glb_verbs();
 VerbTable installation_verbs();
@@ -53,7 +54,6 @@ VerbTable simulation_verbs();
 VerbTable standard_verbs();
 VerbTable state_verbs();
 VerbTable symbol_art_verbs();
-VerbTable test_board_verbs();
 VerbTable tour_verbs();
 VerbTable update_verbs();
 

@@ -6,7 +6,7 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "designs/board_xml.h"
-#include "designs/part_texts.h"
+#include "designs/document_part.h"
 #include "designs/templates.h"
 #include "lbr/xml.h"
 

@@ -10,7 +10,7 @@
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
-#include "core/channels/staging.h"
+#include "core/channels/paths_without_blanks.h"
 #include "core/desktop/banner.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/screenshot_files.h"

@@ -13,7 +13,7 @@
 #include "core/base/hashes.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
-#include "core/channels/staging.h"
+#include "core/channels/paths_without_blanks.h"
 #include "core/system/files.h"
 
 namespace {

@@ -9,7 +9,7 @@
 
 #include "bridge/chains/chain_banner.h"
 #include "bridge/chains/chain_host.h"
-#include "bridge/chains/library_names.h"
+#include "bridge/chains/display_names.h"
 #include "core/base/json.h"
 
 /// Progress counts in planned seconds, not in those that have passed.

@@ -6,7 +6,7 @@
 #include "bridge/common/refusal.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
-#include "core/channels/staging.h"
+#include "core/channels/paths_without_blanks.h"
 #include "core/cloud/account.h"
 #include "core/context.h"
 #include "core/system/files.h"

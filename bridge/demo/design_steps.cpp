@@ -3,7 +3,7 @@
 #include "bridge/common/design_views.h"
 #include "bridge/demo/steps.h"
 #include "bridge/documents/test_project.h"
-#include "bridge/opening/cloud_files.h"
+#include "bridge/opening/cloud_designs.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"

@@ -8,7 +8,7 @@
 #include "bridge/common/refusal.h"
 #include "bridge/common/view_manners.h"
 #include "bridge/documents/test_project.h"
-#include "bridge/opening/cloud_files.h"
+#include "bridge/opening/cloud_designs.h"
 #include "bridge/opening/local_designs.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"

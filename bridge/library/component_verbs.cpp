@@ -7,7 +7,7 @@
 #include "core/base/text.h"
 #include "lbr/component_builder.h"
 #include "lbr/component_edits.h"
-#include "lbr/component_models.h"
+#include "lbr/component_footprints.h"
 #include "lbr/component_reader.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"

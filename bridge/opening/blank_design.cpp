@@ -6,7 +6,7 @@
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
-#include "core/channels/staging.h"
+#include "core/channels/paths_without_blanks.h"
 #include "core/context.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"

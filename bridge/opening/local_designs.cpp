@@ -6,7 +6,7 @@
 #include "bridge/common/documents_of_files.h"
 #include "core/answer_due.h"
 #include "core/base/text.h"
-#include "core/channels/staging.h"
+#include "core/channels/paths_without_blanks.h"
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/open_documents.h"

@@ -17,7 +17,7 @@
 #include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
-#include "core/channels/staging.h"
+#include "core/channels/paths_without_blanks.h"
 #include "core/context.h"
 #include "core/desktop/banner.h"
 #include "core/desktop/document_closing.h"

@@ -1,6 +1,6 @@
 // Verbs that open libraries, and designs: from the cloud, from EAGLE files, and new ones.
 
-#include "bridge/opening/cloud_files.h"
+#include "bridge/opening/cloud_designs.h"
 #include "bridge/opening/eagle_import.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/opening/schematic_of_design.h"

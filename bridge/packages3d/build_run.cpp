@@ -6,8 +6,8 @@
 
 #include "bridge/common/background_steps.h"
 #include "bridge/packages3d/build_library.h"
+#include "bridge/packages3d/model_features.h"
 #include "bridge/packages3d/package_environment.h"
-#include "bridge/packages3d/step_stories.h"
 #include "bridge/packages3d/texts.h"
 #include "bridge/runs/run_not_recorded.h"
 #include "core/background.h"

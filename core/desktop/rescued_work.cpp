@@ -3,8 +3,8 @@
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/context.h"
+#include "core/desktop/crash_recovery.h"
 #include "core/desktop/owner_notification.h"
-#include "core/desktop/recovery.h"
 #include "core/records/ledger.h"
 #include "os-win/os_host.h"
 

@@ -13,7 +13,7 @@
 
 #include "core/base/json.h"
 #include "eda-checks/base/geometry.h"
-#include "eda-checks/base/names.h"
+#include "eda-checks/base/name_table.h"
 
 namespace eda {
 

@@ -7,7 +7,7 @@
 #include "core/base/text.h"
 #include "lbr/component.h"
 #include "lbr/component_builder.h"
-#include "lbr/component_models.h"
+#include "lbr/component_footprints.h"
 #include "lbr/xml.h"
 #include "tests/lbr/refusal.h"
 

@@ -1,6 +1,6 @@
 #include "bridge/chains/chain_banner.h"
 
-#include "bridge/chains/library_names.h"
+#include "bridge/chains/display_names.h"
 #include "core/records/run_registry.h"
 #include "tests/bridge/chains/chain_fixtures.h"
 
@@ -37,7 +37,7 @@ TEST_F(chain_banner, ASlowFusionHoldsNobodyUpAndGetsTheNewestToast) {
   EXPECT_EQ(host->asked("activity_banner")[1]["title"], Json("third"));
 }
 
-TEST(library_names, AreShortEnoughForABanner) {
+TEST(display_names, AreShortEnoughForABanner) {
   EXPECT_EQ(library_display_name("C:\\Libs\\Part.v2.lbr"), "Part.v2");
   EXPECT_EQ(library_display_name("a/.lbr"), "library");
   const std::string start(68, 'x');

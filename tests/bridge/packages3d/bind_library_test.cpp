@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "bridge/packages3d/build_library.h"
-#include "bridge/packages3d/step_stories.h"
+#include "bridge/packages3d/model_features.h"
 #include "bridge/views/part_in_3d.h"
 #include "core/channels/addin_client.h"
 #include "core/desktop/windows.h"

@@ -1,4 +1,4 @@
-#include "bridge/opening/cloud_files.h"
+#include "bridge/opening/cloud_designs.h"
 
 #include <re2/re2.h>
 

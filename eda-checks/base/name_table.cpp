@@ -1,4 +1,4 @@
-#include "eda-checks/base/names.h"
+#include "eda-checks/base/name_table.h"
 
 #include <algorithm>
 

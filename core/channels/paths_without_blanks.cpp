@@ -1,4 +1,4 @@
-#include "core/channels/staging.h"
+#include "core/channels/paths_without_blanks.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "bridge/chains/library_names.h"
+#include "bridge/chains/display_names.h"
 
 #include "bridge/common/library_edit.h"
 #include "core/base/text.h"

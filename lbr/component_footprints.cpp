@@ -1,4 +1,4 @@
-#include "lbr/component_models.h"
+#include "lbr/component_footprints.h"
 
 #include <algorithm>
 #include <iterator>

@@ -199,6 +199,6 @@ Json handle_test_board(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-VerbTable test_board_verbs() {
+VerbTable footprint_row_verbs() {
   return {{.name = "test_board", .handler = refuses<handle_test_board>, .dialogs = DialogCheck::report}};
 }

@@ -1,4 +1,4 @@
-#include "bridge/packages3d/step_stories.h"
+#include "bridge/packages3d/model_features.h"
 
 #include <algorithm>
 #include <map>

@@ -1,4 +1,4 @@
-#include "designs/part_texts.h"
+#include "designs/document_part.h"
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"

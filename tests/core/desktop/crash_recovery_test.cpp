@@ -1,4 +1,4 @@
-#include "core/desktop/recovery.h"
+#include "core/desktop/crash_recovery.h"
 
 #include <gtest/gtest.h>
 
