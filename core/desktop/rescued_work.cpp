@@ -22,7 +22,7 @@ constexpr const char* kCopiedHint =
     "were they lie in rescuedWork[].folder, from where fusion_open_design opens them. TELL THE USER, if some of it may "
     "be his.";
 
-/// The add-in writes there too, when a document is closed unsaved (closing.py).
+/// The add-in writes there too, when a document is closed unsaved (unsaved_copies.py).
 constexpr std::size_t kLedgerBytes = 64 << 10;
 
 }  // namespace

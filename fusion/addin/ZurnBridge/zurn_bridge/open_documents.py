@@ -13,7 +13,8 @@ The modules that are sent to Fusion bring these along; the add-in alone has
 
     unsaved_work.py         whether closing it would lose somebody's work
     safe_opening.py         what a command has brought up, and from which file
-    closing.py              how one closes, and leaves a copy
+    closing.py              how one closes
+    unsaved_copies.py       the copy that stays of unsaved work
 """
 
 import os

@@ -26,12 +26,12 @@ Closing never loses work that the caller did not give up. close_document closes 
 (unsaved_work.py tells). For another, save true saves it in place first, and save false drops the changes, if the
 document is named by its documentId: a name fits what somebody else calls his own. With saveToClose true Fusion shows
 its own question, the answer says save_prompt_shown, and the document closes, or stays, as that question is answered.
-Whatever is dropped leaves a copy (closing.py).
+Whatever is dropped leaves a copy (unsaved_copies.py).
 """
 
 import contextlib
 
-from .. import arguments, closing, documents, front_tab, opened_by_verbs, unsaved_work
+from .. import arguments, closing, documents, front_tab, opened_by_verbs, unsaved_copies, unsaved_work
 from ..design_documents import design_of
 from ..meant_without_name import LIBRARY, meant_in_front
 from ..open_documents import is_older_than_file, newer_version
@@ -261,8 +261,8 @@ def close_all_documents(app, args):
 
 
 def copy_work(app, args):
-    copies = closing.copy_work(app, documents.open_tabs(app))
-    closing.note_copies(copies)
+    copies = unsaved_copies.copy_work(app, documents.open_tabs(app))
+    unsaved_copies.note_copies(copies)
     return success({"copied": [copy.name for copy in copies]})
 
 
