@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "bridge/chains/create_library_run.h"
 #include "bridge/chains/part_of_model.h"
-#include "bridge/chains/run_body.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/runs/run_not_recorded.h"
 #include "core/background.h"

@@ -1,4 +1,4 @@
-#include "bridge/chains/run_body.h"
+#include "bridge/chains/create_library_run.h"
 
 #include <algorithm>
 #include <mutex>

@@ -3,7 +3,7 @@
 #include "bridge/chains/bundle_files.h"
 #include "bridge/chains/bundle_pairing.h"
 #include "bridge/chains/create_library.h"
-#include "bridge/chains/run_body.h"
+#include "bridge/chains/create_library_run.h"
 #include "bridge/common/metadata_coverage.h"
 #include "bridge/common/refusal.h"
 #include "core/base/arguments.h"

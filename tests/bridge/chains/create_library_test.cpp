@@ -2,8 +2,8 @@
 
 #include <limits>
 
+#include "bridge/chains/create_library_run.h"
 #include "bridge/chains/part_of_model.h"
-#include "bridge/chains/run_body.h"
 #include "bridge/common/bodies_on_pads.h"
 #include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
