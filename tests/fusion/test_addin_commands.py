@@ -652,7 +652,8 @@ class Cloud(CommandsTest):
                 drawings = [one for one in self.session.documents if one.drawing]
                 for document in drawings:
                     self.session.mark_modified(document)
-                self.ask("save_to_cloud", **({"folderPath": "Audio"} if version == 1 else {}))
+                shown = self.id_in_front()
+                self.ask("save_to_cloud", documentId=shown, **({"folderPath": "Audio"} if version == 1 else {}))
                 self.assertEqual([(one.version, one.modified) for one in drawings], [(version, False)] * 2)
         self.ask("save_to_cloud", documentName="amp")  # so the 3D board is called, too
         self.assertIn("'copy' now", self.run_command("save_to_cloud", name="copy")["_hint"])

@@ -93,8 +93,9 @@ def save_to_cloud(app, args):
 def document_to_save(app, args):
     named = arguments.text(args, "documentId", "documentName", "expectDocument", default=None)
     document = documents.find(app, named) if named else app.activeDocument
-    if not named or documents.identity(document) != named:
-        document = behind_view(app, document)
+    board = behind_view(app, document)
+    if named != documents.identity(document) or any(one.isModified for one in (board, *partners(app, board))):
+        document = board  # a 3D board only gets a file of its own once its design is saved
     if not named:
         refuse_namesake(app, document, arguments.text(args, "name", default=""))
         meant_in_front(app, document)
