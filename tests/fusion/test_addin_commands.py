@@ -790,6 +790,14 @@ class Electronics(CommandsTest):
                 answer = self.run_command("electron_run", command=command, fromCaller=True, **names)
                 self.assertEqual(answer.get("errorCode"), code)
 
+    def test_a_designs_other_documents_stand_for_its_drawings(self):
+        self.open("amp.brd", BOARD_FILE)
+        self.ask("show_3d_board")
+        self.ask("electron_run", command="RATSNEST;", expectDocument=self.id_in_front())
+        project = self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)["documentId"]
+        refusal = self.refused("electron_run", command="RATSNEST;", expectDocument=project)
+        self.assertEqual([one["kind"] for one in refusal["candidates"]], ["schematic", "board"])
+
     def test_a_failed_command_leaves_the_users_questions_alone(self):
         self.open("amp.sch", SCHEMATIC_FILE)
         sent = []

@@ -62,8 +62,13 @@ def verbs_document(app, name, kinds=None):
     front is meant, if it is one of them.
     """
 
+    def may_be(document):
+        return not kinds or product_type(document) in kinds
+
     def find(asked):
-        found = _of_one_design(app, asked, lambda document: not kinds or product_type(document) in kinds)
+        found = _of_one_design(app, asked, may_be)
+        if not found and (others := _of_one_design(app, asked)):  # such as the project that was opened
+            found = list(filter(may_be, design_of(app, others[0]).values()))
         if len(found) > 1 and app.activeDocument not in found:
             raise _ambiguous(app, asked, found)
         return app.activeDocument if app.activeDocument in found else next(iter(found), None)
