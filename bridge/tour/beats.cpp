@@ -184,9 +184,7 @@ void show_hub_schematic(TourRun& run, Beat& beat, const HubBoard& board) {
   tour_caption(run.tour, fill("The {} schematic - every net and part as the designer drew it", {name}), kSecondLineMs);
 }
 
-void show_generated_schematic(TourRun& run, Beat& beat) {
-  const char* why = beat.step.contains("open") ? "the hub board did not open"
-                                               : "your hub has no board by that name, or APS is not signed in";
+void show_generated_schematic(TourRun& run, Beat& beat, const char* why) {
   announce(run, beat, fill("{} - generating a board around {} instead", {why, run.sample.deviceset}), 60000);
   narrate_beat(run.tour, "schematic-solo");
   const Json made = make_test_project(
@@ -204,7 +202,11 @@ void schematic_beat(TourRun& run, Beat& beat) {
   run.board = nullptr;
   const std::optional<HubBoard> board = find_hub_board(run);
   if (board && !run.tour.stop_requested) show_hub_schematic(run, beat, *board);
-  if (!run.hub_board_shown && !run.tour.stop_requested) show_generated_schematic(run, beat);
+  if (!run.hub_board_shown && !run.tour.stop_requested) {
+    const char* why =
+        board ? "the hub board did not open" : "your hub has no board by that name, or APS is not signed in";
+    show_generated_schematic(run, beat, why);
+  }
   beat.step.set("hubBoard", run.hub_board_shown);
 }
 
