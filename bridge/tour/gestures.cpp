@@ -2,7 +2,7 @@
 
 #include "bridge/show/view.h"
 #include "bridge/show/window_staging.h"
-#include "bridge/tour/transport.h"
+#include "bridge/tour/remote_presses.h"
 #include "core/base/arguments.h"
 #include "core/base/hashes.h"
 #include "core/base/members.h"

@@ -1,8 +1,8 @@
 #include "bridge/tour/remote_panel.h"
 
 #include "bridge/tour/beat_plan.h"
+#include "bridge/tour/remote_presses.h"
 #include "bridge/tour/tour.h"
-#include "bridge/tour/transport.h"
 #include "bridge/tour/voice.h"
 #include "core/base/members.h"
 #include "core/base/numbers.h"

@@ -43,7 +43,7 @@ struct Closer {
   bool asks = false;  // Fusion's save prompt may come up
 };
 
-class WhoseDocument : public TwoParts {
+class ClosingDocuments : public TwoParts {
  protected:
   std::string file(const std::string& name) const { return path_text(fusion.home() / name); }
 
@@ -230,7 +230,7 @@ class WhoseDocument : public TwoParts {
   HandlerContext context = program.context();
 };
 
-TEST_F(WhoseDocument, NoWorkIsLostAndNoScratchPilesUp) {
+TEST_F(ClosingDocuments, NoWorkIsLostAndNoScratchPilesUp) {
   std::map<std::string, Json> work, scratch;
   for (const Kind& kind : kinds_of_work()) {
     SCOPED_TRACE(kind.name);

@@ -1,4 +1,4 @@
-#include "bridge/tour/transport.h"
+#include "bridge/tour/remote_presses.h"
 
 #include <algorithm>
 

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "bridge/tour/gestures.h"
+#include "bridge/tour/remote_presses.h"
 #include "bridge/tour/screen_check.h"
 #include "bridge/tour/tour_run.h"
-#include "bridge/tour/transport.h"
 #include "core/system/files.h"
 #include "os-win/programs.h"
 #include "tests/support/simulator.h"

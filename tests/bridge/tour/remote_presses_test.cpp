@@ -1,6 +1,6 @@
 // Presses on a tour that was begun and that nobody plays.
 
-#include "bridge/tour/transport.h"
+#include "bridge/tour/remote_presses.h"
 
 #include <gtest/gtest.h>
 
@@ -18,10 +18,10 @@ Json control(const TemporaryProgram& program, std::string_view action, std::stri
   return program.run("demo_control", Json::object({{"action", action}, {"demoId", demo_id}}));
 }
 
-class Transport : public testing::Test {
+class RemotePresses : public testing::Test {
  protected:
-  Transport() { stop_clock_at(1000); }
-  ~Transport() override {
+  RemotePresses() { stop_clock_at(1000); }
+  ~RemotePresses() override {
     tour_panel_await_hiding(tour);
     run_clock_at(1, 0);
   }
@@ -31,7 +31,7 @@ class Transport : public testing::Test {
   Tour& tour = *tour_begin(program.context(), false).tour;
 };
 
-TEST_F(Transport, RefusesPressesThatRepeat) {
+TEST_F(RemotePresses, RefusesPressesThatRepeat) {
   struct Case {
     double seconds_later;
     const char* button;
@@ -60,14 +60,14 @@ TEST_F(Transport, RefusesPressesThatRepeat) {
   EXPECT_EQ(press("prev"), R"({"queued":"prev"})");
 }
 
-TEST_F(Transport, OnlyPlayLetsTheBeatGoOn) {
+TEST_F(RemotePresses, OnlyPlayLetsTheBeatGoOn) {
   press("resume");
   EXPECT_FALSE(tour_interrupt_pending(tour));
   press("next");
   EXPECT_TRUE(tour_interrupt_pending(tour));
 }
 
-TEST_F(Transport, AnExitIsFinalAtOnce) {
+TEST_F(RemotePresses, AnExitIsFinalAtOnce) {
   press("next");
   press("pause");
   EXPECT_EQ(program.run("demo", Json::object({{"mode", "tour"}}))["error"], Json("a tour is already running"));
@@ -89,14 +89,14 @@ TEST_F(Transport, AnExitIsFinalAtOnce) {
   EXPECT_EQ(tour_record_get(tour, "panelHidden")["attempts"], Json(3));  // no agent confirms it
 }
 
-TEST_F(Transport, CallBacksOfOtherPanelsAndNonsenseDoNothing) {
+TEST_F(RemotePresses, CallBacksOfOtherPanelsAndNonsenseDoNothing) {
   EXPECT_EQ(handle_demo_event(R"({"id": "other", "button": "stop"})", program.context()),
             Json::object({{"ignored", true}}));
   EXPECT_EQ(handle_demo_event("stop", program.context()), Json::object({{"ignored", ""}}));
   EXPECT_FALSE(tour_interrupt_pending(tour));
 }
 
-TEST_F(Transport, ACaptionIsLoggedByItsCharacters) {
+TEST_F(RemotePresses, ACaptionIsLoggedByItsCharacters) {
   std::string text;
   for (int i = 0; i < 100; ++i) text += "é";
   stop_clock_at(tour_record_get(tour, "started").as_double() + 12.3456);
