@@ -105,6 +105,12 @@ std::vector<Json> certain_dialogs(HandlerContext& context) {
   return dialogs;
 }
 
+std::vector<std::string> dialog_titles(const std::vector<Json>& dialogs) {
+  std::vector<std::string> titles;
+  for (const Json& dialog : dialogs) titles.push_back(dialog["title"].as_text());
+  return titles;
+}
+
 std::string dialog_names(const std::vector<Json>& dialogs) {
   std::vector<std::string> names;
   for (const Json& dialog : dialogs)

@@ -19,6 +19,7 @@ std::vector<Json> detect_blocking_dialogs(HandlerContext& context, std::optional
 /// Those of them that surely are dialogs: others may show a document. For whoever is about to call Fusion busy.
 std::vector<Json> certain_dialogs(HandlerContext& context);
 
+std::vector<std::string> dialog_titles(const std::vector<Json>& dialogs);
 /// 'Save' (save_changes), 'Fusion' (unknown)
 std::string dialog_names(const std::vector<Json>& dialogs);
 

@@ -159,12 +159,6 @@ Refusal check_sign_in(HandlerContext& context, const std::string& command) {
 
 // Dialogs
 
-std::vector<std::string> titles_of(const std::vector<Json>& dialogs) {
-  std::vector<std::string> titles;
-  for (const Json& dialog : dialogs) titles.push_back(dialog["title"].as_text());
-  return titles;
-}
-
 Json blocked_by(const std::vector<Json>& left, const Json& tried, const Json& capture, const std::string& command) {
   const Json popups = capture["ownedPopupCount"].as_int();
   return Json::object({{"success", false},
@@ -198,9 +192,9 @@ DialogCheck clear_dialogs(HandlerContext& context, const std::string& command) {
   const Json capture = screenshot_fusion(context);
   ledger_append(context.settings_dir(), "blocked_by_dialog",
                 Json::object({{"forCommand", command},
-                              {"before", titles_of(found)},
+                              {"before", dialog_titles(found)},
                               {"tried", expiry.tried},
-                              {"after", titles_of(expiry.left)},
+                              {"after", dialog_titles(expiry.left)},
                               {"ownedPopups", capture["ownedPopupCount"].as_int()}}));
   if (!expiry.left.empty()) return {false, blocked_by(expiry.left, expiry.tried, capture, command)};
   log_line(fill("{}: expired {} dialog(s) programmatically before running", {command, std::to_string(found.size())}));
@@ -209,7 +203,7 @@ DialogCheck clear_dialogs(HandlerContext& context, const std::string& command) {
                                {"errorCode", "dialog_expired_retry"},
                                {"dialogsExpired", found},
                                {"expiryTried", expiry.tried},
-                               {"error", fill(kExpiredError, {command, join(titles_of(found), ", ")})},
+                               {"error", fill(kExpiredError, {command, join(dialog_titles(found), ", ")})},
                                {"_hint", kExpiredHint}})};
 }
 

@@ -57,7 +57,7 @@ constexpr const char* kCouldNotSaveMessage =
     "Fusion needs a restart to load the Zurn add-in, and the bridge could not save the open documents first. Save or "
     "close them, then restart.";
 constexpr const char* kCouldNotSaveHint =
-    "Nothing was closed and no dialog was raised. Save the documents (fusion_save_document) or close them, then call "
+    "{} and no dialog was raised. Save the documents (fusion_save_document) or close them, then call "
     "fusion_restart_for_addin {save:true} again.";
 constexpr const char* kUnsavedMessage =
     "Fusion needs a restart to load the Zurn add-in, and it has unsaved changes the bridge will not discard. Save or "
@@ -292,16 +292,14 @@ class Restart {
     note_refusal(Json::object({{"save", answer["errorCode"]}, {"error", answer["error"]}}));
     const std::string error = text_member(answer, "error", "no reason given");
     // Saved documents may have closed before the one that can't be.
-    const std::string hint =
-        closed_some_ ? replace_all(kCouldNotSaveHint, "Nothing was closed", "Only documents that are saved were closed")
-                     : kCouldNotSaveHint;
+    const char* closed = closed_some_ ? "Only documents that are saved were closed" : "Nothing was closed";
     return Json::object({{"success", false},
                          {"errorCode", "restart_needs_decision"},
                          {"restartAborted", true},
                          {"steps", steps_},
                          {"error", fill(kCouldNotSaveError, {first_chars(error, kReasonLength)})},
                          {"userMessage", kCouldNotSaveMessage},
-                         {"_hint", hint}});
+                         {"_hint", fill(kCouldNotSaveHint, {closed})}});
   }
 
   Json refuse_not_stopped(const Json& answer) {

@@ -58,7 +58,7 @@ constexpr const char* kGoneHint =
     "add-in to ALL Fusion add-in dirs incl. %APPDATA%\\Autodesk\\FusionAddins, and runOnStartup reloads it). The host "
     "process IS responding - this is the add-in only, so no dialog is implied.";
 
-/// What the gate has seen before it decides.
+/// What is to be seen, before any of it is touched.
 struct Scene {
   Json shots;
   std::vector<ClassifiedWindow> dialogs;
@@ -86,8 +86,7 @@ Json no_reason_found(const std::string& command, const Scene& scene) {
 
 Json dialogs_cleared(HandlerContext& context, const std::string& command, const std::vector<Json>& found,
                      const DialogExpiry& expiry) {
-  std::vector<std::string> titles;
-  for (const Json& dialog : found) titles.push_back(dialog["title"].as_text());
+  const std::vector<std::string> titles = dialog_titles(found);
   ledger_append(context.settings_dir(), "dialog_expired_after_timeout",
                 Json::object({{"forCommand", command}, {"dialogs", titles}, {"tried", expiry.tried}}));
   return Json::object({{"success", false},
