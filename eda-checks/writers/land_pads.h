@@ -1,9 +1,7 @@
 // The pad table of a land pattern, from the numbers that a datasheet gives.
 #pragma once
 
-#include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "core/base/json.h"

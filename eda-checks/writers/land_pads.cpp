@@ -1,4 +1,4 @@
-#include "eda-checks/library/land_pads.h"
+#include "eda-checks/writers/land_pads.h"
 
 #include <set>
 

@@ -1,9 +1,8 @@
-// Whether a parts library is fit to ship, judged on a description of its
+// lint_library: whether a parts library is fit to ship, judged on a description of its
 // footprints and symbols. What the description leaves out isn't judged; what it
 // has empty is.
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <numeric>
 #include <optional>
@@ -127,26 +126,21 @@ void check_pad_size(const Json& pad, const std::string& number, Findings& findin
   findings.add("zero_size_pad", fill("pad {} is {} x {} mm", {number, plain_number_text(w), plain_number_text(h)}));
 }
 
+bool touch(const Box& a, const Box& b) {
+  return a.x0 <= b.x1 + kTouchMm && b.x0 <= a.x1 + kTouchMm && a.y0 <= b.y1 + kTouchMm && b.y0 <= a.y1 + kTouchMm;
+}
+
 /// How many separate lands boxes form that touch or nearly do.
-int count_lands(const std::vector<Box>& boxes) {
-  std::vector<std::size_t> root(boxes.size());
-  std::iota(root.begin(), root.end(), 0);
-  const auto root_of = [&](std::size_t i) {
-    while (root[i] != i) i = root[i] = root[root[i]];
-    return i;
-  };
-  const auto touch = [](const Box& a, const Box& b) {
-    return a.x0 <= b.x1 + kTouchMm && b.x0 <= a.x1 + kTouchMm && a.y0 <= b.y1 + kTouchMm && b.y0 <= a.y1 + kTouchMm;
-  };
-  int lands = static_cast<int>(boxes.size());
+std::size_t count_lands(const std::vector<Box>& boxes) {
+  std::vector<std::size_t> land_of(boxes.size());  // by box; each begins as a land of its own
+  std::iota(land_of.begin(), land_of.end(), 0);
   for (std::size_t i = 0; i < boxes.size(); ++i) {
     for (std::size_t j = 0; j < i; ++j) {
-      if (!touch(boxes[i], boxes[j]) || root_of(i) == root_of(j)) continue;
-      root[root_of(i)] = root_of(j);
-      --lands;
+      const std::size_t one = land_of[i], other = land_of[j];
+      if (one != other && touch(boxes[i], boxes[j])) std::ranges::replace(land_of, one, other);
     }
   }
-  return lands;
+  return std::set(land_of.begin(), land_of.end()).size();
 }
 
 /// On the bottom the part would need a mirror image of the footprint. One that is meant for it is drawn there, too.
@@ -167,7 +161,7 @@ void check_duplicate_pads(const std::vector<LintPad>& pads, Findings& findings) 
     if (!pad.mechanical && !pad.number.empty()) groups[pad.number].push_back(pad.land);
   }
   for (const auto& [number, boxes] : groups) {
-    const int lands = count_lands(boxes);
+    const std::size_t lands = count_lands(boxes);
     if (lands < 2) continue;
     findings.add("duplicate_pad_number", fill("pad number {} is on {} separate lands ({} pads)",
                                               {number, std::to_string(lands), std::to_string(boxes.size())}));
@@ -195,15 +189,12 @@ void check_origin(const Json& footprint, const std::vector<LintPad>& pads, Findi
   std::optional<Box> part = courtyard_box(footprint["courtyard"]);
   for (const LintPad& pad : pads) part = part ? joined(*part, pad.land) : pad.land;
   if (!part) return;
-  const auto outside = [](double from, double to) {
-    return max_number(from - kOriginMarginMm, 0) + max_number(-(to + kOriginMarginMm), 0);
-  };
-  const double dx = outside(part->x0, part->x1), dy = outside(part->y0, part->y1);
-  if (!(dx > 0 || dy > 0)) return;
+  const double mm = rect_gap(part->grown(kOriginMarginMm), Box());
+  if (!(mm > 0)) return;
   findings.add("origin_off_part",
                fill("the origin is {} mm outside the pads and courtyard (part spans x {}..{}, y {}..{})",
-                    {fixed_text(std::sqrt(dx * dx + dy * dy), 3), fixed_text(part->x0, 3), fixed_text(part->x1, 3),
-                     fixed_text(part->y0, 3), fixed_text(part->y1, 3)}));
+                    {fixed_text(mm, 3), fixed_text(part->x0, 3), fixed_text(part->x1, 3), fixed_text(part->y0, 3),
+                     fixed_text(part->y1, 3)}));
 }
 
 void lint_footprint(const Json& footprint, Findings findings) {
@@ -305,28 +296,33 @@ void check_shared_pads(const Json& pins, Findings& findings) {
   }
 }
 
+void check_duplicate_pins(const Json& pins, Findings& findings) {
+  std::map<std::string, int> counts;
+  std::set<std::pair<std::string, std::string>> seen;
+  for (const Json& pin : pins.items()) {
+    const std::string number = name_text(pin["number"]), name = name_text(pin["name"]);
+    // A pin on the pads 1 and 1@2 is listed for each of them.
+    const bool is_new = name.empty() || seen.emplace(number, name).second;
+    if (is_new && !number.empty()) ++counts[number];
+  }
+  for (const auto& [number, count] : counts) {
+    if (count < 2) continue;
+    findings.add("duplicate_pin_number", fill("{} pins are numbered {}", {std::to_string(count), number}));
+  }
+}
+
 void lint_symbol(const Json& symbol, const FootprintIndex* footprints, Findings findings) {
   if (symbol["pins"].items().empty()) findings.add("no_pins", "the symbol has no pins");
-  std::map<std::string, int> pin_counts;
-  std::set<std::pair<std::string, std::string>> seen;
   const std::vector<std::string> links = linked_footprints(symbol["footprint"]);
   Names pins, without_pad;
   for (const Json& pin : symbol["pins"].items()) {
     const std::string number = name_text(pin["number"]), name = name_text(pin["name"]);
-    if (number.empty()) {
-      findings.add("unnumbered_pin", fill("pin {} has no number", {name}));
-      without_pad.insert(name);
-      continue;
-    }
     add_number(pins, number);
-    // A pin on the pads 1 and 1@2 is listed for each of them.
-    if (name.empty() || seen.emplace(number, name).second) ++pin_counts[number];
+    if (!number.empty()) continue;
+    findings.add("unnumbered_pin", fill("pin {} has no number", {name}));
+    without_pad.insert(name);
   }
-  for (const auto& [number, count] : pin_counts) {
-    if (count > 1) {
-      findings.add("duplicate_pin_number", fill("{} pins are numbered {}", {std::to_string(count), number}));
-    }
-  }
+  check_duplicate_pins(symbol["pins"], findings);
   if (!without_pad.empty() && !links.empty())
     findings.add_fault("pin_without_pad",
                        fill("{} no pad on {}", {lint_subject_phrase("pin", without_pad), join(links, ", ")}));

@@ -6,7 +6,7 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/checks.h"
-#include "eda-checks/library/land_pads.h"
+#include "eda-checks/writers/land_pads.h"
 
 namespace eda {
 namespace {
@@ -133,6 +133,31 @@ std::string describe(const Json& args, std::size_t pads) {
                pitch ? fill(", {} mm pitch", {plain_number_text(*pitch)}) : "", std::to_string(pads)});
 }
 
+/// What is wrong with the sizes that aren't the pads'; empty for nothing.
+std::string size_problem(const std::optional<Box>& body, const SilkStyle& silk, double margin) {
+  if (body && !(body->width() > 0 && body->height() > 0)) return "the body's sizes have to be more than 0 mm";
+  if (!(silk.width > 0 && silk.clearance >= 0 && margin >= 0))
+    return "silkWidth has to be more than 0 mm, silkClearance and courtyard 0 or more";
+  return {};
+}
+
+Json problem_answer(const std::string& problem) {
+  Json answer = engine_fail("bad_args", problem);
+  answer.set("_hint", kProblemHint);
+  return answer;
+}
+
+Json pad_json(const LandPad& pad) {
+  return Json::object({{"name", pad.name},
+                       {"x", pad.x},
+                       {"y", pad.y},
+                       {"w", pad.w},
+                       {"h", pad.h},
+                       {"shape", pad.shape},
+                       {"cornerRatio", pad.shape == "roundrect" ? 0.25 : 0.0},
+                       {"hole", 0.0}});
+}
+
 }  // namespace
 
 Json engine_footprint_from_land_pattern(const CheckInput& input) {
@@ -140,46 +165,28 @@ Json engine_footprint_from_land_pattern(const CheckInput& input) {
   if (text_arg(args, "name").empty()) return engine_fail("bad_args", "name is required");
   const std::string family = lower(text_arg(args, "family", "dual"));
   const std::optional<Box> body = read_body(exact_object(args, "body"));
-  auto [pads, problem] = land_pads(args, family);
-  if (problem.empty() && body && !(body->width() > 0 && body->height() > 0))
-    problem = "the body's sizes have to be more than 0 mm";
+  const auto [pads, pad_problem] = land_pads(args, family);
   const SilkStyle silk{exact_number(args, "silkWidth").value_or(0.15),
                        exact_number(args, "silkClearance").value_or(0.2)};
   const double margin = exact_number(args, "courtyard").value_or(0.25);
-  if (problem.empty() && !(silk.width > 0 && silk.clearance >= 0 && margin >= 0))
-    problem = "silkWidth has to be more than 0 mm, silkClearance and courtyard 0 or more";
-  if (!problem.empty()) {
-    Json answer = engine_fail("bad_args", problem);
-    answer.set("_hint", kProblemHint);
-    return answer;
-  }
+  const std::string problem = pad_problem.empty() ? size_problem(body, silk, margin) : pad_problem;
+  if (!problem.empty()) return problem_answer(problem);
 
-  Lines lines;
   Box extents = kNoBox;
   for (const LandPad& pad : pads) extents = joined(extents, pad.box());
+  Lines lines;
   if (body) {
     add_body_silk(pads, *body, silk, lines);
     add_fab_outline(*body, lines);
     extents = joined(extents, *body);
   }
   const Box courtyard = courtyard_box(extents, margin);
-  add_closed_line(lines, "courtyard",
-                  {{courtyard.x0, courtyard.y0},
-                   {courtyard.x1, courtyard.y0},
-                   {courtyard.x1, courtyard.y1},
-                   {courtyard.x0, courtyard.y1}},
-                  0.05);
+  const auto corners = box_corners(courtyard);
+  add_closed_line(lines, "courtyard", Ring(corners.begin(), corners.end()), 0.05);
 
   Json pad_records = Json::array(), pad_table = Json::array(), line_records = Json::array(), discs = Json::array();
   for (const LandPad& pad : pads) {
-    pad_records.push_back(Json::object({{"name", pad.name},
-                                        {"x", pad.x},
-                                        {"y", pad.y},
-                                        {"w", pad.w},
-                                        {"h", pad.h},
-                                        {"shape", pad.shape},
-                                        {"cornerRatio", pad.shape == "roundrect" ? 0.25 : 0.0},
-                                        {"hole", 0.0}}));
+    pad_records.push_back(pad_json(pad));
     pad_table.push_back(Json::array({pad.name, pad.x, pad.y, pad.w, pad.h}));
   }
   for (const LayoutLine& line : lines) line_records.push_back(line.json());
