@@ -92,7 +92,7 @@ ReviewData read_review_data(const BoardModel& board, const CheckInput& input) {
           .edge_mm = number_arg(args, "edgeMm", 0.5)};
 }
 
-/// Those that the caller asks for; null: all.
+/// Those that the caller asks for; nothing when he wants all.
 std::optional<std::vector<std::string>> wanted_rules(const Json& args) {
   std::vector<std::string> all;
   for (const ReviewRule& rule : kRules) all.emplace_back(rule.id);

@@ -12,7 +12,7 @@
 #include "eda-checks/base/records.h"
 #include "eda-checks/fabrication/board_faults.h"
 #include "eda-checks/fabrication/bom_records.h"
-#include "eda-checks/review/schematic_rules.h"
+#include "eda-checks/review/part_heuristics.h"
 
 namespace eda {
 namespace {
@@ -40,21 +40,27 @@ const SchNet* net_of_pin(const SchPart& part, std::initializer_list<std::string_
   return nullptr;
 }
 
-/// An LED that would never light, and a capacitor across a supply that would burst.
+/// Whether a resistor joins the net to a supply.
+bool is_fed(const Schematic& schematic, const SchNet& net, const SchNet& other_than) {
+  return std::ranges::any_of(schematic.two_pin_parts_on_net(net, PartRole::resistor), [&](const TwoPinPart& resistor) {
+    return resistor.other_net->supply && resistor.other_net != &other_than;
+  });
+}
+
+/// An LED that would never light, or a capacitor across a supply that would burst.
+bool is_wrong_way_round(const Schematic& schematic, PartRole role, const SchNet& plus, const SchNet& minus) {
+  const bool from_ground = plus.ground && !minus.ground, to_supply = minus.supply && !plus.supply;
+  if (role == PartRole::capacitor) return from_ground && to_supply;
+  // An LED may lead from 5V to 3V3, or to a chip's signal that is called after a rail, such as 3V3_PG.
+  return role == PartRole::led && (from_ground || (to_supply && !is_fed(schematic, plus, minus)));
+}
+
 void add_wrong_polarity(const Schematic& schematic, Json::Array& faults) {
   // Nobody can tell the right way round then.
   if (std::ranges::any_of(schematic.nets(), is_below_ground)) return;
   for (const auto& [designator, part] : schematic.parts()) {
-    const bool is_led = part.role == PartRole::led;
-    if (part.pins.size() != 2 || (!is_led && part.role != PartRole::capacitor)) continue;
     const SchNet *plus = net_of_pin(part, {"A", "ANODE", "+"}), *minus = net_of_pin(part, {"C", "K", "CATHODE", "-"});
-    if (!plus || !minus) continue;
-    const bool from_ground = plus->ground && !minus->ground, to_supply = minus->supply && !plus->supply;
-    // From 5V to 3V3, or to a chip's signal that is called after a rail, such as 3V3_PG.
-    const bool from_supply =
-        std::ranges::any_of(schematic.two_pin_parts_on_net(*plus, PartRole::resistor),
-                            [&](const TwoPinPart& one) { return one.other_net->supply && one.other_net != minus; });
-    if (is_led ? !from_ground && (!to_supply || from_supply) : !from_ground || !to_supply) continue;
+    if (part.pins.size() != 2 || !plus || !minus || !is_wrong_way_round(schematic, part.role, *plus, *minus)) continue;
     faults.push_back(board_fault("polarity", Severity::error,
                                  fill("{} is the wrong way round: its positive pin is on {}, its negative one on {}",
                                       {designator, plus->name, minus->name}),

@@ -1,5 +1,4 @@
-// What the drawing of a schematic shows and its netlist doesn't: wire ends in the
-// air, labels beside their wire, symbols on top of each other.
+#include "eda-checks/review/drawing_review.h"
 
 #include <algorithm>
 #include <optional>
@@ -10,7 +9,6 @@
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/box_index.h"
-#include "eda-checks/review/schematic_rules.h"
 
 namespace eda {
 namespace {
@@ -118,6 +116,7 @@ std::vector<Line> anchors(const std::vector<Item>& items) {
   return points;
 }
 
+/// Two for each wire: those of wire 3 are numbers 6 and 7.
 std::vector<Line> ends_of(const std::vector<Line>& wires) {
   std::vector<Line> ends;
   for (const Line& wire : wires) {
@@ -203,7 +202,8 @@ class SheetReview {
     for (std::size_t i = 0; i < symbols_.size(); ++i) {
       for (const int j : index.near(boxes[i])) {
         const Symbol &first = symbols_[i], &second = symbols_[static_cast<std::size_t>(j)];
-        if (&second <= &first || !overlap(first.box, second.box)) continue;
+        const bool is_new_pair = static_cast<std::size_t>(j) > i;
+        if (!is_new_pair || !overlap(first.box, second.box)) continue;
         if (is_frame_around(first, second) || is_frame_around(second, first)) continue;
         findings.push_back(Json::object({{"check", "overlap"},
                                          {"sheet", sheet_},

@@ -1,3 +1,5 @@
+#include "eda-checks/review/part_heuristics.h"
+
 #include <algorithm>
 #include <map>
 #include <optional>
@@ -6,7 +8,6 @@
 #include "core/base/text.h"
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/base/records.h"
-#include "eda-checks/review/schematic_rules.h"
 
 namespace eda {
 namespace {
@@ -93,7 +94,8 @@ void check_reset_input(const SchPart& part, const SchPin& pin, SchFindings& find
   const std::string label = pin.label();
   const SchNet* net = pin.net;
   if (!is_wired(net)) {
-    const std::vector<std::string> nets(net ? 1 : 0, net ? net->name : "");
+    std::vector<std::string> nets;
+    if (net) nets.push_back(net->name);
     add_design_finding(
         findings, Severity::error, "reset_enable", {part.designator}, nets,
         fill("{} {} is floating", {label, pin.name}),

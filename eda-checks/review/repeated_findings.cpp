@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "core/base/text.h"
@@ -29,8 +28,8 @@ Json as_one(const std::vector<const Json*>& alike) {
   Json one = Json::object();
   for (const char* member : {"check", "severity", "message", "fix", "missing"})
     if (const Json* value = alike.front()->find(member)) one.set(member, *value);
-  const std::string number = std::to_string(alike.size());
-  if (one.contains("message")) one.set("message", fill("{} times: {}", {number, one["message"].as_text()}));
+  if (one.contains("message"))
+    one.set("message", fill("{} alike, such as: {}", {std::to_string(alike.size()), one["message"].as_text()}));
   Json& of = one.set("of", Json::array());
   for (const Json* finding : alike) of.push_back(subject_of(*finding));
   one.set("count", alike.size());
@@ -40,12 +39,16 @@ Json as_one(const std::vector<const Json*>& alike) {
 }  // namespace
 
 Json without_repeats(const Json& findings) {
-  std::vector<std::pair<std::string, std::vector<const Json*>>> groups;
+  struct Group {
+    Json kind;
+    std::vector<const Json*> alike;
+  };
+  std::vector<Group> groups;
   for (const Json& finding : findings.items()) {
-    const std::string kind = json_text(Json::array({finding["check"], finding["severity"], finding["missing"]}));
-    const auto known = std::ranges::find(groups, kind, [](const auto& group) { return group.first; });
-    auto& group = known == groups.end() ? groups.emplace_back(kind, std::vector<const Json*>()) : *known;
-    group.second.push_back(&finding);
+    const Json kind = Json::array({finding["check"], finding["severity"], finding["missing"]});
+    auto group = std::ranges::find(groups, kind, &Group::kind);
+    if (group == groups.end()) group = groups.insert(group, {kind, {}});
+    group->alike.push_back(&finding);
   }
   Json lines = Json::array();
   for (const auto& [kind, alike] : groups) {

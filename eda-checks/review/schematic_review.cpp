@@ -7,12 +7,13 @@
 
 #include "core/base/text.h"
 #include "eda-checks/base/designators.h"
-#include "eda-checks/base/net_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/review/circuit_faults.h"
+#include "eda-checks/review/drawing_review.h"
+#include "eda-checks/review/part_heuristics.h"
 #include "eda-checks/review/repeated_findings.h"
-#include "eda-checks/review/schematic_rules.h"
+#include "eda-checks/review/schematic.h"
 
 namespace eda {
 namespace {

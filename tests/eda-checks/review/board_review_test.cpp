@@ -239,7 +239,7 @@ TEST(review_board, SumsUpWhatHoldsForMany) {
   EXPECT_EQ(answer["findings"].size(), 5u) << "the list is whole";
   ASSERT_EQ(answer["summary"].size(), 2u) << answer;
   EXPECT_EQ(plain(answer["summary"][1]["of"]), "[R1,R2,R3,R4]");
-  EXPECT_TRUE(answer["summary"][1]["message"].as_text().starts_with("4 times: R1 has no Mouser"));
+  EXPECT_TRUE(answer["summary"][1]["message"].as_text().starts_with("4 alike, such as: R1 has no Mouser"));
   EXPECT_EQ(answer["counts"]["warning"], Json(5));
 }
 
