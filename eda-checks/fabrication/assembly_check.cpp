@@ -265,6 +265,19 @@ Json check_tier(const Tier& tier, const Shipment& shipment, const BoardFacts& fa
   return Json::object({{"tier", tier.name}, {"ok", ok}, {"rules", rules}});
 }
 
+/// Whether a service takes the board in a panel, though none takes it as it is since it is too small.
+bool panel_helps(const Shipment& shipment, const BoardFacts& facts) {
+  if (shipment.panel) return false;
+  Shipment alone = shipment;
+  alone.lines_without_lcsc = 0;  // order numbers are another matter, which no panel helps
+  Shipment as_panel = alone;
+  as_panel.panel = true;
+  as_panel.width = as_panel.height = kStandard.least_side;
+  const bool is_ready = check_tier(kEconomic, alone, facts)["ok"].is_true();
+  return !is_ready && size_rule(kStandard, alone)["ok"].is_false() &&
+         check_tier(kStandard, as_panel, facts)["ok"].is_true();
+}
+
 }  // namespace
 
 Json engine_assembly_check(const CheckInput& input) {
@@ -276,22 +289,13 @@ Json engine_assembly_check(const CheckInput& input) {
   const BoardFacts facts = read_board_facts(*board);
   const Json economic = check_tier(kEconomic, shipment, facts), standard = check_tier(kStandard, shipment, facts);
   const Json& lines_without_lcsc = input.args()["lcscMissing"];
-  // Order numbers are another matter, which no panel helps.
-  Shipment alone = shipment, as_panel = shipment;
-  alone.lines_without_lcsc = as_panel.lines_without_lcsc = 0;
-  as_panel.panel = true;
-  as_panel.width = as_panel.height = kStandard.least_side;
-  const auto takes = [&](const Tier& tier, const Shipment& way) {
-    return check_tier(tier, way, facts)["ok"].is_true();
-  };
-  const bool panel_helps = !shipment.panel && !takes(kEconomic, alone) &&
-                           !size_rule(kStandard, alone)["ok"].is_true() && takes(kStandard, as_panel);
+  const Json service = economic["ok"].is_true()   ? economic["tier"]
+                       : standard["ok"].is_true() ? standard["tier"]
+                                                  : Json();
   return Json::object({{"success", true},
                        {"fab", Json::object({{"name", "JLCPCB"}, {"source", kFabSource}, {"read", kFabRead}})},
-                       {"service", economic["ok"].is_true()   ? economic["tier"]
-                                   : standard["ok"].is_true() ? standard["tier"]
-                                                              : Json()},
-                       {"panelHelps", panel_helps},
+                       {"service", service},
+                       {"panelHelps", panel_helps(shipment, facts)},
                        {"economic", economic},
                        {"standard", standard},
                        {"board", facts_json(facts)},

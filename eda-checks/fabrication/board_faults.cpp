@@ -96,22 +96,28 @@ bool needs_paste(const Json& pad) {
 }
 
 void add_closed_pads(const Json& pads, Json::Array& faults) {
-  std::vector<std::string> covered, bare, dry;
+  std::vector<std::string> covered_paste, covered, without_paste;
   for (const Json& pad : pads.items()) {
     const auto is_closed = [&](const char* opening) {
       return std::ranges::count(pad["closed"].items(), Json(opening)) > 0;
     };
+    const std::string& name = pad["key"].as_text();
     const bool has_paste = !is_closed("paste") && !(pad["drill"].as_double() > 0);
-    if (is_closed("mask")) (has_paste ? covered : bare).push_back(pad["key"].as_text());
-    if (is_closed("paste") && !is_closed("mask") && needs_paste(pad)) dry.push_back(pad["key"].as_text());
+    if (!is_closed("mask")) {
+      if (is_closed("paste") && needs_paste(pad)) without_paste.push_back(name);
+    } else if (has_paste) {
+      covered_paste.push_back(name);
+    } else {
+      covered.push_back(name);
+    }
   }
   const auto add = [&](std::string_view check, Severity severity, std::string_view what,
                        const std::vector<std::string>& of) {
     if (!of.empty()) faults.push_back(board_fault(check, severity, fill(what, {some_of(of, ", ")}), kClosedPadHint));
   };
-  add("mask_opening", Severity::error, "The solder mask covers {}", covered);
-  add("mask_opening", Severity::warning, "The solder mask covers {}", bare);
-  add("paste_opening", Severity::warning, "The stencil has no opening for {}", dry);
+  add("mask_opening", Severity::error, "The solder mask covers {}", covered_paste);
+  add("mask_opening", Severity::warning, "The solder mask covers {}", covered);
+  add("paste_opening", Severity::warning, "The stencil has no opening for {}", without_paste);
 }
 
 /// What one hole or one line of the milling cuts, which the records list piece by piece.
@@ -273,14 +279,14 @@ Json::Array placement_faults(const Json& board, const Json& placement) {
       beside[a].insert(b);
       beside[b].insert(a);
     }
-  // One large part may seem to meet thirty others: it is told once.
+  // One large part may seem to meet thirty others: it is told once, and first.
   Json::Array faults;
   const auto has_fewer = [](const auto& a, const auto& b) { return a.second.size() < b.second.size(); };
-  for (auto most = std::ranges::max_element(beside, has_fewer); most != beside.end() && !most->second.empty();
-       most = std::ranges::max_element(beside, has_fewer)) {
-    const std::string part = most->first;
-    const std::set<std::string> others = std::move(most->second);
+  while (!beside.empty()) {
+    const auto most = std::ranges::max_element(beside, has_fewer);
+    const auto [part, others] = *most;
     beside.erase(most);
+    if (others.empty()) break;
     for (const std::string& other : others) beside[other].erase(part);
     faults.push_back(board_fault(
         "placement_check", Severity::warning,

@@ -107,6 +107,12 @@ std::string part_number(const BomRecord& record) {
   return ascii_upper(fill("{}|{}", {record.param(kMpnNames), record.param(kManufacturerNames)}));
 }
 
+/// What the parts of one line have in common: part number and maker, else value and footprint.
+std::string line_kind(const BomRecord& record) {
+  if (!record.param(kMpnNames).empty()) return part_number(record);
+  return part_kind(record.designator, record.value(), record.footprint);
+}
+
 std::vector<const BomRecord*> fitted_records(const std::vector<BomRecord>& records) {
   std::vector<const BomRecord*> fitted;
   for (const BomRecord& record : records)
@@ -117,17 +123,15 @@ std::vector<const BomRecord*> fitted_records(const std::vector<BomRecord>& recor
   return fitted;
 }
 
-/// By part number and maker, else by value and footprint; in the order of their first designators.
+/// In the order of their first designators.
 std::vector<Line> lines_of(const Group& records) {
   std::vector<Line> lines;
-  std::map<std::string, std::vector<std::size_t>> kinds;
+  std::map<std::string, std::vector<std::size_t>> lines_of_kind;
   for (const BomRecord* record : records) {
-    std::vector<std::size_t>& kind =
-        kinds[record->param(kMpnNames).empty() ? part_kind(record->designator, record->value(), record->footprint)
-                                               : part_number(*record)];
-    const auto line = std::ranges::find_if(kind, [&](std::size_t i) { return lines[i].takes(*record); });
-    if (line == kind.end()) {
-      kind.push_back(lines.size());
+    std::vector<std::size_t>& alike = lines_of_kind[line_kind(*record)];
+    const auto line = std::ranges::find_if(alike, [&](std::size_t i) { return lines[i].takes(*record); });
+    if (line == alike.end()) {
+      alike.push_back(lines.size());
       lines.emplace_back().add(*record);
     } else {
       lines[*line].add(*record);
@@ -205,9 +209,10 @@ std::vector<Group> ordered_as_one(const std::vector<BomRecord>& records) {
 }
 
 /// "R" for a resistor, "U" for a chip; "" for what people call by several letters.
-std::string_view kind_of(const BomRecord& record) {
+std::string kind_of(const BomRecord& record) {
   const std::string prefix = designator_prefix(record.designator);
-  return prefix == "IC" || prefix == "U" ? "U" : prefix == "R" ? "R" : prefix == "C" ? "C" : prefix == "L" ? "L" : "";
+  if (prefix == "IC") return "U";
+  return is_one_of(prefix, {"U", "R", "C", "L"}) ? prefix : "";
 }
 
 /// Whether they name different types, as AMS1117-3.3 and AMS1117-5.0 do. "AMS1117" may be either of them.
@@ -225,7 +230,7 @@ bool types_differ(const std::vector<std::string>& values) {
 
 /// Whether parts of these values can't be the same product.
 bool products_differ(const Group& group, const std::vector<std::string>& values) {
-  std::set<std::string_view> kinds;
+  std::set<std::string> kinds;
   for (const BomRecord* record : group) kinds.insert(kind_of(*record));
   kinds.erase("");
   return kinds.size() > 1 || amounts_differ(values) || (kinds.contains("U") && types_differ(values));
@@ -233,12 +238,25 @@ bool products_differ(const Group& group, const std::vector<std::string>& values)
 
 /// Whether their names speak of different products, as of a red LED and a blue one: 3.3V may be the AP2112-3.3.
 bool names_differ(const Group& group, const std::vector<std::string>& values) {
-  const std::string_view kind = kind_of(*group.front());
-  if (kind == "R" || kind == "C" || kind == "L") return false;  // they have amounts
+  if (is_one_of(kind_of(*group.front()), {"R", "C", "L"})) return false;  // they have amounts
   const auto meets = [](const std::string& one, const std::string& other) {
     return contains(ascii_upper(one), ascii_upper(other)) || contains(ascii_upper(other), ascii_upper(one));
   };
   return std::ranges::any_of(values, [&](const std::string& value) { return !meets(value, values.front()); });
+}
+
+bool lands_differ(const Group& group) {
+  return std::ranges::any_of(group, [&](const BomRecord* record) { return !record->shares_land_with(*group.front()); });
+}
+
+/// How much it says that parts of one number have different texts in a field.
+enum class Doubt { none, some, certain };
+
+Doubt doubt_of(const Group& group, std::string_view field, const std::vector<std::string>& texts) {
+  if (field == "footprint" && lands_differ(group)) return Doubt::certain;
+  if (field != "value") return Doubt::none;
+  if (products_differ(group, texts)) return Doubt::certain;
+  return names_differ(group, texts) ? Doubt::some : Doubt::none;
 }
 
 /// Where parts of one number disagree: one of them is likely to be ordered wrongly. With `wrongPart` it is certain, as
@@ -249,20 +267,17 @@ Json inconsistencies(const std::vector<BomRecord>& records) {
   for (const Group& group : ordered_as_one(records)) {
     const bool one_line = distinct_texts(group, part_number).size() < 2;
     const auto compare = [&](const char* field, auto text) {
-      const std::vector<std::string> values = distinct_texts(group, text);
-      if (values.size() < 2) return;
-      const bool other_pads = std::ranges::any_of(
-          group, [&](const BomRecord* record) { return !record->shares_land_with(*group.front()); });
-      const bool wrong = field == std::string_view("value") ? products_differ(group, values)
-                                                            : field == std::string_view("footprint") && other_pads;
-      const bool doubtful = !wrong && field == std::string_view("value") && names_differ(group, values);
-      if (!wrong && !doubtful && !one_line) return;
-      found.push_back(Json::object({{"field", field}, {"designators", designators_json(group)}, {"values", values}}));
-      if (wrong) found.mutable_items().back().set("wrongPart", true);
-      if (doubtful) found.mutable_items().back().set("doubtful", true);
+      const std::vector<std::string> texts = distinct_texts(group, text);
+      if (texts.size() < 2) return;
+      const Doubt doubt = doubt_of(group, field, texts);
+      if (doubt == Doubt::none && !one_line) return;
+      Json one = Json::object({{"field", field}, {"designators", designators_json(group)}, {"values", texts}});
+      if (doubt == Doubt::certain) one.set("wrongPart", true);
+      if (doubt == Doubt::some) one.set("doubtful", true);
+      found.push_back(std::move(one));
     };
-    for (const OrderNumber& one : kOrderNumbers)
-      compare(one.member, [&](const BomRecord& record) { return record.param(one.names); });
+    for (const OrderNumber& number : kOrderNumbers)
+      compare(number.member, [&](const BomRecord& record) { return record.param(number.names); });
     compare("footprint", [](const BomRecord& record) { return record.footprint; });
     compare("value", [](const BomRecord& record) { return record.value(); });
   }
@@ -273,11 +288,9 @@ Json inconsistencies(const std::vector<BomRecord>& records) {
 Json disputed_numbers(const std::vector<BomRecord>& records) {
   Json found = Json::array();
   for (const BomRecord* record : fitted_records(records)) {
-    BomRecord on_board;
-    on_board.params = record->board_params;
     for (const OrderNumber& number : kOrderNumbers) {
-      if (number.names.data() == kManufacturerNames) continue;  // one may have many names
-      const std::string sheets = record->param(number.names), boards = on_board.param(number.names);
+      if (number.member == std::string_view("manufacturer")) continue;  // one may have many names
+      const std::string sheets = record->param(number.names), boards = first_value(record->board_params, number.names);
       if (sheets.empty() || boards.empty() || ascii_iequals(sheets, boards)) continue;
       found.push_back(Json::object(
           {{"ref", record->designator}, {"number", number.member}, {"schematic", sheets}, {"board", boards}}));

@@ -109,6 +109,7 @@ std::vector<double> pad_spread(const Ring& pads) {
 
 constexpr AttributeNames kOrderNumbers[] = {kMpnNames, kMouserNames, kDigikeyNames, kLcscNames};
 
+/// By its kind, as sheet reads number them: 2, 4 and 5 are for what nobody buys.
 bool is_excluded(const Json& part) {
   const std::int64_t kind = part["kind"].as_int();
   return kind == 2 || kind == 4 || kind == 5 || part["inBom"].is_false() || part["excludeFromBom"].is_true();
@@ -200,9 +201,9 @@ bool says_not_purchased(const std::string& text) {
 
 }  // namespace
 
-std::string BomRecord::param(AttributeNames names) const {
+std::string first_value(const Attributes& attributes, AttributeNames names) {
   for (const std::string_view name : names) {
-    for (const auto& [key, text] : params) {
+    for (const auto& [key, text] : attributes) {
       const std::string_view value = trim(text);
       if (same_name(key, name) && !value.empty() && !value.starts_with('=') && !is_link(value) &&
           !is_placeholder(value))

@@ -17,8 +17,8 @@
 
 namespace eda {
 
-/// Parts of one kind, by what is printed on them: one designator letter, value and footprint. Two kinds are never one
-/// line of a bill.
+/// One text for all parts that look alike: those with one value and footprint, and without a value also with the same
+/// letters in their designators.
 std::string part_kind(std::string_view designator, std::string_view value, std::string_view footprint);
 
 /// Test points and solder jumpers are copper of the board, unless the schematic names a part to buy for them.
@@ -46,6 +46,9 @@ inline constexpr std::string_view kDescriptionNames[] = {"Description"};
 inline constexpr std::string_view kPackageNames[] = {"Package", "Case/Package"};
 
 using Attributes = std::vector<std::pair<std::string, std::string>>;
+/// The first usable value under these names, "" for none. Links are nothing to order by, nor are formulas, which begin
+/// with "=", nor words such as TBD.
+std::string first_value(const Attributes& attributes, AttributeNames names);
 
 struct BoardPlacement {
   Point at;
@@ -72,10 +75,7 @@ struct BomRecord {
   bool is_missing_on_board() const { return !placement && !excluded; }
   /// What the part is called: its value, as on the board.
   std::string value() const;
-  /// The first usable value under these names, "" for none. ASCII case is ignored. Links, and formulas, which start
-  /// with
-  /// "=", are nothing to order by.
-  std::string param(AttributeNames names) const;
+  std::string param(AttributeNames names) const { return first_value(params, names); }
   /// Whether one part fits the footprints of both, which may come from two libraries. True where too little is known.
   bool shares_land_with(const BomRecord& other) const;
   /// Makes it the part that an assembly variant has in its place: a value, or an object of attributes.

@@ -47,7 +47,10 @@ PartCounts count_parts(const BoardModel& board) {
     if (own.empty() || !is_assembled(board, component)) continue;
     const int drilled = static_cast<int>(std::count_if(
         own.begin(), own.end(), [&](int pad) { return board.pads[static_cast<std::size_t>(pad)].drill > 0; }));
-    ++(drilled > 0 ? counts.tht_parts : counts.smd_parts);
+    if (drilled > 0)
+      ++counts.tht_parts;
+    else
+      ++counts.smd_parts;
     counts.tht_joints += drilled;
     counts.smd_joints += static_cast<int>(own.size()) - drilled;
     counts.kinds.insert(part_kind(board.ref(component), component.text("value"),
@@ -234,6 +237,7 @@ std::vector<std::int64_t> read_quantities(const Json& args) {
   if (!args["quantities"].is_array()) return {5, 10, 30, 100};
   std::vector<std::int64_t> quantities;
   for (std::size_t i = 0; i < given.size(); ++i) {
+    // Read as an argument of its own, so that the answer names the one that can't be used.
     const std::string name = fill("quantities[{}]", {std::to_string(i)});
     const double quantity = number_arg(Json::object({{name, given[i]}}), name);
     if (quantity >= 1 && quantity == std::trunc(quantity) && quantity <= kMostOrdered)

@@ -7,7 +7,6 @@
 #include <map>
 #include <optional>
 #include <set>
-#include <tuple>
 
 #include "core/base/text.h"
 #include "eda-checks/base/designators.h"
@@ -42,7 +41,7 @@ bool values_agree(std::string_view a, std::string_view b) {
 
 bool footprints_agree(std::string_view a, std::string_view b) { return a.empty() || b.empty() || ascii_iequals(a, b); }
 
-constexpr int kSupplyPin = 7;  // a pin's `electrical`
+constexpr int kSupplyPin = 7;  // how sheet reads number that type of pins in `electrical`
 
 using SheetParts = std::map<std::string, const Json*>;  // by upper-case designator
 
@@ -69,7 +68,15 @@ struct JoinedPad {
 };
 using JoinedPads = std::map<std::string, JoinedPad>;  // by "U1.3"
 
-/// Those of the parts that both have. A net that joins one pad alone joins nothing.
+/// A net that has one pad alone joins nothing: that pad is then on none.
+void clear_single_pads(JoinedPads& pads, std::string JoinedPad::*net) {
+  std::map<std::string, int> count;
+  for (const auto& [label, pad] : pads) ++count[pad.*net];
+  for (auto& [label, pad] : pads)
+    if (count[pad.*net] == 1) (pad.*net).clear();
+}
+
+/// Those of the parts that both have.
 JoinedPads joined_pads(const BoardModel& board, const SheetParts& sheet_parts, const Json& nets) {
   JoinedPads pads;
   for (const Pad& pad : board.pads)
@@ -84,29 +91,30 @@ JoinedPads joined_pads(const BoardModel& board, const SheetParts& sheet_parts, c
       if (pad == pads.end() || pin["electrical"] != Json(kSupplyPin) || !pad->second.sheet.empty()) continue;
       if (pad->second.board == pin["name"].as_text()) pad->second.sheet = pad->second.board;
     }
-
-  for (std::string JoinedPad::*side : {&JoinedPad::sheet, &JoinedPad::board}) {
-    std::map<std::string, int> count;
-    for (const auto& [label, pad] : pads) ++count[pad.*side];
-    for (auto& [label, pad] : pads)
-      if (count[pad.*side] == 1) (pad.*side).clear();
-  }
+  clear_single_pads(pads, &JoinedPad::sheet);
+  clear_single_pads(pads, &JoinedPad::board);
   return pads;
 }
 
 /// For each net of the sheets the board's net that has most of its pads; of equal ones the one of its name.
 std::map<std::string, std::string> counterparts(const JoinedPads& pads) {
-  std::map<std::pair<std::string, std::string>, int> shared;
+  std::map<std::pair<std::string, std::string>, int> shared;  // pads of a net of the sheets and one of the board
   for (const auto& [label, pad] : pads)
     if (!pad.sheet.empty() && !pad.board.empty()) ++shared[{pad.sheet, pad.board}];
-  std::vector<std::tuple<int, bool, std::string, std::string>> pairs;
-  for (const auto& [nets, count] : shared)
-    pairs.emplace_back(count, nets.first == nets.second, nets.first, nets.second);
+  struct Pair {
+    int shared_pads;
+    bool same_name;
+    std::string sheet, board;
+
+    auto operator<=>(const Pair&) const = default;
+  };
+  std::vector<Pair> pairs;
+  for (const auto& [nets, count] : shared) pairs.push_back({count, nets.first == nets.second, nets.first, nets.second});
   std::ranges::sort(pairs, std::greater());
   std::map<std::string, std::string> found;
   std::set<std::string> taken;
-  for (const auto& [count, same_name, sheet, of_board] : pairs)
-    if (!found.contains(sheet) && taken.insert(of_board).second) found[sheet] = of_board;
+  for (const Pair& pair : pairs)
+    if (!found.contains(pair.sheet) && taken.insert(pair.board).second) found[pair.sheet] = pair.board;
   return found;
 }
 
@@ -149,8 +157,20 @@ std::set<NameId> joining_nets(const BoardModel& board) {
   return nets;
 }
 
-/// Parts that somebody would solder, and that no net joins to anything. Not so heat sinks and what has fewer than two
-/// pins to be wired, such as a spacer; without any sheets the pads alone tell.
+/// Whether a part has two pins or more that want wires: a heat sink and a spacer don't. Without any sheets the pads
+/// alone tell.
+bool wants_wires(const std::string& ref, const SheetParts& sheet_parts) {
+  if (is_one_of(designator_prefix(ref), {"HS", "MH", "SH"})) return false;
+  if (sheet_parts.empty()) return true;
+  const auto part = sheet_parts.find(ascii_upper(ref));
+  if (part == sheet_parts.end()) return false;
+  std::set<std::string> pins;  // one may have several pads
+  for (const Json& pin : (*part->second)["pins"].items())
+    if (!pin["number"].as_text().empty()) pins.insert(pin["name"].as_text());
+  return pins.size() > 1;
+}
+
+/// Parts that somebody would solder, and that no net joins to anything.
 Json unwired(const BoardModel& board, const SheetParts& sheet_parts) {
   const std::set<NameId> nets = joining_nets(board);
   std::map<NameId, int> pads;
@@ -159,20 +179,10 @@ Json unwired(const BoardModel& board, const SheetParts& sheet_parts) {
     if (nets.contains(pad.net)) wired.insert(pad.ref);
     if (has_copper(pad)) ++pads[pad.ref];
   }
-  const auto has_pins = [&](const Component& component) {
-    if (is_one_of(designator_prefix(board.ref(component)), {"HS", "MH", "SH"})) return false;
-    if (sheet_parts.empty()) return true;
-    const auto part = sheet_parts.find(ascii_upper(board.ref(component)));
-    if (part == sheet_parts.end()) return false;
-    std::set<std::string> pins;  // one may have several pads
-    for (const Json& pin : (*part->second)["pins"].items())
-      if (!pin["number"].as_text().empty()) pins.insert(pin["name"].as_text());
-    return pins.size() > 1;
-  };
   Json refs = Json::array();
   for (const Component& component : board.components)
     if (is_assembled(board, component) && pads[component.ref] > 1 && !wired.contains(component.ref) &&
-        has_pins(component))
+        wants_wires(board.ref(component), sheet_parts))
       refs.push_back(board.ref(component));
   return refs;
 }

@@ -201,6 +201,17 @@ Json given_limits(const Json& args) {
   return limits;
 }
 
+/// Where each limit comes from that isn't the caller's own.
+void add_sources(const Json& record, const Json& summary, const Json& given, Json& outside) {
+  const Json source = Json::object({{"name", summary["name"]}, {"url", summary["source"]}, {"read", summary["read"]}});
+  outside.for_each_value([&](Json& found) {
+    const std::string& limit = found["limit"].as_text();
+    if (given.contains(limit) || found.contains("source")) return;
+    if (const Json condition = limit_condition(record, limit); !condition.is_null()) found.set("condition", condition);
+    found.set("source", source);
+  });
+}
+
 Json names_of(const Json& limits) {
   Json names = Json::array();
   for (const auto& [name, value] : limits.members()) names.push_back(name);
@@ -239,17 +250,7 @@ Json engine_fab_check(const CheckInput& input) {
     if (!is_compared(name)) not_checked.push_back(name);
 
   const Json summary = record.is_null() ? Json() : fab_summary(record, input.args(), stack);
-  if (!summary.is_null()) {
-    const Json source =
-        Json::object({{"name", summary["name"]}, {"url", summary["source"]}, {"read", summary["read"]}});
-    outside.for_each_value([&](Json& found) {
-      const std::string& limit = found["limit"].as_text();
-      if (given.contains(limit) || found.contains("source")) return;
-      if (const Json condition = limit_condition(record, limit); !condition.is_null())
-        found.set("condition", condition);
-      found.set("source", source);
-    });
-  }
+  if (!summary.is_null()) add_sources(record, summary, given, outside);
   Json::Array faults = feature_faults(*board->json, measured);
   if (summary["copperNote"].is_text() && !(given.contains("minTrack") && given.contains("minClearance")))
     faults.push_back(board_fault("heavy_copper", Severity::warning,

@@ -18,11 +18,12 @@ struct EdgeCopper {
 };
 EdgeCopper edge_copper(const BoardModel& board, const Json::Array& pours);
 
-/// `unfit_edges`: what of the outline a V-cut can't follow.
-/// {rules: [{rule, ok, detail}], fits}. `ok` null is a note and breaks nothing.
+/// {rules: [{rule, ok, detail}], fits}. `ok` null is a note and breaks nothing. `unfit_edges` says what of the outline
+/// a V-cut can't follow; empty for nothing.
 Json vscore_rules(const PanelGrid& grid, const PanelPlan& plan, std::optional<double> thickness,
                   const EdgeCopper& copper, std::size_t vertical_cuts, std::size_t horizontal_cuts,
                   std::string_view unfit_edges);
+/// The same for tabs.
 Json tab_rules(const PanelGrid& grid, const PanelPlan& plan, const TabLayout& tabs, const EdgeCopper& copper);
 
 }  // namespace eda

@@ -36,30 +36,29 @@ constexpr const char* kOutlineHint =
 
 struct Request {
   std::string separation;  // "none", "vscore" or "tabs"
-  PanelGrid grid;          // without the board's size
-  const char* problem = nullptr;
+  std::int64_t rows, cols;
+  double gap, rail;  // mm
 };
 
 Request read_request(const Json& args) {
-  const std::int64_t rows = exact_count(args, "rows", 1), cols = exact_count(args, "cols", 2);
-  Request request{text_arg(args, "separation", "none"), {}, nullptr};
-  const bool vscore = request.separation == "vscore", tabs = request.separation == "tabs";
-  const double gap = exact_number(args, "gapMm", vscore ? 0 : 2), rail = exact_number(args, "railMm", 5);
-  const auto problem = [&]() -> const char* {
-    if (rows < 1 || cols < 1 || rows > kMostBoards || cols > kMostBoards || rows * cols > kMostBoards) {
-      return "rows and cols are 1 or more, at most 400 boards";
-    }
-    if (!vscore && !tabs && request.separation != "none") {
-      return "separation is none, vscore (V-cut lines, boards edge to edge) or tabs (mouse bites)";
-    }
-    if (vscore && gap != 0) return "V-score boards sit edge to edge: leave gapMm out or pass 0";
-    if (!(gap >= 0 && rail >= 0)) return "gapMm and railMm are 0 or more";
-    if (tabs && gap < kLeastTabGap) return "mouse bites need a gap of 1.2 mm or more (JLCPCB: 1.6 or 2.0 typical)";
-    return nullptr;
-  };
-  request.problem = problem();
-  if (!request.problem) request.grid = {0, 0, static_cast<int>(rows), static_cast<int>(cols), gap, rail};
-  return request;
+  const std::string separation = text_arg(args, "separation", "none");
+  const double usual_gap = separation == "vscore" ? 0 : 2;
+  return {separation, exact_count(args, "rows", 1), exact_count(args, "cols", 2),
+          exact_number(args, "gapMm", usual_gap), exact_number(args, "railMm", 5)};
+}
+
+/// What is wrong with the request; null for nothing.
+const char* problem_of(const Request& request) {
+  const auto& [separation, rows, cols, gap, rail] = request;
+  const bool vscore = separation == "vscore", tabs = separation == "tabs";
+  if (rows < 1 || cols < 1 || rows > kMostBoards || cols > kMostBoards || rows * cols > kMostBoards)
+    return "rows and cols are 1 or more, at most 400 boards";
+  if (!vscore && !tabs && separation != "none")
+    return "separation is none, vscore (V-cut lines, boards edge to edge) or tabs (mouse bites)";
+  if (vscore && gap != 0) return "V-score boards sit edge to edge: leave gapMm out or pass 0";
+  if (!(gap >= 0 && rail >= 0)) return "gapMm and railMm are 0 or more";
+  if (tabs && gap < kLeastTabGap) return "mouse bites need a gap of 1.2 mm or more (JLCPCB: 1.6 or 2.0 typical)";
+  return nullptr;
 }
 
 /// Layers of this name keep what a mechanical drawing needs, and reach the fab.
@@ -173,31 +172,28 @@ std::string_view unfit_edges(const BoardModel& board) {
   return {};
 }
 
-Cuts plan_cuts(const Request& request, const PanelPlan& plan, const EdgeCopper& copper, const CheckInput& input) {
-  const PanelGrid& grid = request.grid;
-  Cuts cuts{Json::object({{"kind", request.separation}})};
-  if (request.separation == "vscore") {
-    const auto cuts_x = cut_positions(grid.rail, grid.board_width, grid.cols, grid.rail);
-    const auto cuts_y = cut_positions(grid.rail, grid.board_height, grid.rows, grid.rail);
-    std::optional<double> thickness = arg_number_opt(engine_stack(input), "totalUm");
-    if (thickness) *thickness /= 1000;
-    cuts.separation.set("cutsX", cuts_x);
-    cuts.separation.set("cutsY", cuts_y);
-    cuts.outline_layer = vcut_drawing(plan, grid.rail, cuts_x, cuts_y);
-    cuts.rules =
-        vscore_rules(grid, plan, thickness, copper, cuts_x.size(), cuts_y.size(), unfit_edges(*engine_board(input)));
+Cuts plan_vcuts(const PanelGrid& grid, const PanelPlan& plan, const EdgeCopper& copper, const CheckInput& input) {
+  const auto cuts_x = cut_positions(grid.rail, grid.board_width, grid.cols, grid.rail);
+  const auto cuts_y = cut_positions(grid.rail, grid.board_height, grid.rows, grid.rail);
+  std::optional<double> thickness = arg_number_opt(engine_stack(input), "totalUm");
+  if (thickness) *thickness /= 1000;
+  Cuts cuts{Json::object({{"kind", "vscore"}, {"cutsX", cuts_x}, {"cutsY", cuts_y}})};
+  cuts.outline_layer = vcut_drawing(plan, grid.rail, cuts_x, cuts_y);
+  cuts.rules =
+      vscore_rules(grid, plan, thickness, copper, cuts_x.size(), cuts_y.size(), unfit_edges(*engine_board(input)));
+  return cuts;
+}
+
+Cuts plan_tabs(const PanelGrid& grid, const PanelPlan& plan, const EdgeCopper& copper, const BoardModel& board) {
+  const TabLayout tabs = lay_out_tabs(grid, plan, board);
+  Cuts cuts{Json::object({{"kind", "tabs"}, {"tabs", tabs.tabs}})};
+  for (const PanelLine& line : tabs.lines) {
+    cuts.outline_layer.member("lines").push_back(line_json(line.from, line.to));
   }
-  if (request.separation == "tabs") {
-    const TabLayout tabs = lay_out_tabs(grid, plan, *engine_board(input));
-    for (const PanelLine& line : tabs.lines) {
-      cuts.outline_layer.member("lines").push_back(line_json(line.from, line.to));
-    }
-    for (const Point& hole : tabs.holes) {
-      cuts.holes.push_back(Json::object({{"x", hole.x}, {"y", hole.y}, {"drill", kBiteDrill}, {"plated", false}}));
-    }
-    cuts.separation.set("tabs", tabs.tabs);
-    cuts.rules = tab_rules(grid, plan, tabs, copper);
+  for (const Point& hole : tabs.holes) {
+    cuts.holes.push_back(Json::object({{"x", hole.x}, {"y", hole.y}, {"drill", kBiteDrill}, {"plated", false}}));
   }
+  cuts.rules = tab_rules(grid, plan, tabs, copper);
   return cuts;
 }
 
@@ -243,19 +239,21 @@ Json outline_on_mechanical_layer() {
 Json engine_panelize(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
-  Request request = read_request(input.args());
-  if (request.problem) return engine_fail("bad_args", request.problem);
+  const Request request = read_request(input.args());
+  if (const char* problem = problem_of(request)) return engine_fail("bad_args", problem);
   if (!board->outline_box) return engine_fail("no_outline", "the board has no outline to step and repeat");
   const Box& outline = *board->outline_box;
-  const bool tabs = request.separation == "tabs";
+  const bool vscore = request.separation == "vscore", tabs = request.separation == "tabs";
   if (tabs && draws_outline_on_mechanical_layer(*board)) return outline_on_mechanical_layer();
 
-  PanelGrid& grid = request.grid;
-  grid.board_width = outline.width();
-  grid.board_height = outline.height();
+  const PanelGrid grid{
+      outline.width(), outline.height(), static_cast<int>(request.rows), static_cast<int>(request.cols),
+      request.gap,     request.rail};
   const PanelPlan plan = panel_plan(grid, tabs && grid.rail > 0 ? grid.gap : 0);
   const EdgeCopper copper = edge_copper(*board, engine_pours(input));
-  const Cuts cuts = plan_cuts(request, plan, copper, input);
+  const Cuts cuts = vscore ? plan_vcuts(grid, plan, copper, input)
+                    : tabs ? plan_tabs(grid, plan, copper, *board)
+                           : Cuts{Json::object({{"kind", "none"}})};
   const bool with_tooling = !input.args()["toolingHoles"].is_false();
   return Json::object({{"success", true},
                        {"rows", grid.rows},

@@ -5,12 +5,12 @@ namespace {
 
 /// Two pads of a part, so many mm apart.
 std::string chip(std::string_view ref, std::string_view mm) {
-  return fill("{'ref': '{}', 'x': 5, 'y': 5}, {'ref': '{}', 'x': 5, 'y': 5.{}}", {ref, ref, mm});
+  return fill("{'ref': '{}', 'x': 5, 'y': 0}, {'ref': '{}', 'x': 5, 'y': {}}", {ref, ref, mm});
 }
 
 struct Parts {
   const char* components = "";
-  std::string pads = chip("R1", "95");
+  std::string pads = chip("R1", "0.95");
 };
 
 /// A board of 100 x 80 mm and 1.6 mm with four fiducials.
@@ -58,27 +58,27 @@ const TierCase kTiers[] = {
      ""},
     {"a part below and a small one that aren't fitted",
      {", {'ref': 'R1', 'side': 'bottom', 'fitted': false}, {'ref': 'C9', 'pattern': 'c0201', 'fitted': false}",
-      chip("R1", "2")},
+      chip("R1", "0.2")},
      kAllLines,
      kUsual,
      "",
      ""},
     {"a test point below and a solder jumper, which are copper",
      {", {'ref': 'TP_SDA', 'side': 'bottom'}, {'ref': 'SJ1', 'pattern': 'c0201'}",
-      chip("R1", "95") + "," + chip("SJ1", "2") + ", {'ref': 'TP_SDA'}"},
+      chip("R1", "0.95") + "," + chip("SJ1", "0.2") + ", {'ref': 'TP_SDA'}"},
      kAllLines,
      kUsual,
      "",
      ""},
     {"a fiducial below by another name, which gets no solder",
-     {", {'ref': 'JP71', 'side': 'bottom', 'soldered': false}", chip("R1", "95") + ", {'ref': 'JP71'}"},
+     {", {'ref': 'JP71', 'side': 'bottom', 'soldered': false}", chip("R1", "0.95") + ", {'ref': 'JP71'}"},
      kAllLines,
      kUsual,
      "",
      ""},
     {"two pads for one pin",
-     {"", chip("R1", "95") + ", {'ref': 'J1', 'x': 9, 'net': 'GND'}, {'ref': 'J1', 'x': 9.1, 'net': 'GND'}, {'ref': "
-                             "'J1', 'x': 9.6, 'net': 'VBUS'}"},
+     {"", chip("R1", "0.95") + ", {'ref': 'J1', 'x': 9, 'net': 'GND'}, {'ref': 'J1', 'x': 9.1, 'net': 'GND'}, {'ref': "
+                               "'J1', 'x': 9.6, 'net': 'VBUS'}"},
      kAllLines,
      kUsual,
      "",
@@ -91,13 +91,13 @@ const TierCase kTiers[] = {
      "smallest two-pad part R1 (pad centres 0.95 mm); footprints named under 0402: [{ref:C9,footprint:c0603m}]",
      ""},
     {"pads close together",
-     {"", chip("R1", "95") + "," + chip("C1", "5")},
+     {"", chip("R1", "0.95") + "," + chip("C1", "0.5")},
      kAllLines,
      kUsual,
      "smallest two-pad part C1 (pad centres 0.5 mm)",
      ""},
     {"pins close together",
-     {"", chip("U1", "35") + ", {'ref': 'U1', 'x': 9}, {'ref': 'U1', 'x': 9.1, 'layer': 'B.Cu'}"},
+     {"", chip("U1", "0.35") + ", {'ref': 'U1', 'x': 9}, {'ref': 'U1', 'x': 9.1, 'layer': 'B.Cu'}"},
      kAllLines,
      kUsual,
      "finest 0.35 mm on U1",
@@ -135,7 +135,7 @@ TEST(assembly_check, SaysWhenAPanelMakesItReady) {
                json(fill(
                    "{'board': {'outline': [[0, 0], [{}, 0], [{}, {}], [0, {}]], 'components': [{'ref': 'R1', 'side': "
                    "'{}'}], 'pads': [{}]}, 'args': {}}",
-                   {size, size, size, size, side, chip("R1", "95"), args})))["panelHelps"]
+                   {size, size, size, size, side, chip("R1", "0.95"), args})))["panelHelps"]
         .is_true();
   };
   EXPECT_TRUE(helps("30", "bottom", "{'lcscMissing': 3}")) << "the numbers are another matter";
@@ -147,13 +147,13 @@ TEST(assembly_check, AsksForFiducialsInTheStandardServiceOnly) {
   const Json answer = run(
       "assembly_check", json(fill("{'board': {'outline': [[0, 0], [90, 0], [90, 90], [0, 90]], 'components': [{'ref': "
                                   "'R1'}], 'pads': [{}]}}",
-                                  {chip("R1", "95")})));
+                                  {chip("R1", "0.95")})));
   EXPECT_EQ(broken(answer["economic"]), "");
   EXPECT_TRUE(broken(answer["standard"]).starts_with("0 fiducial(s) on the board")) << answer;
 }
 
 TEST(assembly_check, DescribesTheBoard) {
-  const Json answer = check({", {'ref': 'R1'}", chip("R1", "95") + ", {'ref': 'J1', 'drill': 1}"});
+  const Json answer = check({", {'ref': 'R1'}", chip("R1", "0.95") + ", {'ref': 'J1', 'drill': 1}"});
   EXPECT_EQ(plain(answer["board"]),
             "{parts:1,bottomSideParts:[],finestPitch:null,smallestChip:{padCentresMm:0.95,ref:R1},tinyFootprints:[],"
             "fiducials:4,throughHoleParts:[J1]}");

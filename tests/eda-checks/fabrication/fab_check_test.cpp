@@ -73,6 +73,10 @@ const MeasureCase kMeasures[] = {
      "'vias': [{'drill': 0.3, 'net': 'A', 'position': {'x': 5, 'y': 5}}, {'drill': 0.3, 'position': {'x': 5, 'y': 5}}, "
      "{'drill': 0.3, 'net': 'B', 'position': {'x': 5.3, 'y': 5.4}}]",
      "holeToHoleVia", "{mm:0.2,at:[{via:A,at:[5,5]},{via:B,at:[5.3,5.4]}]}"},
+    {"a hole where it is drilled, not in the middle of its pad",
+     "'pads': [{'ref': 'J1', 'name': '1', 'x': 5, 'y': 5, 'drill': 1, 'holeAt': [6, 5]}, {'ref': 'J1', 'name': '2', "
+     "'x': 9, 'y': 5, 'drill': 1, 'holeAt': [8, 5]}]",
+     "holeToHolePad", "{mm:1.0,at:[{pad:J1.1,at:[5,5]},{pad:J1.2,at:[9,5]}]}"},
     {"holes far apart", "'vias': [{'drill': 0.3}, {'drill': 0.3, 'position': {'x': 12, 'y': 0}}]", "holeToHoleVia",
      "null"},
     {"no tracks at all", "'vias': [{}]", "counts", "{tracks:null,vias:1,pads:0,drilledPads:0}"},
@@ -121,8 +125,11 @@ TEST(fab_check, NamesPoursThatCameOutEmpty) {
 }
 
 TEST(fab_check, MeasuresNothingFromAnOpenEdge) {
-  const Json measured = check("'outlineClosed': false, 'pads': [{'ref': 'R1', 'x': 30, 'y': 4}]")["measured"];
+  const Json measured = check(
+      "'outlineClosed': false, 'components': [{'ref': 'R1'}, {'ref': 'R2'}], 'pads': [{'ref': 'R1', 'x': 30, 'sizeX': "
+      "1, 'sizeY': 1, 'layer': 'F.Cu'}, {'ref': 'R2', 'x': 30, 'sizeX': 1, 'sizeY': 1, 'layer': 'F.Cu'}]")["measured"];
   EXPECT_TRUE(measured["edgeClearance"].is_null() && measured["partsOffBoard"].is_null()) << measured;
+  EXPECT_EQ(plain(measured["partsThatMeet"]), "[[R1,R2]]") << "which has nothing to do with the edge";
 }
 
 struct LimitCase {
