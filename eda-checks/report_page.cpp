@@ -13,7 +13,7 @@
 namespace eda {
 namespace {
 
-// Holes: title, date, passes, sections that need work, engine, picture, sections.
+// Its {} stand for the title, the date, how many sections pass and need work, the engine, the picture, the sections.
 constexpr std::string_view kPage =
     R"html(<!doctype html><html lang="en"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width,initial-scale=1">
 <meta name="color-scheme" content="dark"><title>Board report</title><style>

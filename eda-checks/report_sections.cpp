@@ -1,6 +1,7 @@
 #include "eda-checks/report_sections.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "core/base/text.h"
 #include "eda-checks/fabrication/bom_records.h"
@@ -43,16 +44,25 @@ std::string some_of(const std::vector<std::string>& texts) {
   return join(first, "; ") + (more > 0 ? fill(" and {} more", {std::to_string(more)}) : "");
 }
 
+struct RowGroup {
+  std::string label;
+  std::vector<std::string> values;
+};
+
+std::vector<RowGroup> grouped_by_label(const std::vector<Row>& rows) {
+  std::vector<RowGroup> groups;
+  for (const Row& row : rows) {
+    auto group = std::ranges::find(groups, row.label, &RowGroup::label);
+    if (group == groups.end()) group = groups.insert(group, {row.label, {}});
+    group->values.push_back(row.value);
+  }
+  return groups;
+}
+
 /// Rows with one label are one with their number, where they are many.
 std::vector<Row> without_repeats(const std::vector<Row>& rows) {
-  std::vector<std::pair<std::string, std::vector<std::string>>> groups;
-  for (const Row& row : rows) {
-    const auto known = std::ranges::find(groups, row.label, [](const auto& group) { return group.first; });
-    (known == groups.end() ? groups.emplace_back(row.label, std::vector<std::string>()) : *known)
-        .second.push_back(row.value);
-  }
   std::vector<Row> lines;
-  for (const auto& [label, values] : groups) {
+  for (const auto& [label, values] : grouped_by_label(rows)) {
     if (values.size() > kMostAlike)
       lines.push_back({fill("{}, {} times", {label, std::to_string(values.size())}), some_of(values)});
     else
@@ -81,7 +91,7 @@ Row finding_row(const Json& finding, std::string label, std::string value) {
   return {fill("{}, {} times", {label, value_text(finding["count"])}), some_of(subjects)};
 }
 
-constexpr std::size_t kAll = static_cast<std::size_t>(-1), kMostFindings = 30;
+constexpr std::size_t kAll = std::numeric_limits<std::size_t>::max(), kMostFindings = 30;
 
 Verdict verdict_of(const Json& flag) {
   return flag.is_true() ? Verdict::pass : flag.is_false() ? Verdict::needs_work : Verdict::info;
@@ -93,17 +103,16 @@ Verdict verdict_on(const Json& looked_at, const Json& flag) {
 }
 
 /// The first of these members that is an integer, or null.
-const Json& first_integer(const Json& answer, std::initializer_list<std::string_view> keys) {
+Json first_integer(const Json& answer, std::initializer_list<std::string_view> keys) {
   for (const std::string_view key : keys) {
     if (answer[key].is_integer()) return answer[key];
   }
-  static const Json kMissing;
-  return kMissing;
+  return {};
 }
 
 ReportSection drc_section(const Json& drc) {
-  const Json& violations = first_integer(drc, {"errors", "violationCount"});
-  const Json& unconnected = first_integer(drc, {"unconnected", "airwires", "unrouted"});
+  const Json violations = first_integer(drc, {"errors", "violationCount"});
+  const Json unconnected = first_integer(drc, {"unconnected", "airwires", "unrouted"});
   const auto shown = [](const Json& count) { return count.is_null() ? "?" : value_text(count); };
   ReportSection section{"Design rules (the tool's DRC)",
                         fill("{} violations, {} unconnected", {shown(violations), shown(unconnected)})};
@@ -127,16 +136,18 @@ std::string fab_title(const Json& answer) {
   return "Fab limits";
 }
 
+/// Lengths stand under names of their own.
+Row limit_row(const Json& limit) {
+  const std::string name = value_text(limit["limit"]);
+  if (limit.contains("boardMm"))
+    return {name, fill("board {} mm, limit {} mm", {value_text(limit["boardMm"]), value_text(limit["limitMm"])})};
+  return {name, fill("board {}, limit {}", {value_text(limit["board"]), value_text(limit["limit_"])})};
+}
+
 ReportSection fab_section(const Json& answer) {
   const Json& outside = answer["outsideLimits"];
   ReportSection section{fab_title(answer), count_text(outside) + " outside the fab's limits"};
-  add_rows(section, outside, kAll, [](const Json& limit) {
-    const bool length = limit.contains("boardMm");
-    const char* unit = length ? " mm" : "";
-    return Row{value_text(limit["limit"]),
-               fill("board {}{}, limit {}{}", {value_text(limit[length ? "boardMm" : "board"]), unit,
-                                               value_text(limit[length ? "limitMm" : "limit_"]), unit})};
-  });
+  add_rows(section, outside, kAll, limit_row);
   for (const char* key : {"track", "viaDrill", "padHole", "edgeClearance", "silkText", "boardSize"}) {
     const Json* measured = answer["measured"].find(key);
     if (measured) section.rows.push_back({std::string("measured ") + key, value_text((*measured)["mm"]) + " mm"});
@@ -285,8 +296,7 @@ void add_faults(const Json& faults, ReportSection& section) {
 }  // namespace
 
 ReportSection report_section(std::string_view check, const Json& answer) {
-  const SectionKind& kind = *std::find_if(std::begin(kSections), std::end(kSections) - 1,
-                                          [&](const SectionKind& known) { return known.check == check; });
+  const SectionKind& kind = *std::ranges::find(kSections, check, &SectionKind::check);
   ReportSection section = answer["success"].is_false()
                               ? ReportSection{std::string(kind.title), "not run: " + value_text(answer["error"])}
                               : kind.section(answer);

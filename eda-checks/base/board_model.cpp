@@ -107,7 +107,7 @@ void read_part_holes(const Json& records, BoardModel& board) {
 void read_lines(const Json& records, const BoardModel& board, std::vector<OutlineLine>& lines) {
   for (const Json& record : records.items()) {
     const Ring points = json_point_list(record["points"]);
-    const NameId part = max_number(board.refs.find(record["ref"].as_text()), 0);
+    const NameId part = part_of(record, board);
     for (std::size_t i = 1; i < points.size(); ++i)
       lines.push_back({points[i - 1], points[i], record["width"].as_double(), part});
   }

@@ -100,4 +100,6 @@ PlanRelation body_plan_relation(const PartBody& a, const PartBody& b) {
   return {false, least};
 }
 
+bool heights_overlap(const PartBody& a, const PartBody& b) { return min_number(a.z1, b.z1) > max_number(a.z0, b.z0); }
+
 }  // namespace eda

@@ -30,4 +30,7 @@ struct PlanRelation {
 };
 PlanRelation body_plan_relation(const PartBody& a, const PartBody& b);
 
+/// Whether there is a height that both take. For bodies on one side.
+bool heights_overlap(const PartBody& a, const PartBody& b);
+
 }  // namespace eda

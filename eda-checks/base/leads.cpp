@@ -1,6 +1,5 @@
 #include "eda-checks/base/leads.h"
 
-#include <algorithm>
 #include <map>
 
 #include "eda-checks/base/designators.h"
@@ -31,7 +30,5 @@ std::vector<PartBody> leads_past_board(const BoardModel& board, const std::vecto
   }
   return leads;
 }
-
-bool heights_overlap(const PartBody& a, const PartBody& b) { return std::min(a.z1, b.z1) - std::max(a.z0, b.z0) > 0; }
 
 }  // namespace eda

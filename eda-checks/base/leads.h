@@ -13,7 +13,4 @@ namespace eda {
 std::vector<PartBody> leads_past_board(const BoardModel& board, const std::vector<PartBody>& bodies,
                                        double usual_length);
 
-/// Whether the tops of one reach higher than the feet of the other, and the other way round.
-bool heights_overlap(const PartBody& a, const PartBody& b);
-
 }  // namespace eda

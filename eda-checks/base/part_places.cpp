@@ -21,19 +21,19 @@ PartBody drawn_body(Ring ring) {
 }
 
 /// The box round all pads, turned as the part is.
-Ring ring_round_pads(const std::vector<const Pad*>& pads, double turn) {
+Ring ring_round_pads(const BoardModel& board, const std::vector<int>& pads, double turn) {
   Ring corners;
-  for (const Pad* pad : pads)
-    for (const Point corner : box_corners({-pad->size_x / 2, -pad->size_y / 2, pad->size_x / 2, pad->size_y / 2})) {
-      const Point at = turned(corner, pad->rotation);
-      corners.push_back(turned({at.x + pad->at.x, at.y + pad->at.y}, -turn));
+  for (const int i : pads) {
+    const Pad& pad = board.pads[static_cast<std::size_t>(i)];
+    for (const Point corner : box_corners({-pad.size_x / 2, -pad.size_y / 2, pad.size_x / 2, pad.size_y / 2})) {
+      const Point at = turned(corner, pad.rotation);
+      corners.push_back(turned({at.x + pad.at.x, at.y + pad.at.y}, -turn));
     }
+  }
   Ring ring;
   for (const Point corner : box_corners(ring_bounds(corners))) ring.push_back(turned(corner, turn));
   return ring;
 }
-
-bool heights_meet(const PartBody& a, const PartBody& b) { return min_number(a.z1, b.z1) > max_number(a.z0, b.z0); }
 
 bool covers(const PartBody& body, const CopperShape& pad) {
   if (body.z0 >= kOnBoard || !rects_overlap(body.box, shape_bbox(pad))) return false;
@@ -42,72 +42,115 @@ bool covers(const PartBody& body, const CopperShape& pad) {
   return plan.overlap && plan.mm > kTouching && point_in_polygon(box.center(), body.corners);
 }
 
-/// The middle of a part's pads, and the side that they are on.
-struct PartMiddle {
-  Point at;
-  bool bottom;
+/// What a part's pads tell of it.
+struct PadField {
+  Ring ring;  // round all of them; empty without pads
+  Point middle;
+  bool bottom = false;
 };
+
+/// By designator number. Copper of the board itself has none: it is no body.
+std::vector<PadField> pad_fields(const BoardModel& board) {
+  const std::vector<std::vector<int>> pads = pads_by_ref(board);
+  std::vector<Component> components(pads.size());  // what has no record lies upright on top
+  for (const Component& component : board.components)
+    if (component.ref > 0) components[static_cast<std::size_t>(component.ref)] = component;
+  std::vector<PadField> fields(pads.size());
+  for (std::size_t ref = 1; ref < pads.size(); ++ref) {
+    const Component& component = components[ref];
+    if (pads[ref].empty() || !component.soldered) continue;
+    const double turn = component.bottom ? -component.rotation : component.rotation;
+    const Ring ring = ring_round_pads(board, pads[ref], turn);
+    fields[ref] = {ring, ring_bounds(ring).center(), component.bottom};
+  }
+  return fields;
+}
 
 /// Such a line is drawn for all that stands in it, as a module's own edge is, and such pads stand round it: a box that
 /// holds half of the other parts is nobody's body.
-bool holds_the_others(const Box& box, const std::vector<std::optional<PartMiddle>>& middles, std::size_t part) {
+bool holds_the_others(const Box& box, const std::vector<PadField>& fields, std::size_t part) {
+  if (fields[part].ring.empty()) return false;
   std::size_t others = 0, held = 0;
-  for (std::size_t ref = 0; ref < middles.size(); ++ref) {
-    if (ref == part || !middles[ref] || !middles[part] || middles[ref]->bottom != middles[part]->bottom) continue;
-    const Point at = middles[ref]->at;
+  for (std::size_t ref = 0; ref < fields.size(); ++ref) {
+    if (ref == part || fields[ref].ring.empty() || fields[ref].bottom != fields[part].bottom) continue;
+    const Point at = fields[ref].middle;
     ++others;
-    held += at.x > box.x0 && at.x < box.x1 && at.y > box.y0 && at.y < box.y1;
+    if (at.x > box.x0 && at.x < box.x1 && at.y > box.y0 && at.y < box.y1) ++held;
   }
   return held >= kLeastHeld && 2 * held >= others;
 }
 
-}  // namespace
+using Shapes = std::vector<CopperShape>;
+using Bodies = std::vector<PartBody>;
 
-PartPlaces::PartPlaces(const BoardModel& board, const std::vector<PartBody>& bodies)
-    : places_(static_cast<std::size_t>(board.refs.size())) {
-  std::vector<std::vector<const Pad*>> pads(places_.size());
-  for (const Pad& pad : board.pads) {
-    if (pad.ref <= 0) continue;
-    pads[static_cast<std::size_t>(pad.ref)].push_back(&pad);
-    places_[static_cast<std::size_t>(pad.ref)].pads.push_back(pad_copper_shape(pad));
-  }
-  const auto extras = footprint_extras(board);
-  for (std::size_t ref = 1; ref < places_.size(); ++ref)
-    if (!places_[ref].pads.empty()) std::ranges::copy(extras[ref], std::back_inserter(places_[ref].pads));
+/// By designator number: the pads, and what else the footprints of parts with pads have.
+std::vector<Shapes> footprint_shapes(const BoardModel& board) {
+  std::vector<Shapes> shapes(static_cast<std::size_t>(board.refs.size()));
+  for (const Pad& pad : board.pads)
+    if (pad.ref > 0) shapes[static_cast<std::size_t>(pad.ref)].push_back(pad_copper_shape(pad));
+  const std::vector<Shapes> extras = footprint_extras(board);
+  for (std::size_t ref = 0; ref < shapes.size(); ++ref)
+    if (!shapes[ref].empty()) std::ranges::copy(extras[ref], std::back_inserter(shapes[ref]));
+  return shapes;
+}
+
+/// By designator number, each with its corners.
+std::vector<Bodies> bodies_in_3d(const BoardModel& board, const Bodies& bodies) {
+  std::vector<Bodies> by_part(static_cast<std::size_t>(board.refs.size()));
   for (PartBody body : bodies) {
+    const NameId ref = board.refs.find(body.ref);
+    if (ref <= 0) continue;
     if (body.corners.empty()) {
       const auto corners = box_corners(body.box);
       body.corners.assign(corners.begin(), corners.end());
     }
-    if (const NameId ref = board.refs.find(body.ref); ref > 0)
-      places_[static_cast<std::size_t>(ref)].bodies.push_back(std::move(body));
+    by_part[static_cast<std::size_t>(ref)].push_back(std::move(body));
   }
-  std::vector<double> turns(places_.size());
-  std::vector<bool> on_bottom(places_.size());
-  for (const Component& component : board.components) {
-    if (component.ref <= 0) continue;
-    const auto ref = static_cast<std::size_t>(component.ref);
-    turns[ref] = component.bottom ? -component.rotation : component.rotation;
-    on_bottom[ref] = component.bottom;
-    if (!component.soldered) pads[ref].clear();  // copper of the board itself has no body
+  return by_part;
+}
+
+std::vector<Bodies> drawn_bodies(const BoardModel& board, const std::vector<PadField>& fields) {
+  std::vector<Bodies> by_part(fields.size());
+  for (const DrawnBody& body : board.drawn_bodies) {
+    const auto ref = static_cast<std::size_t>(std::max(body.ref, 0));
+    if (ref > 0 && !holds_the_others(ring_bounds(body.ring), fields, ref))
+      by_part[ref].push_back(drawn_body(body.ring));
   }
-  std::vector<std::optional<PartMiddle>> middles(places_.size());
-  for (std::size_t ref = 1; ref < places_.size(); ++ref)
-    if (!pads[ref].empty())
-      middles[ref] = {ring_bounds(ring_round_pads(pads[ref], turns[ref])).center(), on_bottom[ref]};
-  std::vector<bool> in_3d(places_.size());
-  for (std::size_t ref = 0; ref < places_.size(); ++ref) in_3d[ref] = !places_[ref].bodies.empty();
-  const auto add_drawn = [&](std::size_t ref, const Ring& ring) {
-    if (!in_3d[ref] && !holds_the_others(ring_bounds(ring), middles, ref))
-      places_[ref].bodies.push_back(drawn_body(ring));
-  };
-  for (const DrawnBody& body : board.drawn_bodies)
-    if (body.ref > 0) add_drawn(static_cast<std::size_t>(body.ref), body.ring);
-  for (std::size_t ref = 1; ref < places_.size(); ++ref) {
-    if (pads[ref].empty()) continue;
-    const Ring round_pads = ring_round_pads(pads[ref], turns[ref]);
-    if (places_[ref].bodies.empty()) add_drawn(ref, round_pads);
-    if (const Box box = ring_bounds(round_pads); !holds_the_others(box, middles, ref)) places_[ref].round_pads = box;
+  return by_part;
+}
+
+bool bodies_meet(const PartBody& a, const PartBody& b) {
+  if (!rects_overlap(a.box, b.box) || !heights_overlap(a, b)) return false;
+  const PlanRelation plan = body_plan_relation(a, b);
+  return plan.overlap && plan.mm > kTouching;
+}
+
+bool shapes_touch(const CopperShape& a, const CopperShape& b) {
+  return rects_overlap(shape_bbox(a), shape_bbox(b)) && !(shape_gap(a, b) > 0);
+}
+
+/// Whether `test` holds for any one of the first list with any one of the second.
+template <typename A, typename B, typename Test>
+bool any_pair(const std::vector<A>& first, const std::vector<B>& second, Test test) {
+  return std::ranges::any_of(
+      first, [&](const A& a) { return std::ranges::any_of(second, [&](const B& b) { return test(a, b); }); });
+}
+
+}  // namespace
+
+PartPlaces::PartPlaces(const BoardModel& board, const std::vector<PartBody>& bodies) {
+  const std::vector<PadField> fields = pad_fields(board);
+  std::vector<Shapes> shapes = footprint_shapes(board);
+  std::vector<Bodies> in_3d = bodies_in_3d(board, bodies), drawn = drawn_bodies(board, fields);
+  for (std::size_t ref = 0; ref < fields.size(); ++ref) {
+    Place place{std::move(shapes[ref]), std::move(in_3d[ref].empty() ? drawn[ref] : in_3d[ref]), {}};
+    const Ring& round_pads = fields[ref].ring;
+    const Box box = ring_bounds(round_pads);
+    if (!round_pads.empty() && !holds_the_others(box, fields, ref)) {
+      place.round_pads = box;
+      if (place.bodies.empty()) place.bodies.push_back(drawn_body(round_pads));
+    }
+    places_.push_back(std::move(place));
   }
 }
 
@@ -118,24 +161,9 @@ const PartPlaces::Place* PartPlaces::find(NameId part) const {
 
 bool PartPlaces::meet(NameId a, NameId b) const {
   const Place *one = find(a), *other = find(b);
-  if (!one || !other) return false;
-  for (const PartBody& body : one->bodies)
-    for (const PartBody& another : other->bodies) {
-      if (!rects_overlap(body.box, another.box) || !heights_meet(body, another)) continue;
-      const PlanRelation plan = body_plan_relation(body, another);
-      if (plan.overlap && plan.mm > kTouching) return true;
-    }
-  const auto stands_on = [](const Place& above, const Place& below) {
-    return std::ranges::any_of(above.bodies, [&](const PartBody& body) {
-      return std::ranges::any_of(below.pads, [&](const CopperShape& pad) { return covers(body, pad); });
-    });
-  };
-  if (stands_on(*one, *other) || stands_on(*other, *one)) return true;
-  return std::ranges::any_of(one->pads, [&](const CopperShape& pad) {
-    return std::ranges::any_of(other->pads, [&](const CopperShape& another) {
-      return rects_overlap(shape_bbox(pad), shape_bbox(another)) && !(shape_gap(pad, another) > 0);
-    });
-  });
+  return one && other &&
+         (any_pair(one->bodies, other->bodies, bodies_meet) || any_pair(one->bodies, other->pads, covers) ||
+          any_pair(other->bodies, one->pads, covers) || any_pair(one->pads, other->pads, shapes_touch));
 }
 
 std::vector<Box> PartPlaces::boxes(NameId part) const {
@@ -148,35 +176,49 @@ std::vector<Box> PartPlaces::boxes(NameId part) const {
   return boxes;
 }
 
-Json parts_on_one_place(const BoardModel& board) {
-  struct Land {
-    const Component* part;
-    std::vector<const Pad*> pads;
-    Box box = kNoBox;
-  };
+namespace {
+
+/// Where a part is soldered.
+struct Land {
+  std::string ref;
+  std::vector<const Pad*> pads;
+  Box box;  // round the pads
+};
+
+/// Of all fitted parts, in designator order.
+std::vector<Land> lands_of(const BoardModel& board) {
   std::vector<Land> lands;
-  for (const Component& component : board.components)
-    if (component.fitted && component.soldered) lands.push_back({&component, {}});
-  std::ranges::stable_sort(
-      lands, [&](const Land& a, const Land& b) { return designator_less(board.ref(*a.part), board.ref(*b.part)); });
-  for (Land& land : lands)
-    for (const Pad& pad : board.pads)
-      if (pad.ref == land.part->ref && has_copper(pad)) {
-        land.pads.push_back(&pad);
-        land.box = joined(land.box, pad_bounds(pad));
-      }
-  const auto touch = [](const Pad* a, const Pad* b) {
-    return ((a->on_top && b->on_top) || (a->on_bottom && b->on_bottom)) &&
-           rects_overlap(pad_bounds(*a), pad_bounds(*b)) &&
-           !(shape_gap(pad_copper_shape(*a), pad_copper_shape(*b)) > 0);
-  };
+  for (const Component& component : board.components) {
+    if (!component.fitted || !component.soldered) continue;
+    Land land{board.ref(component), {}, kNoBox};
+    for (const Pad& pad : board.pads) {
+      if (pad.ref != component.ref || !has_copper(pad)) continue;
+      land.pads.push_back(&pad);
+      land.box = joined(land.box, pad_bounds(pad));
+    }
+    lands.push_back(std::move(land));
+  }
+  std::ranges::stable_sort(lands, designator_less, &Land::ref);
+  return lands;
+}
+
+bool pads_touch(const Pad* a, const Pad* b) {
+  const bool on_one_side = (a->on_top && b->on_top) || (a->on_bottom && b->on_bottom);
+  return on_one_side && rects_overlap(pad_bounds(*a), pad_bounds(*b)) &&
+         !(shape_gap(pad_copper_shape(*a), pad_copper_shape(*b)) > 0);
+}
+
+}  // namespace
+
+Json parts_on_one_place(const BoardModel& board) {
+  const std::vector<Land> lands = lands_of(board);
   Json pairs = Json::array();
-  for (auto a = lands.begin(); a != lands.end(); ++a)
-    for (auto b = a + 1; b != lands.end(); ++b)
-      if (rects_overlap(a->box, b->box) && std::ranges::any_of(a->pads, [&](const Pad* pad) {
-            return std::ranges::any_of(b->pads, [&](const Pad* other) { return touch(pad, other); });
-          }))
-        pairs.push_back(Json::array({board.ref(*a->part), board.ref(*b->part)}));
+  for (auto a = lands.begin(); a != lands.end(); ++a) {
+    for (auto b = a + 1; b != lands.end(); ++b) {
+      if (rects_overlap(a->box, b->box) && any_pair(a->pads, b->pads, pads_touch))
+        pairs.push_back(Json::array({a->ref, b->ref}));
+    }
+  }
   return pairs;
 }
 

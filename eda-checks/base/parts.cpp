@@ -144,9 +144,11 @@ std::vector<Box> pads_from_elsewhere(const BoardModel& board, bool bottom, NameI
 
 namespace {
 
+/// Whether the part is flat, as a test point is, and the other one reaches down to it.
+bool is_flat_below(const PartBody& part, const PartBody& other) { return part.z0 == part.z1 && other.z0 <= part.z0; }
+
 bool heights_meet(const PartBody& a, const PartBody& b) {
-  return std::min(a.z1, b.z1) > std::max(a.z0, b.z0) || (a.z0 == a.z1 && b.z0 <= a.z0) ||
-         (b.z0 == b.z1 && b.z0 >= a.z0);
+  return heights_overlap(a, b) || is_flat_below(a, b) || is_flat_below(b, a);
 }
 
 }  // namespace

@@ -1,9 +1,6 @@
 #include "eda-checks/copper/copper_maps.h"
 
-#include <algorithm>
-
 #include "core/base/arguments.h"
-#include "core/base/text.h"
 #include "eda-checks/base/records.h"
 
 namespace eda {

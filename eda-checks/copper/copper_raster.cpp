@@ -87,11 +87,18 @@ void CopperRaster::fill_rings(const std::vector<Ring>& rings) {
     }
   }
   std::sort(crossings.begin(), crossings.end());
-  for (std::size_t k = 0; k + 1 < crossings.size(); ++k) {
+  // Along a row the rings are entered and left in turn.
+  std::size_t k = 0;
+  while (k + 1 < crossings.size()) {
     const auto [row, from] = crossings[k];
-    if (crossings[k + 1].first != row) continue;  // one without a partner
-    const Cells span = cell_range({from, 0, crossings[++k].second, 0});
+    const auto [next_row, to] = crossings[k + 1];
+    if (next_row != row) {  // an entry without its exit
+      ++k;
+      continue;
+    }
+    const Cells span = cell_range({from, 0, to, 0});
     for (int i = span.i0; i < span.i1; ++i) cell(i, row) = 1;
+    k += 2;
   }
 }
 

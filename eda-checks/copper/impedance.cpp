@@ -6,7 +6,6 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/given_names.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/copper/impedance_solver.h"
 
@@ -38,20 +37,20 @@ struct Selection {
 Selection select_layers(const Json& stack, const Json& args) {
   const std::vector<StackLayer> layers = read_stack_layers(stack);
   const std::vector<StackLayerRole> roles = read_stack_roles(stack);
-  std::vector<bool> named(layers.size(), !args["layers"].is_array());
-  const std::vector<std::string> known = known_names(args, "layers", [&](const std::string& name) {
-    bool is_known = false;
-    for (std::size_t i = 0; i < layers.size(); ++i) {
-      if (!ascii_iequals(name, layers[i].name) && !ascii_iequals(name, roles[i].board_layer)) continue;
-      named[i] = is_known = true;
-    }
-    return is_known;
+  const auto is_name_of = [&](const std::string& name, std::size_t i) {
+    return ascii_iequals(name, layers[i].name) || ascii_iequals(name, roles[i].board_layer);
+  };
+  const std::vector<std::string> wanted = known_names(args, "layers", [&](const std::string& name) {
+    for (std::size_t i = 0; i < layers.size(); ++i)
+      if (is_name_of(name, i)) return true;
+    return false;
   });
-  if (names_only_unknown(args, "layers", known))
+  if (names_only_unknown(args, "layers", wanted))
     throw BadArgument("layers", args["layers"], "copper layers of this board");
   Selection selected;
   for (std::size_t i = 0; i < layers.size(); ++i) {
-    if (!named[i]) continue;
+    const auto is_wanted = [&](const std::string& name) { return is_name_of(name, i); };
+    if (args["layers"].is_array() && std::ranges::none_of(wanted, is_wanted)) continue;
     selected.layers.push_back(layers[i]);
     selected.board_layers.push_back(roles[i].board_layer);
   }

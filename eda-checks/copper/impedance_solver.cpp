@@ -68,7 +68,10 @@ std::optional<double> width_for(double target, Impedance impedance) {
   double low = kLeastWidth, high = kMostWidth;
   for (int i = 0; i < kBisections; ++i) {
     const double middle = (low + high) / 2;
-    (impedance(middle) > target ? low : high) = middle;
+    if (impedance(middle) > target)
+      low = middle;
+    else
+      high = middle;
   }
   const double width = (low + high) / 2;
   // Impossible stack-up values, such as a dielectric constant of 0, give no

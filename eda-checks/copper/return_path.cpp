@@ -2,7 +2,6 @@
 // a plan of pours that closes the gaps.
 
 #include <algorithm>
-#include <array>
 #include <map>
 #include <set>
 #include <tuple>
@@ -12,7 +11,6 @@
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/copper.h"
-#include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/given_names.h"
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/base/records.h"
@@ -79,9 +77,19 @@ struct References {
   std::vector<std::size_t> copper_cells = {};  // by layer
   std::vector<std::vector<Ring>> closed = {};  // by layer: where no patch would get farther than what is there
 
-  bool has_layer(std::size_t position) const { return position < maps.by_layer.size(); }
-  /// Above and below. Position 0 has none above: 0 - 1 is no layer either.
-  static std::array<std::size_t, 2> neighbours(std::size_t position) { return {position - 1, position + 1}; }
+  /// The layers above and below, by position.
+  std::vector<std::size_t> neighbours(std::size_t position) const {
+    std::vector<std::size_t> beside;
+    if (position > 0) beside.push_back(position - 1);
+    if (position + 1 < maps.by_layer.size()) beside.push_back(position + 1);
+    return beside;
+  }
+  /// Whether no other copper keeps a pour of that layer away from `p`.
+  bool has_room_for_pour(std::size_t position, Point p) const {
+    constexpr NameId kNoNet = 0;
+    const NameId layer = inputs.board->layers.find(inputs.roles[position].board_layer);
+    return signals.has_room({CopperKind::wire, kNoNet, 2 * maps.step()}, layer, p, p);
+  }
 };
 
 References find_references(const CopperInputs& inputs, const CheckInput& input, std::vector<std::string> nets) {
@@ -104,8 +112,8 @@ References find_references(const CopperInputs& inputs, const CheckInput& input, 
 /// The neighbouring signal layer with the most reference copper, the lower one on equal copper.
 std::optional<std::size_t> patch_layer(const References& references, std::size_t position) {
   std::optional<std::size_t> best;
-  for (const std::size_t neighbour : References::neighbours(position)) {
-    if (!references.has_layer(neighbour) || references.inputs.roles[neighbour].is_plane) continue;
+  for (const std::size_t neighbour : references.neighbours(position)) {
+    if (references.inputs.roles[neighbour].is_plane) continue;
     if (!best || references.copper_cells[neighbour] >= references.copper_cells[*best]) best = neighbour;
   }
   return best;
@@ -115,31 +123,22 @@ std::optional<std::size_t> patch_layer(const References& references, std::size_t
 /// where a pour is drawn that other copper has kept away.
 bool patch_could_reach(const References& references, std::size_t position, Point p) {
   const std::optional<std::size_t> patch = patch_layer(references, position);
-  if (!patch) return false;
-  const NameId layer = references.inputs.board->layers.find(references.inputs.roles[*patch].board_layer);
-  constexpr NameId kNoNet = 0;
   const auto holds = [&](const Ring& ring) { return point_in_polygon(p, ring); };
-  return std::ranges::none_of(references.closed[*patch], holds) &&
-         references.signals.has_room({CopperKind::wire, kNoNet, 2 * references.maps.step()}, layer, p, p);
+  return patch && std::ranges::none_of(references.closed[*patch], holds) && references.has_room_for_pour(*patch, p);
 }
 
 // ---- gaps
 
 /// On either of the layers beside it.
 bool has_reference(const References& references, std::size_t position, Point p) {
-  return std::ranges::any_of(References::neighbours(position), [&](std::size_t neighbour) {
-    return references.has_layer(neighbour) && references.maps.by_layer[neighbour].copper_at(p);
-  });
+  return std::ranges::any_of(references.neighbours(position),
+                             [&](std::size_t neighbour) { return references.maps.by_layer[neighbour].copper_at(p); });
 }
 
 /// Whether other copper of the layers beside it keeps pours away from `p`, as round a via.
 bool is_kept_free(const References& references, std::size_t position, Point p) {
-  constexpr NameId kNoNet = 0;
-  return std::ranges::none_of(References::neighbours(position), [&](std::size_t neighbour) {
-    if (!references.has_layer(neighbour)) return false;
-    const NameId layer = references.inputs.board->layers.find(references.inputs.roles[neighbour].board_layer);
-    return references.signals.has_room({CopperKind::wire, kNoNet, 2 * references.maps.step()}, layer, p, p);
-  });
+  return std::ranges::none_of(references.neighbours(position),
+                              [&](std::size_t neighbour) { return references.has_room_for_pour(neighbour, p); });
 }
 
 /// What one net has on one layer.
@@ -155,35 +154,39 @@ struct NetLayerGaps {
 /// By net and layer position. The order of answers is by their texts.
 using Gaps = std::map<std::pair<NameId, std::size_t>, NetLayerGaps>;
 
+/// A stretch of a track without reference copper, by points on it.
+void add_stretch(const std::vector<Point>& stretch, double length, const References& references, std::size_t position,
+                 NetLayerGaps& gaps) {
+  if (stretch.empty()) return;
+  if (length < kCrossingMm && is_kept_free(references, position, stretch[stretch.size() / 2])) return;
+  if (!gaps.first_gap) gaps.first_gap = stretch.front();
+  gaps.unreferenced_mm += length;
+  for (const Point p : stretch) {
+    gaps.runs.add(p);
+    if (patch_could_reach(references, position, p)) gaps.closable.add(p);
+  }
+}
+
 void sample_track(const Track& track, const References& references, std::size_t position, NetLayerGaps& gaps) {
   const double length = distance(track.start, track.end);
   const double steps = max_number(std::ceil(length / references.maps.step()), 1);
   // A longer track than the board can hold comes from broken data and isn't worth a closer look.
   const int samples = steps > references.maps.outline_mask.cells_across() ? 1 : static_cast<int>(steps);
   gaps.length_mm += length;
-  std::vector<Point> bare;  // on one stretch
-  const auto add_stretch = [&] {
-    if (bare.empty()) return;
-    const double mm = length * static_cast<double>(bare.size()) / samples;
-    if (mm >= kCrossingMm || !is_kept_free(references, position, bare[bare.size() / 2])) {
-      gaps.unreferenced_mm += mm;
-      for (const Point p : bare) {
-        if (!gaps.first_gap) gaps.first_gap = p;
-        gaps.runs.add(p);
-        if (patch_could_reach(references, position, p)) gaps.closable.add(p);
-      }
-    }
-    bare.clear();
+  std::vector<Point> stretch;
+  const auto end_stretch = [&] {
+    add_stretch(stretch, length * static_cast<double>(stretch.size()) / samples, references, position, gaps);
+    stretch.clear();
   };
   for (int k = 0; k < samples; ++k) {
     const double t = (k + 0.5) / samples;
     const Point p{track.start.x + t * (track.end.x - track.start.x), track.start.y + t * (track.end.y - track.start.y)};
     if (has_reference(references, position, p))
-      add_stretch();
+      end_stretch();
     else
-      bare.push_back(p);
+      stretch.push_back(p);
   }
-  add_stretch();
+  end_stretch();
 }
 
 Gaps find_gaps(const References& references) {
@@ -288,9 +291,8 @@ void add_patches(const CheckInput& input, const References& references, const Fi
     const Box patch = within(finding.runs[i].grown(margin), board_box->grown(-kEdgeMm));
     if (!(patch.x0 < patch.x1 && patch.y0 < patch.y1)) continue;
     const std::string name = fill("Return {} {}", {finding.net, std::to_string(i + 1)});
-    const Point corners[] = {{patch.x0, patch.y0}, {patch.x1, patch.y0}, {patch.x1, patch.y1}, {patch.x0, patch.y1}};
     Json points = Json::array();
-    for (const Point& corner : corners) points.push_back(point_pair(corner));
+    for (const Point corner : box_corners(patch)) points.push_back(point_pair(corner));
     const PatchCopper::Joint joint = copper.joint(patch, gaps);
     // Who pours looks only at what is fixed, and would take away what hangs on another pour.
     plan.pours.push_back(Json::object({{"net", net},
@@ -330,8 +332,9 @@ Json engine_return_path(const CheckInput& input) {
   const auto is_net = [&](const std::string& name) { return has_net(*inputs->board, name); };
   const std::vector<std::string> only = known_names(args, "nets", is_net),
                                  reference_nets = known_names(args, "referenceNets", is_net);
-  for (const auto& [key, known] : {std::pair("nets", &only), std::pair("referenceNets", &reference_nets)})
-    if (names_only_unknown(args, key, *known)) return no_such_nets(*inputs->board, texts_arg(args, key));
+  if (names_only_unknown(args, "nets", only)) return no_such_nets(*inputs->board, texts_arg(args, "nets"));
+  if (names_only_unknown(args, "referenceNets", reference_nets))
+    return no_such_nets(*inputs->board, texts_arg(args, "referenceNets"));
 
   const References references = find_references(*inputs, input, reference_nets);
   const bool are_named = args["nets"].is_array();

@@ -21,10 +21,10 @@ TEST(engine_run, AnswersUnknownNamesWithAllItKnows) {
 
 // A small board with every companion, and arguments of every check.
 const char* const kEverything = R"({
-  'args': {'net': 'GND', 'pos': 'A', 'neg': 'B', 'diffOhms': 90, 'fanMm': 0.2, 'via': [[5, 5]], 'viaNet': 'GND', 'nets': ['A', 'GND'], 'edge': true, 'drill': 0.2, 'insetMm': 0.01, 'targetMm': 20, 'pairs': [{'pos': 'A', 'neg': 'B'}], 'groups': [{'nets': ['A', 'B']}], 'from': 'U1.1', 'to': 'C1.1', 'avoidPours': true, 'ref': 'U1', 'ic': 'U1', 'part': 'C1', 'near': 'U1', 'refs': ['C1'], 'caps': ['C1'], 'sizeMm': [1, 2],
+  'args': {'net': 'GND', 'pos': 'A', 'neg': 'B', 'diffOhms': 90, 'fanMm': 0.2, 'via': [[5, 5]], 'viaNet': 'GND', 'edge': true, 'drill': 0.2, 'insetMm': 0.01, 'targetMm': 20, 'pairs': [{'pos': 'A', 'neg': 'B'}], 'groups': [{'nets': ['A', 'B']}], 'from': 'U1.1', 'to': 'C1.1', 'avoidPours': true, 'ref': 'U1', 'ic': 'U1', 'part': 'C1', 'near': 'U1', 'refs': ['C1'], 'caps': ['C1'], 'sizeMm': [1, 2],
            'at': {'x': 1, 'y': 1}, 'radiusMm': 3, 'clearanceMm': 0.2, 'edgeMm': 0.3, 'count': 3, 'thresholdMm': 0.5,
            'maxPairs': 9, 'minImprovementMm': 0.1, 'planeNetPads': 2, 'maxTopMm': 1, 'minGapMm': 0.1, 'limit': 4,
-           'regions': [{'rect': [0, 0, 5, 5], 'maxMm': 1}], 'gapMm': 0.3, 'pitchMm': 0.5, 'viaMm': 0.5, 'viaDrillMm': 0.2,
+           'regions': [{'rect': [0, 0, 5, 5], 'maxMm': 1}], 'pitchMm': 0.5, 'viaMm': 0.5, 'viaDrillMm': 0.2,
            'widthMm': 0.1, 'stubMm': 0.3, 'size': 1, 'minSize': 0.8, 'gap': 0.2, 'padClearance': 0.1, 'marginMm': 0.1,
            'connectorEdgeMm': 3, 'decouplingMm': 3, 'gridMm': 0.5, 'name': 'P', 'family': 'quad', 'span': 5, 'pitch': 0.5,
            'padLength': 1, 'padWidth': 0.3, 'pins': 16, 'rows': 4, 'cols': 4, 'ballPad': 0.3, 'silkWidth': 0.1,
@@ -70,13 +70,12 @@ const char* const kEverything = R"({
   'drc': {'errors': 1, 'violations': [{'rule': 'x', 'at': [1, 2]}]}
 })";
 
+/// As the answer to an unknown name lists them: "... (checks: A, B; writers: C, D)".
 std::vector<std::string> all_names() {
-  const std::string list = run("", Json())["error"].as_text();
-  const std::size_t checks = list.find("checks: ") + 8, writers = list.find("; writers: ");
-  std::vector<std::string> names = split(list.substr(checks, writers - checks), ", ");
-  for (const std::string& name : split(list.substr(writers + 11, list.size() - writers - 12), ", "))
-    names.push_back(name);
-  return names;
+  const std::string error = run("", Json())["error"].as_text();
+  std::string names = split(error, "(checks: ").at(1);
+  names.pop_back();
+  return split(replace_all(names, "; writers: ", ", "), ", ");
 }
 
 /// The same value with `replace` applied to everything in it that holds nothing else.
