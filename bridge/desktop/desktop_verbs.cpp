@@ -13,7 +13,7 @@
 #include "core/desktop/crash_recovery.h"
 #include "core/desktop/dialog_closing.h"
 #include "core/desktop/dialog_owner.h"
-#include "core/desktop/driving.h"
+#include "core/desktop/foreground.h"
 #include "core/desktop/owner_notification.h"
 #include "core/desktop/screenshots.h"
 #include "core/desktop/taskbar.h"

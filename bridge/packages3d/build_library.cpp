@@ -142,7 +142,7 @@ class LibraryBuild {
                          {"dims_mm", minted["dims_mm"]},
                          {"standing", minted["standing"]},
                          {"pin1", minted["pin1"]},
-                         {"stepStory", step_story(minted["bodies"])}});
+                         {"stepStory", features_of_bodies(minted["bodies"])}});
   }
 
   /// Empty on success, else what went wrong.

@@ -35,7 +35,7 @@ std::string_view description(std::string_view name) {
 
 }  // namespace
 
-std::string step_story(const Json& body_labels) {
+std::string features_of_bodies(const Json& body_labels) {
   std::map<std::string, int> counts;
   for (const Json& label : body_labels.items()) {
     const std::string name = label.as_text().substr(label.as_text().rfind('/') + 1);
@@ -47,7 +47,7 @@ std::string step_story(const Json& body_labels) {
   return fill("unlike the chip-only model, this one carries {}, all left visible", {join(items, " and ")});
 }
 
-std::string step_feature_story(const std::string& path) {
+std::string features_of_step_file(const std::string& path) {
   const FileText file = read_file(path);
   if (!file) return {};
   std::vector<std::string> items;

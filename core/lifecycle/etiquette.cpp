@@ -16,6 +16,7 @@
 #include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/driving.h"
+#include "core/desktop/foreground.h"
 #include "core/desktop/save_prompts.h"
 #include "core/desktop/screenshots.h"
 #include "core/desktop/windows.h"

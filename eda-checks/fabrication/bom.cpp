@@ -7,7 +7,7 @@
 #include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/base/designators.h"
-#include "eda-checks/base/net_names.h"
+#include "eda-checks/base/part_values.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/fabrication/bom_records.h"

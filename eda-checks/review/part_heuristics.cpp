@@ -6,7 +6,7 @@
 #include <set>
 
 #include "core/base/text.h"
-#include "eda-checks/base/net_names.h"
+#include "eda-checks/base/part_values.h"
 #include "eda-checks/base/records.h"
 
 namespace eda {

@@ -9,6 +9,7 @@
 #include "eda-checks/base/check_input.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/net_names.h"
+#include "eda-checks/base/part_values.h"
 #include "eda-checks/base/records.h"
 
 namespace eda {

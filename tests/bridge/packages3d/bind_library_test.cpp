@@ -292,16 +292,16 @@ TEST_F(BuildLibraryTest, TellsTheChainThatWaitsForItHowFarItIs) {
   EXPECT_EQ(record["stageLabel"], Json("binding 3D: SO8 (1 of 1)")) << record;
 }
 
-TEST(step_story, TellsWhatIsThereBesideTheChip) {
-  EXPECT_EQ(step_story(Json::array({"C/Zurn.Chip", "V/Zurn.HeatsinkVias", "V/Zurn.HeatsinkVias", "Zurn.Board", 5,
-                                    "/Zurn.Lid", "Zurn.Pads/Body1"})),
+TEST(features_of_bodies, TellsWhatIsThereBesideTheChip) {
+  EXPECT_EQ(features_of_bodies(Json::array({"C/Zurn.Chip", "V/Zurn.HeatsinkVias", "V/Zurn.HeatsinkVias", "Zurn.Board",
+                                            5, "/Zurn.Lid", "Zurn.Pads/Body1"})),
             "unlike the chip-only model, this one carries 1 board stock and 2 heatsink via barrels under the exposed "
             "pad and 1 Lid, all left visible");
   const TemporaryFolder folder;
-  EXPECT_EQ(step_feature_story(path_text(folder.write("a.step", "'Zurn.Pads' 'Zurn.SolderBalls'"))),
+  EXPECT_EQ(features_of_step_file(path_text(folder.write("a.step", "'Zurn.Pads' 'Zurn.SolderBalls'"))),
             "unlike the chip-only model this STEP carries solder-ball hemispheres on every pad and rendered pads, kept "
             "visible");
-  EXPECT_EQ(step_feature_story(path_text(folder.write("b.step", "'Zurn.Chip'"))), step_story(Json()));
+  EXPECT_EQ(features_of_step_file(path_text(folder.write("b.step", "'Zurn.Chip'"))), features_of_bodies(Json()));
 }
 
 }  // namespace

@@ -5,7 +5,6 @@
 #include "core/base/text.h"
 #include "core/desktop/taskbar.h"
 #include "core/desktop/windows.h"
-#include "core/system/files.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -46,17 +45,4 @@ TEST(driving_badge, GoesAtOnceWhenItIsTurnedOff) {
   EXPECT_TRUE(driving_badge_shown(context));
   program.run("set_driving_badge", Json::object({{"on", false}}));
   EXPECT_FALSE(driving_badge_shown(context));
-}
-
-TEST(focus_log_append, CutsReasonsBetweenCharacters) {
-  const TemporaryFolder folder;
-  std::string reason;
-  for (int i = 0; i < 250; ++i) reason += "\u00b5";
-  focus_log_append(folder.path() / "new", "foreground", "foreground", reason);
-  focus_log_append(folder.path() / "new", "fusion_open_board", "refused", "");
-  const std::vector<std::string> lines = split_lines(read_file(folder.path() / "new" / "focus-events.jsonl").text);
-  ASSERT_EQ(lines.size(), 2u);
-  EXPECT_EQ((*parse_json(lines[0]))["verb"], Json("fusion_foreground"));
-  EXPECT_EQ((*parse_json(lines[0]))["reason"], Json(reason.substr(0, 400)));
-  EXPECT_EQ((*parse_json(lines[1]))["verb"], Json("fusion_open_board"));
 }

@@ -1,0 +1,20 @@
+// The values of parts, as people write them: 4k7, 100n, 10uF/50V.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace eda {
+
+/// Farads from a value text such as 100n, 4u7 or 10uF/50V. Nothing without a unit letter.
+std::optional<double> parse_capacitance(std::string_view value);
+/// Ohms from 4k7, 100R, 22 or 0; of other parts the amount, such as 1e-7 from 100nF.
+std::optional<double> parse_resistance(std::string_view value);
+/// Whether two of the values are surely not the same. "100n" and "0.1uF" are, and texts may be.
+bool amounts_differ(const std::vector<std::string>& values);
+/// 4.7u, 470n, 22p
+std::string format_capacitance(double farads);
+
+}  // namespace eda
