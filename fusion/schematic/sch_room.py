@@ -87,8 +87,9 @@ class Room:
         self._texts.append((f"label {net}", box))
 
     def clear_point(self, start, end):
-        """Where a click takes the line from start to end, which is in the room already."""
-        others = [wire for wire in self._wires if wire[:2] != (start, end)]
+        """Where a click takes the line from start to end, which is in the room already, or another of its net."""
+        net = next(self.nets.of(wire[2]) for wire in self._wires if {*wire[:2]} == {start, end})
+        others = [wire for wire in self._wires if self.nets.of(wire[2]) != net]
         return clear_point(start, end, lambda point: any(_passes(other[:2], point) for other in others))
 
     # Wires

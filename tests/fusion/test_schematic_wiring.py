@@ -147,10 +147,13 @@ class Connections(WiringTest):
         self.assertIn(("VCC", "local", [88.9, 86.36]), [(one["text"], one["kind"], one["at"]) for one in labels])
 
     def test_a_label_is_never_that_of_a_wire_which_crosses_the_stub(self):
-        self.type("NET 'X' (48.26mm 45mm) (48.26mm 55mm);")
-        self.verb("sch_connect", connections=[{"designator": "R2", "pin": 2, "net": "VCC", "stubMil": 200}])
-        labels = self.verb("sch_items", kinds=["labels"])["labels"]
-        self.assertEqual([one["text"] for one in labels if one["at"] == [50.8, 50.8]], ["VCC"])
+        for left_over in "", "NET 'VCC' (45.72mm 50.8mm) (53.34mm 50.8mm);":  # as a part leaves that was taken away
+            with self.subTest(left_over):
+                self.open("amp.sch", self.source)
+                self.type(f"NET 'X' (48.26mm 45mm) (48.26mm 55mm);{left_over}")
+                self.verb("sch_connect", connections=[{"designator": "R2", "pin": 2, "net": "VCC", "stubMil": 200}])
+                labels = self.verb("sch_items", kinds=["labels"])["labels"]
+                self.assertEqual([one["text"] for one in labels if one["at"] == [50.8, 50.8]], ["VCC"])
 
     def test_labels_point_away_from_their_part(self):
         """Each row: a pin, and the turn of its label, whose text begins at the wire's end."""
