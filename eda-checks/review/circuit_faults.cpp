@@ -84,21 +84,32 @@ bool is_supply_pin(const SchPart& part, const SchPin& pin) {
   return pin.type == "power" || (is_chip && !gives && is_named_like_supply(pin.name));
 }
 
-/// Whether the part is fed, or grounded, by another pin and works without this one: an output for others, a reference,
-/// a backup battery; and all pins of one kind on a module, which joins or makes them itself.
-bool is_spare_supply(const SchPart& part, const SchPin& pin) {
-  static const RE2 spare(
+/// By a supply that is called after its voltage: chips have VDD.
+bool is_module(const SchPart& part) {
+  static const RE2 names(R"(\+?\d+(?:\.\d+)?V\d*(?:[_@]\d+)?|RAW)");
+  return std::ranges::any_of(part.pins,
+                             [](const SchPin* pin) { return RE2::FullMatch(normalize_pin_name(pin->name), names); });
+}
+
+/// An output for others, a reference, a backup battery.
+bool is_named_like_option(const SchPin& pin) {
+  static const RE2 names(
       R"(.*OUT.*|3?VO|(?:ADC_)?[AV]?_?REF.*|V?_?(?:BAT|BCKP|BKP|BACKUP).*|VPP|V_?(?:BUS|USB)|RAW|RSVD.*)");
-  static const RE2 of_module(R"(\+?\d+(?:\.\d+)?V\d*(?:[_@]\d+)?|RAW)");  // 3V3, 5V: chips have VDD
-  const auto is_named = [](const SchPin& one, const RE2& names) {
-    return RE2::FullMatch(normalize_pin_name(one.name), names);
-  };
-  const bool is_module = std::ranges::any_of(part.pins, [&](const SchPin* one) { return is_named(*one, of_module); });
+  return RE2::FullMatch(normalize_pin_name(pin.name), names);
+}
+
+/// Whether another pin feeds the part, or grounds it where this one is a ground.
+bool has_other_supply(const SchPart& part, const SchPin& pin) {
   const bool is_ground = is_ground_name(pin.name);
-  return (is_module || is_named(pin, spare)) && std::ranges::any_of(part.pins, [&](const SchPin* one) {
-           const bool feeds = is_supply_pin(part, *one) || is_power_net(one->name);
-           return feeds && is_ground_name(one->name) == is_ground && one->net && one->net->nodes.size() > 1;
-         });
+  return std::ranges::any_of(part.pins, [&](const SchPin* other) {
+    const bool feeds = is_supply_pin(part, *other) || is_power_net(other->name);
+    return feeds && is_ground_name(other->name) == is_ground && other->net && other->net->nodes.size() > 1;
+  });
+}
+
+/// Whether the part works without this supply pin. A module joins its supplies, or makes them, itself.
+bool is_spare_supply(const SchPart& part, const SchPin& pin) {
+  return (is_module(part) || is_named_like_option(pin)) && has_other_supply(part, pin);
 }
 
 bool is_socket(const SchPart& part) {
@@ -137,12 +148,14 @@ void add_open_pins(const Schematic& schematic, const BoardModel* board, Json::Ar
     const bool is_joined = (pin.net && pin.net->nodes.size() > 1) || joined.contains(pin.label());
     if (is_joined || is_meant_to_be_open(pin) || not_fitted.contains(part.designator)) continue;
     if (is_reset_input(part, pin)) continue;  // reported as floating
-    if (!is_socket(part) && is_supply_pin(part, pin) && !is_spare_supply(part, pin))
-      supplies.push_back(pin.label() + " " + pin.name);
-    else if (!is_socket(part) && is_open_end(part))
-      ends.push_back(pin.label() + " " + pin.name);
+    const std::string text = pin.label() + " " + pin.name;
+    const bool needs_all = !is_socket(part);  // what a socket offers may stay open
+    if (needs_all && is_supply_pin(part, pin) && !is_spare_supply(part, pin))
+      supplies.push_back(text);
+    else if (needs_all && is_open_end(part))
+      ends.push_back(text);
     else if (!pin.net)
-      others.push_back(pin.label() + " " + pin.name);
+      others.push_back(text);
   }
   const auto add = [&](std::string_view what, const std::vector<std::string>& pins, std::string_view hint) {
     if (pins.empty()) return;

@@ -59,18 +59,18 @@ bool feeds_pullups(const Schematic& schematic, const SchNet& net) {
   return !net.ground && !is_i2c_line(net) && lines.size() > 1;
 }
 
+bool has_pullup(const Schematic& schematic, const SchNet& net) {
+  return std::ranges::any_of(schematic.two_pin_parts_on_net(net, PartRole::resistor),
+                             [&](const TwoPinPart& resistor) { return feeds_pullups(schematic, *resistor.other_net); });
+}
+
 void check_i2c_pullups(const Schematic& schematic, SchFindings& findings) {
   std::set<const SchNet*> checked;
   for (const SchNet& net : schematic.nets()) {
     if (!is_wired(&net) || !is_i2c_line(net) || checked.contains(&net)) continue;
     const std::set<const SchNet*> line = schematic.line_of(net);
     checked.insert(line.begin(), line.end());
-    const bool pulled_up = std::ranges::any_of(line, [&](const SchNet* part_of_it) {
-      return std::ranges::any_of(
-          schematic.two_pin_parts_on_net(*part_of_it, PartRole::resistor),
-          [&](const TwoPinPart& resistor) { return feeds_pullups(schematic, *resistor.other_net); });
-    });
-    if (pulled_up) continue;
+    if (std::ranges::any_of(line, [&](const SchNet* piece) { return has_pullup(schematic, *piece); })) continue;
     std::set<std::string> refs;
     for (const SchNode& node : net.nodes) refs.insert(node.designator);
     add_design_finding(findings, Severity::warning, "i2c_pullups", {refs.begin(), refs.end()}, {net.name},
@@ -239,41 +239,41 @@ void check_bulk_capacitance(const Schematic& schematic, SchFindings& findings) {
   }
 }
 
-/// How many symbols bear each designator that should be unique.
-std::map<std::string, std::size_t> duplicate_designators(const Json::Array& sheet_parts) {
-  std::map<std::string, std::map<std::string, std::size_t>> units;  // of parts drawn as several numbered symbols
-  struct Symbols {
-    std::size_t count = 0, pin_count = 0;
-    std::set<std::string> pins;
-  };
-  std::map<std::string, Symbols> symbols;
+/// The symbols that bear one designator.
+struct DesignatorUse {
+  std::map<std::string, std::size_t> units;  // how often each unit occurs, where a part's symbols are numbered
+  std::size_t symbols = 0, pins = 0;         // the others, and all their pins
+  std::set<std::string> pin_numbers;
+
+  /// How many of them stand for parts of their own; 0 when all are one part.
+  std::size_t duplicates() const {
+    if (pins > pin_numbers.size()) return symbols;  // gates of one part have different pins
+    std::size_t repeated = 0;
+    for (const auto& [unit, count] : units)
+      if (count > 1) repeated = count;
+    return repeated;
+  }
+};
+
+std::map<std::string, DesignatorUse> designator_uses(const Json::Array& sheet_parts) {
+  std::map<std::string, DesignatorUse> uses;
   for (const Json& part : sheet_parts) {
     const std::string designator = first_text_field(part, {"designator"});
     if (designator.empty() || contains(designator, "?")) continue;
+    DesignatorUse& use = uses[designator];
     if (const std::string unit = first_text_field(part, {"unit", "partId", "subpart"}); !unit.empty()) {
-      ++units[designator][unit];
+      ++use.units[unit];
       continue;
     }
-    std::set<std::string> pins;
+    std::set<std::string> numbers;
     for (const Json& pin : part["pins"].items()) {
-      if (pin["number"].is_text()) pins.insert(pin["number"].as_text());
+      if (pin["number"].is_text()) numbers.insert(pin["number"].as_text());
     }
-    Symbols& same = symbols[designator];
-    ++same.count;
-    same.pin_count += pins.size();
-    same.pins.merge(pins);
+    ++use.symbols;
+    use.pins += numbers.size();
+    use.pin_numbers.merge(numbers);
   }
-  std::map<std::string, std::size_t> duplicates;
-  for (const auto& [designator, uses] : units) {
-    for (const auto& [unit, count] : uses) {
-      if (count > 1) duplicates[designator] = count;
-    }
-  }
-  for (const auto& [designator, same] : symbols) {
-    // Gates of one part have different pins.
-    if (same.pin_count > same.pins.size()) duplicates[designator] = same.count;
-  }
-  return duplicates;
+  return uses;
 }
 
 void check_annotation(const Schematic& schematic, SchFindings& findings) {
@@ -289,7 +289,9 @@ void check_annotation(const Schematic& schematic, SchFindings& findings) {
                        "Annotate the schematic, or give the part a designator, before updating the board: an "
                        "unannotated part never becomes a footprint.");
   }
-  for (const auto& [designator, count] : duplicate_designators(schematic.sheet_parts())) {
+  for (const auto& [designator, use] : designator_uses(schematic.sheet_parts())) {
+    const std::size_t count = use.duplicates();
+    if (count == 0) continue;
     add_design_finding(findings, Severity::error, "annotation", {designator}, {},
                        fill("Reference {} is used by {} different symbols", {designator, std::to_string(count)}),
                        "Renumber one of them or re-annotate: two parts with one designator become one "

@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/records.h"
@@ -27,10 +28,15 @@ constexpr std::string_view kHint =
     "'undriven'. Fix on the sheets (sch_connect, sch_place_part), then update_pcb. summary has all of them in short, "
     "the worst first; faults has what is wrong with each board made of it.";
 
-// In the summary, these come first and last of their severity. Many pins are unused on purpose.
-constexpr std::string_view kGravest[] = {"shorted_nets", "no_decoupling"};
-constexpr std::string_view kLightest[] = {"single_pin_net",    "undriven_input", "unconnected_pin",
-                                          "dangling_wire_end", "floating_label", "overlap"};
+/// Where the summary has a check among those of its severity. Many pins are unused on purpose.
+struct Rank {
+  std::string_view check;
+  int rank;  // all other checks have 0
+};
+constexpr Rank kRanks[] = {
+    {"shorted_nets", -2},   {"no_decoupling", -1},    {"single_pin_net", 1}, {"undriven_input", 2},
+    {"unconnected_pin", 3}, {"dangling_wire_end", 4}, {"floating_label", 5}, {"overlap", 6},
+};
 
 using Names = std::set<std::string_view>;
 
@@ -130,7 +136,7 @@ Json check_decoupling(const Schematic& schematic, SchFindings& findings) {
 /// `names` lists, for each net, the names that the sheets give it.
 void check_shorted_nets(const Json& names, SchFindings& findings) {
   for (const auto& [net, list] : names.members()) {
-    const std::vector<std::string> texts = text_list(list).value_or(std::vector<std::string>());
+    const std::vector<std::string> texts = text_items(list);
     const std::set<std::string> distinct(texts.begin(), texts.end());
     if (distinct.size() < 2) continue;
     const std::vector<std::string> merged(distinct.begin(), distinct.end());
@@ -146,19 +152,16 @@ void check_shorted_nets(const Json& names, SchFindings& findings) {
   }
 }
 
-/// Below 0 for the gravest, above it for the lightest.
-std::ptrdiff_t gravity(std::string_view check) {
-  const auto* gravest = std::ranges::find(kGravest, check);
-  if (gravest != std::end(kGravest)) return gravest - std::end(kGravest);
-  const auto* lightest = std::ranges::find(kLightest, check);
-  return lightest == std::end(kLightest) ? 0 : 1 + (lightest - std::begin(kLightest));
+int rank_of(const Json& finding) {
+  const auto* known = std::ranges::find(kRanks, finding["check"].as_text(), &Rank::check);
+  return known == std::end(kRanks) ? 0 : known->rank;
 }
 
 Json summary(const SchFindings& findings) {
   Json lines = Json::array();
   for (const Severity severity : {Severity::error, Severity::warning, Severity::info}) {
     Json::Array list = findings[severity].items();
-    std::ranges::stable_sort(list, {}, [](const Json& finding) { return gravity(finding["check"].as_text()); });
+    std::ranges::stable_sort(list, {}, rank_of);
     for (Json& finding : list) {
       finding.set("severity", severity_text(severity));
       lines.push_back(std::move(finding));
