@@ -151,32 +151,31 @@ bool heights_meet(const PartBody& a, const PartBody& b) {
   return heights_overlap(a, b) || is_flat_below(a, b) || is_flat_below(b, a);
 }
 
+/// A drilled one holds a pin, which nobody knows the height of.
+bool is_flat_test_point(const BoardModel& board, NameId ref) {
+  return designator_prefix(board.refs.text(ref)) == "TP" &&
+         std::ranges::none_of(board.pads, [&](const Pad& pad) { return pad.ref == ref && pad.drill > 0; });
+}
+
 }  // namespace
 
 StackedParts::StackedParts(const BoardModel& board, const std::vector<PartBody>& bodies)
     : parts_(static_cast<std::size_t>(board.refs.size())) {
-  std::vector<bool> drilled(parts_.size());
-  for (const Pad& pad : board.pads) {
-    if (pad.ref <= 0) continue;
-    parts_[static_cast<std::size_t>(pad.ref)].pads.push_back(pad_bounds(pad));
-    if (pad.drill > 0) drilled[static_cast<std::size_t>(pad.ref)] = true;
-  }
-  const auto extras = footprint_extras(board);
-  for (std::size_t ref = 1; ref < parts_.size(); ++ref) {
-    if (parts_[ref].pads.empty()) continue;
-    for (const CopperShape& shape : extras[ref]) parts_[ref].pads.push_back(shape_bbox(shape));
-  }
-  for (const PartBody& body : bodies) {
+  for (const Pad& pad : board.pads)
+    if (pad.ref > 0) parts_[static_cast<std::size_t>(pad.ref)].pads.push_back(pad_bounds(pad));
+  for (const PartBody& body : bodies)
     if (const NameId ref = board.refs.find(body.ref); ref > 0)
-      parts_[static_cast<std::size_t>(ref)].bodies.push_back(&body);
-  }
+      parts_[static_cast<std::size_t>(ref)].bodies.push_back(body);
+
+  const std::vector<std::vector<CopperShape>> extras = footprint_extras(board);
   for (std::size_t ref = 1; ref < parts_.size(); ++ref) {
     Part& part = parts_[ref];
-    const std::string& name = board.refs.text(static_cast<NameId>(ref));
-    if (!part.bodies.empty() || part.pads.empty() || drilled[ref] || designator_prefix(name) != "TP") continue;
+    if (part.pads.empty()) continue;
+    for (const CopperShape& shape : extras[ref]) part.pads.push_back(shape_bbox(shape));
+    if (!part.bodies.empty() || !is_flat_test_point(board, static_cast<NameId>(ref))) continue;
     Box box = kNoBox;
     for (const Box& pad : part.pads) box = joined(box, pad);
-    part.flat = PartBody{name, {}, box, 0, 0, false};
+    part.bodies.push_back({board.refs.text(static_cast<NameId>(ref)), {}, box, 0, 0, false, 0});
   }
 }
 
@@ -192,20 +191,14 @@ bool StackedParts::is_stacked_pair(NameId a, NameId b, double margin) const {
       if (rects_overlap(pad_a.grown(margin), pad_b.grown(margin))) return false;
     }
   }
-  const auto bodies_of = [](const Part& part) {
-    std::vector<const PartBody*> bodies = part.bodies;
-    if (part.flat) bodies.push_back(&*part.flat);
-    return bodies;
-  };
-  const std::vector<const PartBody*> bodies_a = bodies_of(*part_a), bodies_b = bodies_of(*part_b);
-  for (const PartBody* body_a : bodies_a) {
-    for (const PartBody* body_b : bodies_b) {
-      if (!heights_meet(*body_a, *body_b)) continue;
-      const PlanRelation plan = body_plan_relation(*body_a, *body_b);
+  for (const PartBody& body_a : part_a->bodies) {
+    for (const PartBody& body_b : part_b->bodies) {
+      if (!heights_meet(body_a, body_b)) continue;
+      const PlanRelation plan = body_plan_relation(body_a, body_b);
       if (plan.overlap || plan.mm < 2 * margin) return false;
     }
   }
-  return !bodies_a.empty() && !bodies_b.empty();
+  return !part_a->bodies.empty() && !part_b->bodies.empty();
 }
 
 }  // namespace eda

@@ -67,7 +67,6 @@ std::vector<Box> pads_from_elsewhere(const BoardModel& board, bool bottom, NameI
 /// from parts that collide. Groups pads and bodies once, for many pairs.
 class StackedParts {
  public:
-  /// Both must outlive this.
   StackedParts(const BoardModel& board, const std::vector<PartBody>& bodies);
 
   /// For two parts whose boxes come close: true when their pads keep twice the
@@ -78,8 +77,7 @@ class StackedParts {
  private:
   struct Part {
     std::vector<Box> pads;
-    std::vector<const PartBody*> bodies;
-    std::optional<PartBody> flat;  // a test point without a body of its own
+    std::vector<PartBody> bodies;  // of a test point without one, a flat one
   };
   const Part* find(NameId ref) const;
 
