@@ -25,18 +25,10 @@ Point record_point(const Json& value);
 /// Two opposite corners [xa, ya, xb, yb]; nothing for any other value.
 std::optional<Box> silk_box(const Json& value);
 
-/// The first record whose `ref` is exactly this text, or null.
-const Json* find_by_ref(const Json::Array& records, std::string_view ref);
-
 /// Whether a text is one of a list's or an array's.
 template <typename Texts = std::initializer_list<std::string_view>>
 bool is_one_of(std::string_view text, const Texts& texts) {
   return std::find(std::begin(texts), std::end(texts), text) != std::end(texts);
 }
-
-std::optional<std::string> opt_text_member(const Json& record, std::string_view key);
-/// The texts of a list, without its other elements; nothing for any other value.
-std::optional<std::vector<std::string>> text_list(const Json& value);
-std::optional<double> arg_number_opt(const Json& args, std::string_view key);
 
 }  // namespace eda

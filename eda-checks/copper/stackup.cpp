@@ -46,4 +46,9 @@ std::vector<StackLayerRole> read_stack_roles(const Json& stack) {
   return roles;
 }
 
+std::optional<double> board_thickness(const Json& stack) {
+  if (!stack["totalUm"].is_number()) return std::nullopt;
+  return um_to_mm(stack["totalUm"]);
+}
+
 }  // namespace eda

@@ -34,4 +34,7 @@ struct StackLayerRole {
 std::vector<StackLayer> read_stack_layers(const Json& stack);
 std::vector<StackLayerRole> read_stack_roles(const Json& stack);
 
+/// Of the whole board, in mm; nothing where the stack-up doesn't tell it.
+std::optional<double> board_thickness(const Json& stack);
+
 }  // namespace eda

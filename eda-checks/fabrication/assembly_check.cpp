@@ -10,6 +10,7 @@
 #include "core/base/text.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
+#include "eda-checks/copper/stackup.h"
 #include "eda-checks/fabrication/bom_records.h"
 
 namespace eda {
@@ -166,7 +167,7 @@ Shipment read_shipment(const CheckInput& input, const Box& board_box) {
     shipment.width = panel[0].as_double();
     shipment.height = panel[1].as_double();
   }
-  if (const auto um = arg_number_opt(stack, "totalUm")) shipment.thickness = *um / 1000;
+  shipment.thickness = board_thickness(stack);
   if (stack["copperLayers"].is_integer()) shipment.layers = stack["copperLayers"].as_int();
   if (missing.is_array())
     shipment.lines_without_lcsc = missing.size();

@@ -36,6 +36,7 @@ constexpr std::string_view kEmptyPourHint =
 constexpr std::string_view kDrilledHint = "Such a hole has no copper of its own: move it, or what it cuts.";
 constexpr std::string_view kMilledHint =
     "The fab mills along each line of the milling layer: move it, or route round it. Notes belong on another layer.";
+constexpr std::string_view kOffBoardHint = "Fusion puts new parts there: place them with fusion_move_parts.";
 constexpr std::string_view kSamePlaceHint =
     "Only one of them can be soldered there: move the other with fusion_move_parts, or mark it as not fitted.";
 constexpr std::string_view kMeetingHint =
@@ -134,6 +135,30 @@ std::vector<std::pair<Json, std::vector<std::string>>> by_place(const Json& cuts
   return places;
 }
 
+void add_cut_copper(const Json& measured, Json::Array& faults) {
+  for (const auto& [hole, copper] : by_place(measured["copperAtHoles"], {"hole"})) {
+    const std::string message =
+        fill("The hole at {} is drilled through {}", {place_text(hole[0]), some_of(copper, ", ")});
+    faults.push_back(board_fault("copper_at_hole", Severity::error, message, kDrilledHint, hole[0]));
+  }
+  for (const auto& [ends, copper] : by_place(measured["copperAtMilling"], {"from", "to"})) {
+    const std::string message = fill("The milling from {} to {} cuts through {}",
+                                     {place_text(ends[0]), place_text(ends[1]), some_of(copper, ", ")});
+    faults.push_back(board_fault("copper_at_milling", Severity::error, message, kMilledHint, ends[0]));
+  }
+}
+
+void add_pour_faults(const Json& measured, Json::Array& faults) {
+  const auto add = [&](std::string_view check, const Json& pours, std::string_view what, std::string_view hint) {
+    for (const Json& pour : pours.items())
+      faults.push_back(
+          board_fault(check, Severity::warning, fill(what, {pour["net"].as_text(), pour["layer"].as_text()}), hint));
+  };
+  add("pour_at_edge", measured["poursAtEdge"],
+      "The plane of {} on {} reaches the board's edge, where the cutter tears it", kPlaneHint);
+  add("empty_pour", measured["poursWithoutCopper"], "The pour of {} on {} has no copper at all", kEmptyPourHint);
+}
+
 std::string on_net(const Json& net) { return net.as_text().empty() ? "on no net" : "on " + net.as_text(); }
 
 }  // namespace
@@ -200,41 +225,23 @@ Json::Array connection_faults(const Json& state) {
 
 Json::Array feature_faults(const Json& board, const Json& measured) {
   Json::Array faults;
-  const auto add = [&](std::string_view check, Severity severity, std::string message, std::string_view hint,
-                       const Json& at = {}) {
-    faults.push_back(board_fault(check, severity, std::move(message), hint, at));
-  };
   if (board["outlineClosed"].is_false())
-    add("outline", Severity::error, "The board's edge is open: " + board["outlineProblem"].as_text(), kOpenEdgeHint);
+    faults.push_back(board_fault("outline", Severity::error,
+                                 "The board's edge is open: " + board["outlineProblem"].as_text(), kOpenEdgeHint));
   if (const std::vector<std::string> parts = text_items(measured["partsOffBoard"]); !parts.empty())
-    add("parts_off_board", Severity::error, fill("{} lie(s) beside the board", {join(parts, ", ")}),
-        "Fusion puts new parts there: place them with fusion_move_parts.");
+    faults.push_back(board_fault("parts_off_board", Severity::error,
+                                 fill("{} lie(s) beside the board", {join(parts, ", ")}), kOffBoardHint));
   for (const Json& pair : measured["partsThatMeet"].items())
-    add("parts_on_one_place", Severity::error, fill("{} have pads in one place", {join(text_items(pair), " and ")}),
-        kSamePlaceHint);
-  for (const auto& [hole, copper] : by_place(measured["copperAtHoles"], {"hole"}))
-    add("copper_at_hole", Severity::error,
-        fill("The hole at {} is drilled through {}", {place_text(hole[0]), some_of(copper, ", ")}), kDrilledHint,
-        hole[0]);
-  for (const auto& [ends, copper] : by_place(measured["copperAtMilling"], {"from", "to"}))
-    add("copper_at_milling", Severity::error,
-        fill("The milling from {} to {} cuts through {}",
-             {place_text(ends[0]), place_text(ends[1]), some_of(copper, ", ")}),
-        kMilledHint, ends[0]);
+    faults.push_back(board_fault("parts_on_one_place", Severity::error,
+                                 fill("{} have pads in one place", {join(text_items(pair), " and ")}), kSamePlaceHint));
+  add_cut_copper(measured, faults);
   add_closed_pads(board["pads"], faults);
-  for (const Json& pour : measured["poursAtEdge"].items())
-    add("pour_at_edge", Severity::warning,
-        fill("The plane of {} on {} reaches the board's edge, where the cutter tears it",
-             {pour["net"].as_text(), pour["layer"].as_text()}),
-        kPlaneHint);
-  for (const Json& pour : measured["poursWithoutCopper"].items())
-    add("empty_pour", Severity::warning,
-        fill("The pour of {} on {} has no copper at all", {pour["net"].as_text(), pour["layer"].as_text()}),
-        kEmptyPourHint);
+  add_pour_faults(measured, faults);
   if (board["uncutPanel"].is_text())
-    add("uncut_panel", Severity::warning, fill(kOnePlate, {board["uncutPanel"].as_text()}), {});
+    faults.push_back(board_fault("uncut_panel", Severity::warning, fill(kOnePlate, {board["uncutPanel"].as_text()})));
   if (board["panelNotes"].is_text())
-    add("panel", Severity::warning, "To be settled with the panel: " + board["panelNotes"].as_text(), {});
+    faults.push_back(
+        board_fault("panel", Severity::warning, "To be settled with the panel: " + board["panelNotes"].as_text()));
   return faults;
 }
 
@@ -298,22 +305,21 @@ Json::Array placement_faults(const Json& board, const Json& placement) {
 
 Json::Array bill_faults(const Json& checks) {
   Json::Array faults;
-  struct Difference {
-    std::string text;
+  struct Differences {
+    std::vector<std::string> texts;
     Severity severity = Severity::warning;
   };
-  std::map<std::string, Difference> differences;  // by the parts of one number
+  std::map<std::string, Differences> by_parts;  // that have one number
   for (const Json& one : checks["inconsistent"].items()) {
     const bool certain = one["wrongPart"].is_true();
     if (!certain && !one["doubtful"].is_true()) continue;
-    Difference& all = differences[join(text_items(one["designators"]), ", ")];
-    all.text += fill("{}different {}s: {}",
-                     {all.text.empty() ? "" : "; ", one["field"].as_text(), join(text_items(one["values"]), ", ")});
+    Differences& all = by_parts[join(text_items(one["designators"]), ", ")];
+    all.texts.push_back(fill("different {}s: {}", {one["field"].as_text(), join(text_items(one["values"]), ", ")}));
     if (certain) all.severity = Severity::error;
   }
-  for (const auto& [parts, difference] : differences)
-    faults.push_back(board_fault("bom", difference.severity,
-                                 fill("{} have one part number and {}", {parts, difference.text}), kWrongPartHint));
+  for (const auto& [parts, all] : by_parts)
+    faults.push_back(board_fault(
+        "bom", all.severity, fill("{} have one part number and {}", {parts, join(all.texts, "; ")}), kWrongPartHint));
   if (const std::vector<std::string> parts = text_items(checks["withoutPaste"]); !parts.empty())
     faults.push_back(board_fault("bom", Severity::warning,
                                  fill("The stencil has no opening for any pad of {}", {join(parts, ", ")}),

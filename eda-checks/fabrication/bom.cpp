@@ -184,6 +184,11 @@ Json bom_lines(const std::vector<BomRecord>& records) {
 
 // ---- checks
 
+bool holds_all(const Group& group, const Group& others) {
+  return std::ranges::all_of(others,
+                             [&](const BomRecord* one) { return std::ranges::find(group, one) != group.end(); });
+}
+
 /// The parts that are ordered by one number, be it the maker's or a shop's: a shop sends one product for its number,
 /// whatever else its parts say. A group that is a part of another one is left out.
 std::vector<Group> ordered_as_one(const std::vector<BomRecord>& records) {
@@ -197,12 +202,9 @@ std::vector<Group> ordered_as_one(const std::vector<BomRecord>& records) {
   }
   std::vector<Group> groups;
   for (auto& [number, group] : by_number) {
-    const auto holds = [](const Group& all, const Group& some) {
-      return std::ranges::all_of(some, [&](const BomRecord* one) { return std::ranges::find(all, one) != all.end(); });
-    };
-    if (group.size() < 2 || std::ranges::any_of(groups, [&](const Group& other) { return holds(other, group); }))
-      continue;
-    std::erase_if(groups, [&](const Group& other) { return holds(group, other); });
+    const auto holds_group = [&](const Group& other) { return holds_all(other, group); };
+    if (group.size() < 2 || std::ranges::any_of(groups, holds_group)) continue;
+    std::erase_if(groups, [&](const Group& other) { return holds_all(group, other); });
     groups.push_back(std::move(group));
   }
   return groups;

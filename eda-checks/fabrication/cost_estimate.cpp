@@ -10,6 +10,7 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/checks.h"
+#include "eda-checks/copper/stackup.h"
 #include "eda-checks/fabrication/board_features.h"
 #include "eda-checks/fabrication/bom_records.h"
 
@@ -73,7 +74,8 @@ std::int64_t count_layers(const BoardModel& board, const Json& stack) {
 
 Json smallest_drill(const Json& measured) {
   const Json &via = measured["viaDrill"]["mm"], &pad = measured["padHole"]["mm"];
-  if (via.is_null() || pad.is_null()) return via.is_null() ? pad : via;
+  if (via.is_null()) return pad;
+  if (pad.is_null()) return via;
   return std::min(via.as_double(), pad.as_double());
 }
 
@@ -81,7 +83,7 @@ Json board_numbers(const BoardModel& board, const CheckInput& input, const PartC
   const Json& stack = engine_stack(input);
   const Json measured = measure_board_features(board, {});
   const Box size = board.outline_box.value_or(Box());
-  const double thickness = stack["totalUm"].as_double() / 1000;
+  const double thickness = board_thickness(stack).value_or(0);
   const auto drilled_pads =
       std::count_if(board.pads.begin(), board.pads.end(), [](const Pad& pad) { return pad.drill > 0; });
   return Json::object({{"widthMm", round_mm(size.width())},

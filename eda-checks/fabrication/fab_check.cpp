@@ -159,23 +159,29 @@ void check_most_limits(const Json& limits, const Json& measured, Json& outside) 
   }
 }
 
+struct Sides {
+  double x, y;
+
+  double shorter() const { return std::min(x, y); }
+  double longer() const { return std::max(x, y); }
+};
+
+/// `missing` stands for a side that is left out.
+Sides read_sides(const Json& size, double missing) { return {size[0].as_double(missing), size[1].as_double(missing)}; }
+
+/// The board may be turned.
 void check_board_size(const Json& limits, const Json& measured, Json& outside) {
   const Json& size = measured["boardSize"]["mm"];
   if (size.is_null()) return;
-  const double width = size[0].as_double(), height = size[1].as_double();
-  const double short_side = std::min(width, height), long_side = std::max(width, height);
-  // A side that the limit leaves out is free.
-  const auto check = [&](const char* limit, double missing, auto is_outside) {
-    if (!limits[limit].is_array()) return;
-    const double x = limits[limit][0].as_double(missing), y = limits[limit][1].as_double(missing);
-    if (!is_outside(std::min(x, y), std::max(x, y))) return;
-    outside.push_back(Json::object({{"limit", limit}, {"limitMm", Json::array({x, y})}, {"boardMm", size}}));
+  const Sides board = read_sides(size, 0);
+  const Sides least = read_sides(limits["minBoardMm"], 0), most = read_sides(limits["maxBoardMm"], kFarAway);
+  const auto add = [&](const char* limit, const Sides& sides) {
+    outside.push_back(
+        Json::object({{"limit", limit}, {"limitMm", Json::array({sides.x, sides.y})}, {"boardMm", size}}));
   };
-  check("minBoardMm", 0, [&](double least_short, double least_long) {
-    return least_short > short_side + kTolerance || least_long > long_side + kTolerance;
-  });
-  check("maxBoardMm", kFarAway,
-        [&](double most_short, double most_long) { return short_side > most_short || long_side > most_long; });
+  if (least.shorter() > board.shorter() + kTolerance || least.longer() > board.longer() + kTolerance)
+    add("minBoardMm", least);
+  if (board.shorter() > most.shorter() || board.longer() > most.longer()) add("maxBoardMm", most);
 }
 
 bool is_compared(std::string_view name) {

@@ -9,6 +9,7 @@
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
+#include "eda-checks/copper/stackup.h"
 #include "eda-checks/fabrication/panel.h"
 #include "eda-checks/fabrication/panel_rules.h"
 
@@ -175,12 +176,10 @@ std::string_view unfit_edges(const BoardModel& board) {
 Cuts plan_vcuts(const PanelGrid& grid, const PanelPlan& plan, const EdgeCopper& copper, const CheckInput& input) {
   const auto cuts_x = cut_positions(grid.rail, grid.board_width, grid.cols, grid.rail);
   const auto cuts_y = cut_positions(grid.rail, grid.board_height, grid.rows, grid.rail);
-  std::optional<double> thickness = arg_number_opt(engine_stack(input), "totalUm");
-  if (thickness) *thickness /= 1000;
   Cuts cuts{Json::object({{"kind", "vscore"}, {"cutsX", cuts_x}, {"cutsY", cuts_y}})};
   cuts.outline_layer = vcut_drawing(plan, grid.rail, cuts_x, cuts_y);
-  cuts.rules =
-      vscore_rules(grid, plan, thickness, copper, cuts_x.size(), cuts_y.size(), unfit_edges(*engine_board(input)));
+  cuts.rules = vscore_rules(grid, plan, board_thickness(engine_stack(input)), copper, cuts_x.size(), cuts_y.size(),
+                            unfit_edges(*engine_board(input)));
   return cuts;
 }
 

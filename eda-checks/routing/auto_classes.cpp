@@ -5,6 +5,7 @@
 #include <set>
 
 #include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/base/records.h"
@@ -86,7 +87,7 @@ Json find_pairs(const std::vector<std::string>& nets) {
 Json engine_auto_classes(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
-  const std::vector<std::string> nets = text_list((*board->json)["nets"]).value_or(std::vector<std::string>());
+  const std::vector<std::string> nets = text_items((*board->json)["nets"]);
   std::map<std::string, std::vector<std::string>> classes;
   std::size_t unclassified = 0;
   for (const std::string& net : nets) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"

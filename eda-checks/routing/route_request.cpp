@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/given_names.h"
@@ -42,8 +43,9 @@ void add_new(const std::string& name, std::vector<std::string>& names) {
 }
 
 Json read_layers(const CheckInput& input, const BoardModel& board, RouteRequest& request) {
+  const Json& asked = input.args()["layers"];
   const std::vector<std::string> given =
-      text_list(input.args()["layers"]).value_or(std::vector<std::string>{"F.Cu", "B.Cu"});
+      asked.is_array() ? text_items(asked) : std::vector<std::string>{"F.Cu", "B.Cu"};
   const auto is_layer = [](const std::string& name) { return name.ends_with(".Cu") && name != "*.Cu"; };
   if (given.empty() || !std::all_of(given.begin(), given.end(), is_layer)) {
     return engine_fail("bad_args", R"(layers are copper layers by name: ["F.Cu", "In1.Cu", "B.Cu"])");
@@ -54,7 +56,7 @@ Json read_layers(const CheckInput& input, const BoardModel& board, RouteRequest&
   const std::vector<std::string> there = known_names(input.args(), "layers", [&](const std::string& name) {
     return is_layer(name) && (!all_known || is_one_of(name, request.all_layers));
   });
-  for (const std::string& layer : input.args()["layers"].is_array() ? there : given) add_new(layer, request.layers);
+  for (const std::string& layer : asked.is_array() ? there : given) add_new(layer, request.layers);
   if (request.layers.empty())
     return engine_fail("bad_args", fill("{} is no layer of this board, which has {}",
                                         {join(given, ", "), join(request.all_layers, ", ")}));

@@ -9,6 +9,7 @@
 #include <map>
 
 #include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
@@ -262,7 +263,7 @@ IpcDocument::IpcDocument(const CheckInput& input)
 
 IpcSpan IpcDocument::span(const Via& via) const {
   std::vector<std::size_t> found;
-  for (const std::string& name : text_list((*via.json)["layers"]).value_or(std::vector<std::string>())) {
+  for (const std::string& name : text_items((*via.json)["layers"])) {
     const auto layer = std::ranges::find(layers, name);
     if (layer != layers.end()) found.push_back(static_cast<std::size_t>(layer - layers.begin()));
   }
