@@ -9,13 +9,12 @@ import re
 import tarfile
 import tempfile
 import zipfile
-from functools import partial
 from pathlib import Path
 
 from board_arguments import bad_args
 from board_snapshot import OpenBoard, find_board
 from cam_job import BY_HAND, POUR, run_cam_job
-from editor_commands import quoted, type_line
+from editor_commands import type_line
 from host_files import file_stem
 from refusals import Refused
 
@@ -78,7 +77,7 @@ def _write_tree(app, work):
     """The folder of the tree, which Fusion may put into one of its own, or into a zip."""
     problem = "its CAM job wrote no ODB++ tree"
     try:
-        for path in run_cam_job(_JOB, work, partial(type_line, app), quoted):
+        for path in run_cam_job(app, _JOB, work):
             if path.lower().endswith(".zip"):
                 with zipfile.ZipFile(path) as archive:
                     archive.extractall(os.path.join(work, "unpacked"))

@@ -1,12 +1,12 @@
 """Shows the design in front in Fusion's solid workspace, whole and from the home view."""
 
 import contextlib
-import os
-import time
 
 import adsk.core
 
-SETTLE_SECONDS = 1 / float(os.environ.get("ZURN_CLOCK_SPEED") or 1)
+from clock import sleep
+
+SETTLE_SECONDS = 1
 
 
 def handle(app, args, action):
@@ -15,7 +15,7 @@ def handle(app, args, action):
         if solid and not solid.isActive:
             solid.activate()
         adsk.doEvents()
-        time.sleep(SETTLE_SECONDS)
+        sleep(SETTLE_SECONDS)
     with contextlib.suppress(Exception):
         app.activeViewport.goHome(False)
         app.activeViewport.fit()

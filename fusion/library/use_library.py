@@ -8,6 +8,7 @@ import os
 import re
 import xml.etree.ElementTree as ElementTree
 
+from editor_commands import quoted, type_line
 from host_files import move_over
 
 MARKUP = re.compile(
@@ -30,8 +31,8 @@ def use_library(app, path, removed=None):
             name = os.path.basename(path)
             raise RuntimeError(f"rewriting {name} for Fusion would change more than its formatting")
         replace_file(path, rewritten)
-    quoted = path.replace("\\", "/").replace("'", "''")
-    app.executeTextCommand(f"Electron.run USE '{quoted}';")
+    path = path.replace("\\", "/")
+    type_line(app, f"USE {quoted(path)};")
     return rewrite
 
 

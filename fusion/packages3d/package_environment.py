@@ -21,8 +21,9 @@ import adsk.fusion
 import package_saving
 import step_model
 from front_tab import bring_forward
+from kept_in_fusion import kept_in_fusion
 from model_onto_pads import stand_on_pads
-from open_documents import identified, kept_in_fusion
+from open_documents import identified
 from pin1_mark import find_mark
 
 _reports = kept_in_fusion("package_reports", by_document={}).by_document

@@ -1,12 +1,11 @@
 """Saving a 3D package straight into the cloud, into a folder of the program's own. No dialog comes up."""
 
 import contextlib
-import os
 import time
 
 import adsk
 
-CLOCK_SPEED = float(os.environ.get("ZURN_CLOCK_SPEED") or 1)  # everybody's waits follow it
+from clock import sleep
 
 _DESCRIPTION = "3d package (footprint+chip)"
 _NEW_PROJECT = "Zurn"
@@ -61,7 +60,7 @@ def wait_for_cloud_id(document):
 
 def _pause(seconds):
     adsk.doEvents()
-    time.sleep(seconds / CLOCK_SPEED)
+    sleep(seconds)
 
 
 def _is_name_taken(error):

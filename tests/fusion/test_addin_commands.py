@@ -280,7 +280,7 @@ class Scratch(CommandsTest):
     def test_what_fusion_computes_is_no_work(self):
         def copy_with(copper):
             text = BOARD_FILE.replace('<signal name="GND"/>', f'<signal name="GND">{copper}</signal>')
-            return mock.patch.object(unsaved_work.eagle, "source", return_value=text.encode())
+            return mock.patch.object(unsaved_work, "eagle_copy", return_value=text.encode())
 
         drawn = self.POUR.format(0, "")
         cases = [

@@ -8,8 +8,8 @@ import zipfile
 from pathlib import Path
 
 import test_addin_commands
-from zurn_bridge import eagle
 from zurn_bridge.commands import board, gerbers
+from zurn_bridge.eagle_board import Board
 
 OUTLINE = "".join(
     f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0" layer="20"/>'
@@ -125,7 +125,7 @@ class Gerbers(test_addin_commands.CommandsTest):
     def test_every_place_is_drilled_once_at_least(self):
         # One via stands in the pad of J1.
         vias = "".join(f'<via x="{x}" y="3" extent="1-64" drill="0.3"/>' for x in (3, 6, 8))
-        drawn = eagle.Board(BOARD.replace('<signal name="SIG">', f'<signal name="SIG">{vias}').encode())
+        drawn = Board(BOARD.replace('<signal name="SIG">', f'<signal name="SIG">{vias}').encode())
         job = gerbers.job_for(board.bundled(drawn.copper_layers(), "cam"), drawn.copper_layers())
         for drilled, refused in ((5, False), (4, False), (3, True)):
             missing = gerbers.missing_cuts(drawn, job, {"a.xln": b"X1Y1\n" * drilled})

@@ -1,11 +1,13 @@
 """Has Fusion's CAM processor carry out a job on the board in front.
 
 No documented command runs a chosen job, so the one below is a guess, and callers look at what was written.
-The modules that are sent to Fusion bring this file along, so it imports nothing of the add-in.
+For the add-in and for the modules that are sent to it, which bring this file along.
 """
 
 import json
 import os
+
+from .editor_commands import quoted, type_line
 
 POUR = "RATSNEST;"
 
@@ -15,17 +17,14 @@ BY_HAND = (
 )
 
 
-def run_cam_job(job, work, type_line, quoted):
-    """The paths of the files written. `work` is an empty folder; raises RuntimeError when Fusion refuses.
-
-    `type_line` types into the editor, and `quoted` makes one word of a text for it.
-    """
+def run_cam_job(app, job, work):
+    """The paths of the files written. `work` is an empty folder; raises RuntimeError when Fusion refuses."""
     work = work.replace("\\", "/")
     job_path, output = f"{work}/job.cam", f"{work}/out"
     os.mkdir(output)
     with open(job_path, "w", encoding="utf-8") as file:
         json.dump(job, file)
     # A board just opened has no planes, and a via placed since the last pour is shorted into them.
-    type_line(POUR)
-    type_line(f"CAM {quoted(job_path)} {quoted(output)};")
+    type_line(app, POUR)
+    type_line(app, f"CAM {quoted(job_path)} {quoted(output)};")
     return sorted(os.path.join(folder, name) for folder, _, names in os.walk(output) for name in names)

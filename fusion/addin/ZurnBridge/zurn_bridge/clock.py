@@ -1,4 +1,4 @@
-"""Time, on the clock that the program and the add-in share. Nobody else here sleeps or asks what time it is.
+"""Time, on the clock that the program and the simulated Fusion share with the add-in and the modules sent to it.
 
 ZURN_CLOCK_SPEED lets everybody's waits run many times faster; ZURN_CLOCK_START is the moment from which that counts.
 """

@@ -8,6 +8,7 @@ common name alone proves nothing.
 import os
 from collections import Counter
 
+from .kept_in_fusion import kept_in_fusion
 from .open_documents import (
     BOARD,
     ELECTRONICS,
@@ -16,7 +17,6 @@ from .open_documents import (
     file_of,
     identified,
     identity,
-    kept_in_fusion,
     open_tabs,
     opened_from,
     plain_name,

@@ -6,7 +6,8 @@ For one that it can't read Fusion shows an error box, behind which everybody wai
 import os
 from xml.parsers import expat
 
-from . import eagle
+from .eagle_copy import unpacked
+from .refusals import Refused
 from .replies import CommandFailed
 
 OPENING = "Document.newDesignFromLocal "
@@ -24,7 +25,7 @@ def refuse_unreadable(path):
 
 def fault_of(path, extension):
     try:
-        data = eagle.unpacked(path, extension)
+        data = unpacked(path, extension)
         if not data.strip():
             return "it is empty"
         if data.lstrip().startswith(b"(kicad"):
@@ -32,7 +33,7 @@ def fault_of(path, extension):
         return None if holds(data, ("eagle", "drawing", CONTENTS[extension])) else f"it holds no {CONTENTS[extension]}"
     except expat.ExpatError as error:
         return f"it breaks off, or is no EAGLE file ({error})"
-    except CommandFailed:
+    except Refused:
         return "it is an archive without a drawing"
 
 

@@ -1,8 +1,9 @@
-"""The command line of Fusion's electronics editors."""
+"""Command lines that callers and the add-in's own commands give to Fusion's electronics editors."""
 
 import os
 
 from . import documents
+from .editor_commands import quoted
 from .replies import CommandFailed
 
 # These leave the design as it is.
@@ -22,11 +23,6 @@ def run(app, line, confirm=None):
     finally:
         # A failed line must not leave Fusion answering the user's own questions.
         app.executeTextCommand("Electron.run SET CONFIRM OFF;")
-
-
-def word(text):
-    """One word of a command line, whatever the text holds."""
-    return "'" + "".join(letter for letter in text if ord(letter) >= 32).replace("'", "''") + "'"
 
 
 def require_editor(app):
@@ -69,7 +65,7 @@ def export_image(app, path, layers, dpi, monochrome=False, window=False):
     try:
         # A large board can be too much for one picture: then a coarser one.
         for attempt in (dpi, dpi // 2, dpi // 4):
-            run(app, f"EXPORT IMAGE {word(path)} {options}{attempt};")
+            run(app, f"EXPORT IMAGE {quoted(path)} {options}{attempt};")
             if os.path.exists(path):
                 return attempt
     finally:

@@ -1,15 +1,15 @@
 """The tab in front: what a verb needs there comes forward, and the user's comes back."""
 
 import contextlib
-import os
 import time
 
-from .open_documents import kept_in_fusion, open_tabs
+from .clock import real, sleep
+from .kept_in_fusion import kept_in_fusion
+from .open_documents import open_tabs
 from .refusals import Refused
 from .verb_steps import ended, note_move, running_turn
 
 TAB_SECONDS = 3
-CLOCK_SPEED = float(os.environ.get("ZURN_CLOCK_SPEED") or 1)  # everybody's waits follow it
 
 _hooks = kept_in_fusion("front_tab", before_work=lambda app, document: None)
 
@@ -23,12 +23,12 @@ def wait_until(condition, seconds):
     """Lets Fusion work until the condition holds; False when it never did."""
     import adsk  # not at the top: this file's errors are answered where there is no Fusion too
 
-    deadline = time.monotonic() + seconds / CLOCK_SPEED
+    deadline = time.monotonic() + real(seconds)
     while not condition():
         if time.monotonic() > deadline:
             return False
         adsk.doEvents()
-        time.sleep(0.2 / CLOCK_SPEED)
+        sleep(0.2)
     return True
 
 

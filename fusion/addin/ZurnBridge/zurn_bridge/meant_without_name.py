@@ -8,8 +8,9 @@ import contextlib
 from typing import NamedTuple
 
 from .design_documents import design_of, is_electronics
+from .kept_in_fusion import kept_in_fusion
 from .meant_by_name import told_apart
-from .open_documents import identified, identity, kept_in_fusion, kind_of
+from .open_documents import identified, identity, kind_of
 from .refusals import Refused
 
 DESIGN, LIBRARY = "design", "library"

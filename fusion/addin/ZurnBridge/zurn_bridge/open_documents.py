@@ -19,9 +19,9 @@ The modules that are sent to Fusion bring these along; the add-in alone has
 
 import os
 import re
-import sys
-import types
 import uuid
+
+from .kept_in_fusion import kept_in_fusion
 
 SCHEMATIC = "SchematicProductType"
 BOARD = "BoardProductType"
@@ -36,12 +36,6 @@ KINDS = {
     MODEL: "model",
     **dict.fromkeys(LIBRARIES, "library"),
 }
-
-
-def kept_in_fusion(name, **first):
-    """One record in this Fusion, however often the file that asks for it is loaded."""
-    package = sys.modules.setdefault("zurn_velquin", types.ModuleType("zurn_velquin"))
-    return vars(package).setdefault(name, types.SimpleNamespace(**first))
 
 
 _known = kept_in_fusion(

@@ -6,8 +6,9 @@ For the add-in and for the modules that are sent to it, which bring this file al
 import re
 import time
 
-from .front_tab import CLOCK_SPEED
-from .open_documents import identity, kept_in_fusion
+from .clock import SPEED
+from .kept_in_fusion import kept_in_fusion
+from .open_documents import identity
 
 _MOST_CLOSED = 50
 
@@ -47,7 +48,7 @@ def told_closed(name):
     wanted = name.strip().casefold()
     for closed, file, moment in reversed(_noted.closed):
         if wanted in (closed.casefold(), re.sub(r"\s+v\d+$", "", closed.casefold())):
-            seconds = round((time.time() - moment) * CLOCK_SPEED)
+            seconds = round((time.time() - moment) * SPEED)
             origin = f"; it came from {file}" if file else ""
             return f". '{closed}' was closed {seconds} s ago, by a verb or as idle{origin}"
     return ""

@@ -11,7 +11,10 @@ import re
 import tempfile
 from xml.etree import ElementTree
 
-from . import documents, eagle, eagle_form, editor, folders
+from . import documents, eagle_form, editor, folders
+from .eagle_board import Board
+from .eagle_copy import eagle_copy
+from .editor_commands import quoted
 from .host_files import file_stem, write_keeping_old
 from .replies import CommandFailed
 
@@ -61,7 +64,7 @@ def _keep(document, rules):
 
 def apply(app, document, path):
     """Loads the file into the board and reads the rules back. Answers what there is to say beyond that it worked."""
-    before, file = eagle.Board(eagle.source(app, document)), _read(path)
+    before, file = Board(eagle_copy(app, document)), _read(path)
     kept = {"previousRules": _keep(document, before.rules())}
     strange = _strange_names(file.values, {*_RULES, *values(before.rules())})
     layers = _copper_layers(file.values) or before.copper_layers()
@@ -72,7 +75,7 @@ def apply(app, document, path):
     wanted = dict(file.values)
     _load(app, document, os.path.basename(path), file.content(before.rules()), file.command)
 
-    after = eagle.Board(eagle.source(app, document))
+    after = Board(eagle_copy(app, document))
     was, now = values(before.rules()), values(after.rules())
     unknown = [name for name in wanted if name not in now or name in strange]
     wrong = [name for name in wanted if name in now and not _same(wanted[name], now[name])]
@@ -103,7 +106,7 @@ def _load(app, document, name, content, command):
         with open(path, "wb") as file:
             file.write(content)
         with documents.in_front(app, document):
-            editor.run(app, f"DRC {command} {editor.word(path)};")
+            editor.run(app, f"DRC {command} {quoted(path)};")
 
 
 def _strange_names(wanted, known):

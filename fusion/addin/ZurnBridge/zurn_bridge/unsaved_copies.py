@@ -11,7 +11,8 @@ from typing import Any, NamedTuple
 
 import adsk.fusion
 
-from . import documents, eagle, folders, host_files, unsaved_work
+from . import documents, folders, host_files, unsaved_work
+from .eagle_copy import FORMS, copied
 from .replies import CommandFailed, Refused
 
 
@@ -72,9 +73,9 @@ def copy_into(app, document, folder):
         manager = adsk.fusion.Design.cast(document.products.item(0)).exportManager
         if not manager.execute(manager.createFusionArchiveExportOptions(path)):
             raise CommandFailed("Fusion wrote none.")
-    elif kind in eagle.FORMS:
-        path = host_files.free_path(os.path.join(folder, f"{stem}.{eagle.FORMS[kind][0]}"))
-        with eagle.copied(app, document) as written:
+    elif kind in FORMS:
+        path = host_files.free_path(os.path.join(folder, f"{stem}.{FORMS[kind][0]}"))
+        with copied(app, document) as written:
             shutil.move(written, path)
     else:
         raise CommandFailed("Fusion has no file for its kind.")

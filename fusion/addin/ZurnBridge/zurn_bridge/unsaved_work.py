@@ -11,8 +11,9 @@ import xml.etree.ElementTree as ElementTree
 
 import adsk.fusion
 
-from . import design_views, documents, eagle, front_tab, opened_by_verbs
+from . import design_views, documents, front_tab, opened_by_verbs
 from .design_contents import DesignContents
+from .eagle_copy import FORMS, eagle_copy
 from .replies import CommandFailed
 
 AIRWIRE_LAYER = "19"
@@ -79,7 +80,7 @@ def note_file_content(app, document):
 def note_version(app, document):
     """Fusion marks a document as changed when somebody only checks it. What was saved is noted before that."""
     key = documents.identity(document)
-    is_saved = documents.product_type(document) in eagle.FORMS and document.isSaved and not document.isModified
+    is_saved = documents.product_type(document) in FORMS and document.isSaved and not document.isModified
     if is_saved and (key not in _versions or _versions[key][0] != document.name):
         _versions[key] = document.name, None  # first, since reading the document calls this function again
         with contextlib.suppress(Exception):  # what can't be read counts as work
@@ -149,7 +150,7 @@ def _content(app, document):
         design = adsk.fusion.Design.cast(document.products.item(0))
         return DesignContents(design).revision(), [product.productType for product in document.products]
     # Grid and shown layers are left out: looking at a document changes them.
-    drawing = ElementTree.fromstring(eagle.source(app, document)).find("drawing")
+    drawing = ElementTree.fromstring(eagle_copy(app, document)).find("drawing")
     content = [_drawn(part) for part in drawing if part.tag in ("library", "schematic", "board")]
     if not content:
         raise CommandFailed(f"Fusion's copy of '{document.name}' holds no drawing.", "export_failed")

@@ -7,7 +7,8 @@ verbs_design() and verbs_document() in meant_by_name.py find documents with it.
 
 import contextlib
 
-from .open_documents import identified, identity, kept_in_fusion
+from .kept_in_fusion import kept_in_fusion
+from .open_documents import identified, identity
 from .refusals import Refused
 
 _MOST_TURNS = 50

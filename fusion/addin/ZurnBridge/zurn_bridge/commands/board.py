@@ -24,7 +24,9 @@ import csv
 import os
 import re
 
-from .. import arguments, design_views, documents, eagle, eagle_form, editor, png, rule_files
+from .. import arguments, design_views, documents, eagle_form, editor, png, rule_files
+from ..eagle_board import Board
+from ..eagle_copy import eagle_copy
 from ..meant_without_name import DESIGN, meant_in_front
 from ..replies import CommandFailed, success
 
@@ -51,7 +53,7 @@ def board_document(app, args):
 
 def read(app, args):
     document = board_document(app, args)
-    return document, eagle.Board(eagle.source(app, document))
+    return document, Board(eagle_copy(app, document))
 
 
 def read_for_fab(app, args):

@@ -13,8 +13,9 @@ and gets a name of its own as far as Fusion allows that: the old one means the n
 import xml.etree.ElementTree as ElementTree
 from pathlib import Path
 
-from .. import arguments, closing, documents, eagle, opened_by_verbs, unsaved_work
+from .. import arguments, closing, documents, opened_by_verbs, unsaved_work
 from ..design_documents import design_of
+from ..eagle_copy import eagle_copy
 from ..open_documents import full_path
 from ..replies import CommandFailed, success
 
@@ -29,7 +30,7 @@ def replace_earlier(app, args):
     file = arguments.text(args, "file")
     document_id = documents.identity(document)
     came_late = not documents.opened_from(document)
-    if came_late and parts(eagle.source(app, document)) != parts(Path(file).read_bytes()):
+    if came_late and parts(eagle_copy(app, document)) != parts(Path(file).read_bytes()):
         raise CommandFailed(f"'{document.name}' came up, which has other parts than {file}.", "another_document")
     staying, warnings = replace(app, document, full_path(file))
     told = {"documentId": document_id, "earlierCopies": staying, "warnings": warnings}

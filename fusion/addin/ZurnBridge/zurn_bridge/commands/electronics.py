@@ -13,6 +13,7 @@
 """
 
 from .. import arguments, clock, design_views, documents, editor, unsaved_work
+from ..editor_commands import quoted
 from ..meant_without_name import meant_in_front
 from ..replies import CommandFailed, success
 
@@ -72,7 +73,7 @@ def show_editor(app, args):
 def electron_select(app, args):
     names = arguments.texts(args, "names", "name", "refs", "ref")
     show_editor(app, args)
-    editor.run(app, f"SHOW {' '.join(map(editor.word, names))}")  # a ";" would end the highlight at once
+    editor.run(app, f"SHOW {' '.join(map(quoted, names))}")  # a ";" would end the highlight at once
     return success({"selected": names})
 
 

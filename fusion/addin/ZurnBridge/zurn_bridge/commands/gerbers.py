@@ -10,10 +10,9 @@ import os
 import re
 import tempfile
 import zipfile
-from functools import partial
 from pathlib import Path
 
-from .. import arguments, documents, editor
+from .. import arguments, documents
 from ..cam_job import BY_HAND, run_cam_job
 from ..host_files import file_stem, move_over
 from ..replies import CommandFailed, success
@@ -66,7 +65,7 @@ def written_files(app, job):
     """{name: content}, out of Fusion's subfolders."""
     with tempfile.TemporaryDirectory(prefix="zurn-cam-", ignore_cleanup_errors=True) as work:
         try:
-            paths = run_cam_job(job, work, partial(editor.run, app), editor.word)
+            paths = run_cam_job(app, job, work)
         except RuntimeError as error:
             raise CommandFailed(f"Fusion did not run the CAM job: {error}", "export_failed", BY_HAND) from None
         if not paths:

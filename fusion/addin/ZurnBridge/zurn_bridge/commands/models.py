@@ -21,6 +21,7 @@ import adsk.core
 import adsk.fusion
 
 from .. import arguments, clock, design_views, documents, editor, safe_opening
+from ..editor_commands import quoted
 from ..meant_by_name import verbs_design
 from ..replies import CommandFailed, success
 from ..verb_steps import running_turn
@@ -159,7 +160,7 @@ def take_screenshot(app, args):
     if is_model:
         size = [int(arguments.number(args, key, default)) for key, default in (("width", 1600), ("height", 1000))]
         return exported(path, app.activeViewport.saveAsImageFile(path, *size))
-    editor.run(app, f"EXPORT IMAGE {editor.word(path)} WINDOW 150;")
+    editor.run(app, f"EXPORT IMAGE {quoted(path)} WINDOW 150;")
     return exported(path, True)
 
 

@@ -10,7 +10,9 @@
 import os
 import re
 
-from .. import arguments, design_views, documents, eagle, editor
+from .. import arguments, design_views, documents, editor
+from ..eagle_copy import FORMS, eagle_copy
+from ..editor_commands import quoted
 from ..replies import CommandFailed, success
 
 PREVIEW_LETTERS = 20000
@@ -18,7 +20,7 @@ PREVIEW_LETTERS = 20000
 
 def export_eagle_source(app, args):
     extension = os.path.splitext(arguments.plain_path(arguments.text(args, "outputPath")))[1].lower()
-    xml = eagle.source(app, design_views.handed_out(app, args, source_document(app, args, extension)))
+    xml = eagle_copy(app, design_views.handed_out(app, args, source_document(app, args, extension)))
     return success({**arguments.write_output(args, xml), "fileSize": len(xml)})
 
 
@@ -28,7 +30,7 @@ def source_document(app, args, extension):
         return design_views.view(app, args, documents.SCHEMATIC if extension == ".sch" else documents.BOARD)
     name = arguments.text(args, "documentName", "expectDocument", default=None)
     document = documents.find(app, name) if name else documents.active(app)
-    if documents.product_type(document) not in eagle.FORMS:
+    if documents.product_type(document) not in FORMS:
         raise CommandFailed(f"'{document.name}' is no schematic, board or library.", "no_eagle_source")
     return document
 
@@ -40,7 +42,7 @@ def export_lbr(app, args):
         error = "This writes an editor script, which would take the place of a library."
         raise CommandFailed(error, "bad_args", "fusion_export_eagle_source writes a .lbr.")
     path = arguments.output_path(args)
-    editor.run(app, f"EXPORT SCRIPT {editor.word(path)};")
+    editor.run(app, f"EXPORT SCRIPT {quoted(path)};")
     if not os.path.exists(path):
         raise CommandFailed(f"Fusion did not write {path}.", "export_failed")
     with open(path, encoding="utf-8", errors="replace") as file:

@@ -1,9 +1,12 @@
-"""What is typed into Fusion's electronics editors: their command language, in millimetres."""
+"""What is typed into Fusion's electronics editors: their command language, in millimetres.
+
+For the add-in and for the modules that are sent to it, which bring this file along.
+"""
 
 import contextlib
 import re
 
-from refusals import Refused
+from .refusals import Refused
 
 _FARTHEST = 2**31 / 320_000  # mm; the editor counts lengths in whole numbers, 320,000 to the millimetre
 

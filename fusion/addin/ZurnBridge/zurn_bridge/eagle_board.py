@@ -1,56 +1,12 @@
-"""What is in an open schematic, board or library, read from a fresh copy that Fusion writes."""
+"""What the add-in's exports ask about a board: its layers, copper, holes, pads and placed parts."""
 
 import cmath
-import contextlib
 import math
-import os
 import re
-import tempfile
-import zipfile
 from collections import Counter, defaultdict
 
-from . import documents, eagle_form
+from . import eagle_form
 from .fitted_parts import is_fitted, middle_of_pads
-from .host_files import plain_temp_folder
-from .replies import CommandFailed
-
-# Extension of the copy, and of the EAGLE file in it.
-FORMS = {
-    documents.SCHEMATIC: ("fsch", "sch"),
-    documents.BOARD: ("fbrd", "brd"),
-    **{kind: ("flbr", "lbr") for kind in documents.LIBRARIES},
-}
-
-
-def source(app, document):
-    """The document as EAGLE XML, in bytes."""
-    with copied(app, document) as path:
-        return unpacked(path, FORMS[documents.product_type(document)][1])
-
-
-@contextlib.contextmanager
-def copied(app, document):
-    """Path of a copy in Fusion's own form, for the length of the block."""
-    extension = FORMS[documents.product_type(document)][0]
-    with tempfile.TemporaryDirectory("", "zurn-copy-", plain_temp_folder(), ignore_cleanup_errors=True) as folder:
-        path = os.path.join(folder, f"snapshot.{extension}").replace("\\", "/")
-        with documents.in_front(app, document):
-            app.executeTextCommand(f"Document.CopyToDesktop {path}")
-        if not os.path.exists(path):
-            raise CommandFailed("Fusion did not write a copy of the document.", "export_failed")
-        yield path
-
-
-def unpacked(path, extension):
-    """Fusion's own format is a zip around the EAGLE file."""
-    if not zipfile.is_zipfile(path):
-        with open(path, "rb") as file:
-            return file.read()
-    with zipfile.ZipFile(path) as archive:
-        names = [name for name in archive.namelist() if name.lower().endswith("." + extension)]
-        if len(names) != 1:
-            raise CommandFailed(f"Expected one .{extension} in the copy, found {len(names)}.", "export_failed")
-        return archive.read(names[0])
 
 
 def _place(element):
@@ -58,6 +14,8 @@ def _place(element):
 
 
 class Board:
+    """Of a board's EAGLE XML; millimetres."""
+
     def __init__(self, xml):
         self._drawing = eagle_form.parse(xml).find("drawing")
         self._board = self._drawing.find("board")
