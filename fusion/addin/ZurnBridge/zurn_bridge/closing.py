@@ -2,7 +2,8 @@
 
 import contextlib
 
-from . import design_views, documents, opened_by_verbs
+from . import design_views, opened_by_verbs
+from .open_documents import ELECTRONICS, open_tabs, opened_from, plain_name, product_type
 from .replies import CommandFailed
 from .unsaved_copies import leaving_copies
 
@@ -11,9 +12,9 @@ discarding = None  # the name under which Fusion may be told "Don't Save" at thi
 
 def close(app, document):
     """Closes it without a question, and returns its name. Documents of its design may go with a drawing or project."""
-    name, file = document.name, documents.opened_from(document)
-    is_electronics = documents.product_type(document) in documents.ELECTRONICS
-    design = [design_views.member(app, document, kind) for kind in documents.ELECTRONICS if is_electronics]
+    name, file = document.name, opened_from(document)
+    is_electronics = product_type(document) in ELECTRONICS
+    design = [design_views.member(app, document, kind) for kind in ELECTRONICS if is_electronics]
     with leaving_copies(app, [document, *(one for one in design if one and one != document)]):
         with _being_discarded(app, document):
             if not document.close(False):
@@ -32,7 +33,7 @@ def ask_and_close(app, document):
 def _being_discarded(app, document):
     """Around closing a document that holds no work. Should Fusion ask all the same, its prompt tells only a name."""
     global discarding
-    work = [other for other in documents.open_tabs(app) if other != document and other.isModified]
+    work = [other for other in open_tabs(app) if other != document and other.isModified]
     has_namesake = any(_names_in_prompts(other) & _names_in_prompts(document) for other in work)
     discarding = None if has_namesake else document.name
     try:
@@ -43,4 +44,4 @@ def _being_discarded(app, document):
 
 def _names_in_prompts(document):
     """With and without its version, in whatever letter case."""
-    return {document.name.casefold(), documents.plain_name(document).casefold()}
+    return {document.name.casefold(), plain_name(document).casefold()}

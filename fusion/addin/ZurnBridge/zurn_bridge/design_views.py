@@ -4,9 +4,10 @@ import re
 
 from . import arguments, documents, verb_steps
 from .design_documents import design_of, is_view_of, note_view
-from .documents import BOARD, MODEL, SCHEMATIC, file_of
+from .front_tab import bring_forward, wait_until
 from .meant_by_name import verbs_design
 from .meant_without_name import refuse_if_another_is_meant
+from .open_documents import BOARD, MODEL, SCHEMATIC, file_of, open_tabs
 from .replies import CommandFailed, Refused
 
 SELECT = "SelectCommand"  # what runs while no other command does
@@ -31,7 +32,7 @@ def anchor(app, args):
     raise CommandFailed(
         f"{what}: open or create an electronics design first.",
         "no_electronics_design",
-        documentHygiene={"documents": [documents.row(document) for document in documents.open_tabs(app)]},
+        documentHygiene={"documents": [documents.row(document) for document in open_tabs(app)]},
     )
 
 
@@ -73,7 +74,7 @@ def show(app, args, kind):
         except (Refused, RuntimeError):
             if not existing:
                 raise
-    documents.bring_forward(app, existing)
+    bring_forward(app, existing)
     return kind != MODEL
 
 
@@ -100,9 +101,9 @@ def lies_beside(file, extension):
 def switch(app, start, kind, seconds):
     command = switch_command(app, kind)
     refuse_in_users_command(app)
-    documents.bring_forward(app, start)
+    bring_forward(app, start)
     app.executeTextCommand(f"Commands.Start {command}")
-    if not documents.wait_until(lambda: is_view_of(app.activeDocument, start, kind), seconds):
+    if not wait_until(lambda: is_view_of(app.activeDocument, start, kind), seconds):
         raise CommandFailed(f"Fusion did not show the {NAMES[kind]} within {seconds} seconds.", "view_not_shown")
     note_view(app, app.activeDocument, start)
 

@@ -7,21 +7,8 @@ import contextlib
 
 from . import arguments, meant_by_name, open_documents
 from .design_documents import design_of
-from .front_tab import bring_forward, in_front, wait_until
-from .open_documents import (
-    BOARD,
-    ELECTRONICS,
-    LIBRARIES,
-    MODEL,
-    PROJECT,
-    SCHEMATIC,
-    file_of,
-    identity,
-    open_tabs,
-    opened_from,
-    plain_name,
-    product_type,
-)
+from .front_tab import bring_forward, in_front
+from .open_documents import LIBRARIES, file_of, identity, open_tabs, plain_name, product_type
 from .opened_by_verbs import told_closed
 from .replies import CommandFailed
 

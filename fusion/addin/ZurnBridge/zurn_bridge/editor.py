@@ -4,6 +4,7 @@ import os
 
 from . import documents
 from .editor_commands import quoted
+from .open_documents import ELECTRONICS, LIBRARIES, product_type
 from .replies import CommandFailed
 
 # These leave the design as it is.
@@ -26,8 +27,8 @@ def run(app, line, confirm=None):
 
 
 def require_editor(app):
-    kind = documents.product_type(app.activeDocument)
-    if kind not in documents.ELECTRONICS and kind not in documents.LIBRARIES:
+    kind = product_type(app.activeDocument)
+    if kind not in ELECTRONICS and kind not in LIBRARIES:
         raise CommandFailed(
             f"Not in electronics editor (current: {documents.workspace(app)}).",
             "not_in_electronics_editor",

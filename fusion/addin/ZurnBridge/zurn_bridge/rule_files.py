@@ -11,11 +11,13 @@ import re
 import tempfile
 from xml.etree import ElementTree
 
-from . import documents, eagle_form, editor, folders
+from . import eagle_form, editor, folders
 from .eagle_board import Board
 from .eagle_copy import eagle_copy
 from .editor_commands import quoted
+from .front_tab import in_front
 from .host_files import file_stem, write_keeping_old
+from .open_documents import plain_name
 from .replies import CommandFailed
 
 _STACK = ("layerSetup", "mtCopper", "mtIsolate")
@@ -57,7 +59,7 @@ def description(rules):
 
 def _keep(document, rules):
     """Writes the board's rules to a file before others take their place; what that held before stays beside it."""
-    path = os.path.join(folders.make(folders.replaced_rules()), f"{file_stem(documents.plain_name(document))}.dru")
+    path = os.path.join(folders.make(folders.replaced_rules()), f"{file_stem(plain_name(document))}.dru")
     write_keeping_old(path, as_text(rules).encode())
     return path.replace("\\", "/")
 
@@ -105,7 +107,7 @@ def _load(app, document, name, content, command):
         path = os.path.join(folder, name).replace("\\", "/")  # the rules are named after the file
         with open(path, "wb") as file:
             file.write(content)
-        with documents.in_front(app, document):
+        with in_front(app, document):
             editor.run(app, f"DRC {command} {quoted(path)};")
 
 

@@ -16,8 +16,19 @@ import os
 
 from . import arguments, documents, unsaved_work
 from .design_documents import design_of
+from .front_tab import bring_forward, wait_until
 from .meant_by_name import told_apart
-from .open_documents import file_state, full_path, is_older_than_file, note_file
+from .open_documents import (
+    LIBRARIES,
+    MODEL,
+    file_state,
+    full_path,
+    identity,
+    is_older_than_file,
+    note_file,
+    open_tabs,
+    opened_from,
+)
 from .replies import CommandFailed
 
 OPENING_SECONDS = 20  # Fusion may say that it is done before the document is there
@@ -31,9 +42,9 @@ def opening(app, opens):
         yield told
         return
     kind, file = arguments.text(opens, "productType"), arguments.text(opens, "file", default=None)
-    if file and kind not in documents.LIBRARIES and True not in (opens.get("replaces"), opens.get("beside")):
+    if file and kind not in LIBRARIES and True not in (opens.get("replaces"), opens.get("beside")):
         refuse_to_hide_changes(app, kind, file)
-    before, state = documents.open_tabs(app), file and file_state(file)
+    before, state = open_tabs(app), file and file_state(file)
 
     def opened(of=kind):
         return [tab for tab in documents.of_kind(app, of) if tab not in before]
@@ -43,13 +54,13 @@ def opening(app, opens):
         yield told
         patience = OPENING_SECONDS
     finally:  # Fusion may refuse, and have opened it all the same
-        documents.wait_until(opened, patience)
+        wait_until(opened, patience)
         if len(opened()) == 1:  # of two, one is the user's
-            told["openedId"] = documents.identity(opened()[0])
+            told["openedId"] = identity(opened()[0])
             _note_opened(app, opened()[0], file, state, opens.get("whose"))
         elif not opened():
-            blank = [tab for tab in opened(documents.MODEL) if not (tab.isSaved or tab.isModified)]
-            told.update({"blankId": documents.identity(tab) for tab in blank[:1]})
+            blank = [tab for tab in opened(MODEL) if not (tab.isSaved or tab.isModified)]
+            told.update({"blankId": identity(tab) for tab in blank[:1]})
 
 
 def _note_opened(app, document, file, state, whose):
@@ -67,11 +78,11 @@ def _note_opened(app, document, file, state, whose):
 def refuse_to_hide_changes(app, kind, file):
     """A second document of a file would stand beside the first one, without what was done there."""
     drawings = documents.of_kind(app, kind)
-    copies = [document for document in drawings if documents.opened_from(document) == full_path(file)]
+    copies = [document for document in drawings if opened_from(document) == full_path(file)]
     latest = [document for document in copies if not is_older_than_file(document)] or copies[-1:]
     changed = next((document for document in latest if _is_changed_copy(app, document)), None)
     if changed:
-        documents.bring_forward(app, changed)
+        bring_forward(app, changed)
         hint = "Go on with the open document, by its documentId. With beside true the file is opened all the same."
         if is_older_than_file(changed):
             hint = (
@@ -83,7 +94,7 @@ def refuse_to_hide_changes(app, kind, file):
     if copies:
         return
     # What the user has opened may be of any file: Fusion doesn't tell.
-    by_hand = [document for document in drawings if not documents.opened_from(document)]
+    by_hand = [document for document in drawings if not opened_from(document)]
     namesake = next((document for document in by_hand if _is_changed_namesake(document, file)), None)
     if namesake:
         hint = (
@@ -100,7 +111,7 @@ def _not_opened(app, file, document, why, hint):
         "open_document_has_changes",
         hint,
         documentName=document.name,
-        documentId=documents.identity(document),
+        documentId=identity(document),
         candidates=[told_apart(app, document)],
     )
 
@@ -121,7 +132,7 @@ def _is_changed_namesake(document, file):
 def unchanged_copy(app, kind, file):
     """The open document that holds what the file holds now, because it was opened from there; or None."""
     for document in documents.of_kind(app, kind):
-        is_files = documents.opened_from(document) == full_path(file) and not document.isSaved
+        is_files = opened_from(document) == full_path(file) and not document.isSaved
         if is_files and not is_older_than_file(document) and not unsaved_work.differs_from_file(app, document):
             return document
     return None

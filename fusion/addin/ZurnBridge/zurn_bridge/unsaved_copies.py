@@ -11,8 +11,9 @@ from typing import Any, NamedTuple
 
 import adsk.fusion
 
-from . import documents, folders, host_files, unsaved_work
+from . import folders, host_files, unsaved_work
 from .eagle_copy import FORMS, copied
+from .open_documents import MODEL, PROJECT, file_of, plain_name, product_type
 from .replies import CommandFailed, Refused
 
 
@@ -50,11 +51,11 @@ def copy_work(app, at_stake):
     """Copies of those documents that hold work. Where one can't be copied, all stay as they are."""
     copies = []
     for document in at_stake:
-        if documents.product_type(document) == documents.PROJECT or not unsaved_work.holds_work(app, document):
+        if product_type(document) == PROJECT or not unsaved_work.holds_work(app, document):
             continue  # a project holds nothing but its schematic and its board
         try:
             folder = os.path.dirname(copies[0].path) if copies else folders.new_rescue_folder()
-            file = documents.file_of(document)
+            file = file_of(document)
             version = file and file.latestVersionNumber
             copies.append(Copy(document, document.name, copy_into(app, document, folder), file, version))
         except (Refused, RuntimeError, OSError) as error:
@@ -67,8 +68,8 @@ def copy_work(app, at_stake):
 
 
 def copy_into(app, document, folder):
-    kind, stem = documents.product_type(document), host_files.file_stem(documents.plain_name(document))
-    if kind == documents.MODEL:
+    kind, stem = product_type(document), host_files.file_stem(plain_name(document))
+    if kind == MODEL:
         path = host_files.free_path(os.path.join(folder, f"{stem}.f3d"))
         manager = adsk.fusion.Design.cast(document.products.item(0)).exportManager
         if not manager.execute(manager.createFusionArchiveExportOptions(path)):

@@ -11,13 +11,14 @@ import xml.etree.ElementTree as ElementTree
 
 import adsk.fusion
 
-from . import design_views, documents, front_tab, opened_by_verbs
+from . import design_views, front_tab, opened_by_verbs
 from .design_contents import DesignContents
 from .eagle_copy import FORMS, eagle_copy
+from .open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, identity, opened_from, product_type
 from .replies import CommandFailed
 
 AIRWIRE_LAYER = "19"
-OTHER_HALF = {documents.BOARD: documents.SCHEMATIC, documents.SCHEMATIC: documents.BOARD}
+OTHER_HALF = {BOARD: SCHEMATIC, SCHEMATIC: BOARD}
 
 # By document id. A digest is (name, content).
 _digests = {}  # of what the program has opened or made, for as long as no change was found
@@ -35,15 +36,15 @@ def holds_work(app, document):
 
 def serves_work(app, document):
     """Whether another document of its electronics design holds work, which can't do without this one."""
-    if documents.product_type(document) not in documents.ELECTRONICS:
+    if product_type(document) not in ELECTRONICS:
         return False
-    others = [design_views.member(app, document, kind) for kind in documents.ELECTRONICS]
+    others = [design_views.member(app, document, kind) for kind in ELECTRONICS]
     return any(other and other != document and holds_work(app, other) for other in others)
 
 
 def is_as_opened(document):
     """No change was found so far. What was saved to the cloud is somebody's, whoever began it."""
-    return not document.isSaved and documents.identity(document) in _digests
+    return not document.isSaved and identity(document) in _digests
 
 
 def has_own_changes(app, document):
@@ -53,12 +54,12 @@ def has_own_changes(app, document):
 
 def was_saved_with_changes(app, document):
     """Whether its file in the cloud holds what that on the disk lacked when it was opened."""
-    return document.isSaved and documents.opened_from(document) is not None and differs_from_file(app, document)
+    return document.isSaved and opened_from(document) is not None and differs_from_file(app, document)
 
 
 def differs_from_file(app, document):
     """Whether a document that the program opened from a file has changed since."""
-    return _content(app, document) != _opened_contents.get(documents.identity(document))
+    return _content(app, document) != _opened_contents.get(identity(document))
 
 
 # Noting what isn't somebody's
@@ -66,21 +67,21 @@ def differs_from_file(app, document):
 
 def note_as_opened(app, document, is_scratch):
     """What it holds now is nobody's work."""
-    _digests[documents.identity(document)] = _digest(app, document)
+    _digests[identity(document)] = _digest(app, document)
     if is_scratch:
         opened_by_verbs.note_made(document)
 
 
 def note_file_content(app, document):
     """What it holds now is what its file on the disk holds."""
-    key = documents.identity(document)
+    key = identity(document)
     _, _opened_contents[key] = _digests.get(key) or _digest(app, document)
 
 
 def note_version(app, document):
     """Fusion marks a document as changed when somebody only checks it. What was saved is noted before that."""
-    key = documents.identity(document)
-    is_saved = documents.product_type(document) in FORMS and document.isSaved and not document.isModified
+    key = identity(document)
+    is_saved = product_type(document) in FORMS and document.isSaved and not document.isModified
     if is_saved and (key not in _versions or _versions[key][0] != document.name):
         _versions[key] = document.name, None  # first, since reading the document calls this function again
         with contextlib.suppress(Exception):  # what can't be read counts as work
@@ -97,7 +98,7 @@ def own_step(app, document):
     try:
         yield
     finally:
-        _digests.pop(documents.identity(document), None)
+        _digests.pop(identity(document), None)
         if was_untouched:
             with contextlib.suppress(Exception):
                 note_as_opened(app, document, is_scratch=False)
@@ -107,10 +108,10 @@ def own_step(app, document):
 def showing_view(app, document, kind):
     """Around showing a view of the document's design: what Fusion makes or renews to show scratch is scratch."""
     existing = design_views.member(app, document, kind)
-    is_renewed = existing and kind == documents.MODEL and is_as_opened(existing)
+    is_renewed = existing and kind == MODEL and is_as_opened(existing)
     with own_step(app, existing) if is_renewed else contextlib.nullcontext():
         yield
-    if not existing and (kind == documents.MODEL or is_as_opened(document)):  # a 3D board only shows the board
+    if not existing and (kind == MODEL or is_as_opened(document)):  # a 3D board only shows the board
         with contextlib.suppress(Exception):
             note_as_opened(app, design_views.member(app, document, kind), opened_by_verbs.is_made(document))
 
@@ -119,7 +120,7 @@ def showing_view(app, document, kind):
 
 
 def _other_half_differs(app, document):
-    kind = documents.product_type(document)
+    kind = product_type(document)
     other = design_views.member(app, document, OTHER_HALF[kind]) if kind in OTHER_HALF else None
     is_of_design = other and design_views.member(app, other, kind) == document
     return bool(is_of_design) and other.isModified and _differs(app, other)
@@ -127,7 +128,7 @@ def _other_half_differs(app, document):
 
 def _differs(app, document):
     """A document that differs, or can't be read, is somebody's work from here on."""
-    key = documents.identity(document)
+    key = identity(document)
     if document.isSaved and key in _versions:
         with contextlib.suppress(Exception):
             return _digest(app, document) != _versions[key]
@@ -146,7 +147,7 @@ def _digest(app, document):
 
 
 def _content(app, document):
-    if documents.product_type(document) == documents.MODEL:
+    if product_type(document) == MODEL:
         design = adsk.fusion.Design.cast(document.products.item(0))
         return DesignContents(design).revision(), [product.productType for product in document.products]
     # Grid and shown layers are left out: looking at a document changes them.

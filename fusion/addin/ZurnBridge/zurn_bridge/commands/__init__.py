@@ -7,11 +7,7 @@ Each module's description lists its commands with what they take and what their 
 import contextlib
 import traceback
 
-from .. import documents, front_tab, meant_without_name, opened_by_verbs, verb_steps
-from ..argument_values import telling_ignored
-from ..design_documents import design_of
-from ..open_documents import identified, newer_version
-from ..replies import AnswerFirst, CommandFailed, Refused, raised
+from .. import front_tab, meant_without_name, opened_by_verbs, verb_steps
 from . import (
     application,
     banner,
@@ -26,6 +22,10 @@ from . import (
     scripts,
     sources,
 )
+from ..argument_values import telling_ignored
+from ..design_documents import design_of
+from ..open_documents import BOARD, SCHEMATIC, identified, identity, newer_version, open_tabs, plain_name
+from ..replies import AnswerFirst, CommandFailed, Refused, raised
 
 COMMANDS = {
     **application.COMMANDS,
@@ -103,8 +103,8 @@ def tell_document(app, command, reply):
     if reply["success"] and command in ON_A_DOCUMENT:
         document = opened_document(app, reply) or verb_steps.used_document(app)
         if document:
-            reply.setdefault("documentName", documents.plain_name(document))
-            reply.setdefault("documentId", documents.identity(document))
+            reply.setdefault("documentName", plain_name(document))
+            reply.setdefault("documentId", identity(document))
     warning = version_warning(app, command)
     if warning:
         reply["versionWarning"] = warning
@@ -119,7 +119,7 @@ def version_warning(app, command):
         return None  # the verb has looked for no design so far
     turn.knows_version = True
     design = design_of(app, document)
-    drawings = [design[kind] for kind in (documents.SCHEMATIC, documents.BOARD) if kind in design]
+    drawings = [design[kind] for kind in (SCHEMATIC, BOARD) if kind in design]
     try:
         newer = [f"{one.name} is open, and version {new} is newer" for one in drawings if (new := newer_version(one))]
     except RuntimeError:  # the cloud is out of reach
@@ -135,13 +135,13 @@ def finish(app, caller, work):
 @contextlib.contextmanager
 def noting(app, caller):
     """Around a step: its caller means what comes up meanwhile, unless that is more than one design."""
-    before = {documents.identity(tab): tab for tab in documents.open_tabs(app)}
+    before = {identity(tab): tab for tab in open_tabs(app)}
     with meant_without_name.asked_by(caller):
         try:
             yield
         finally:
             meant_without_name.forget_uses(app, [document_id for document_id, tab in before.items() if not tab.isValid])
-            new = [tab for tab in documents.open_tabs(app) if documents.identity(tab) not in before]
+            new = [tab for tab in open_tabs(app) if identity(tab) not in before]
             design = design_of(app, new[0]).values() if new else []
             if new and all(tab in design for tab in new):
                 opened_by_verbs.note_opened(new)

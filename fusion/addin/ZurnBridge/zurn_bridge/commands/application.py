@@ -33,33 +33,47 @@ import contextlib
 
 from .. import arguments, closing, documents, front_tab, opened_by_verbs, unsaved_copies, unsaved_work
 from ..design_documents import design_of
+from ..front_tab import bring_forward, wait_until
 from ..meant_without_name import LIBRARY, meant_in_front
-from ..open_documents import is_older_than_file, newer_version
+from ..open_documents import (
+    BOARD,
+    ELECTRONICS,
+    LIBRARIES,
+    MODEL,
+    PROJECT,
+    SCHEMATIC,
+    identity,
+    is_older_than_file,
+    newer_version,
+    open_tabs,
+    opened_from,
+    product_type,
+)
 from ..replies import AnswerFirst, CommandFailed, Refused, success
 
-DRAWINGS = (documents.SCHEMATIC, documents.BOARD)
+DRAWINGS = (SCHEMATIC, BOARD)
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
 SAVE_SECONDS = 10
 
 
 def rows(app, args):
-    return [row(app, document, args.get("compare") is True) for document in documents.open_tabs(app)]
+    return [row(app, document, args.get("compare") is True) for document in open_tabs(app)]
 
 
 def row(app, document, compare):
     return {
         **documents.row(document),
-        "documentId": documents.identity(document),
+        "documentId": identity(document),
         "bridgeMade": opened_by_verbs.is_made(document),
         "asOpened": unsaved_work.is_as_opened(document) and not (compare and unsaved_work.holds_work(app, document)),
-        "openedFrom": documents.opened_from(document),
+        "openedFrom": opened_from(document),
         "fileIsNewer": is_older_than_file(document),
     }
 
 
 def get_app_state(app, args):
     state = documents.state(app)
-    state["isElectronics"] = state["productType"] in documents.ELECTRONICS
+    state["isElectronics"] = state["productType"] in ELECTRONICS
     state["documents"] = rows(app, args)
     return success(state)
 
@@ -72,7 +86,7 @@ def document_info(app, args):
         "invisibleChanges": any(document.isModified and not document.isVisible for document in app.documents),
     }
     if args.get("usersTab") is True:
-        data["usersTab"] = [documents.identity(document) for document in users_tab(app)]
+        data["usersTab"] = [identity(document) for document in users_tab(app)]
     return success(data)
 
 
@@ -85,18 +99,18 @@ def users_tab(app):
 
 def activate_document(app, args):
     kind = arguments.text(args, "productType", default=None)
-    documents.bring_forward(app, documents.find(app, arguments.text(args, "name"), kind))
+    bring_forward(app, documents.find(app, arguments.text(args, "name"), kind))
     return success(documents.state(app))
 
 
 def note_opened(app, args):
     document = documents.identified(app, arguments.text(args, "documentId"))
     opened_by_verbs.note_opened(design_of(app, document).values())
-    return success({"documentId": documents.identity(document)})
+    return success({"documentId": identity(document)})
 
 
 def meant_library(app, args):
-    if documents.product_type(documents.active(app)) in documents.LIBRARIES:
+    if product_type(documents.active(app)) in LIBRARIES:
         meant_in_front(app, only=LIBRARY)
     return success()
 
@@ -105,9 +119,9 @@ def close_document(app, args):
     asked = arguments.text(args, "documentId", "name", "documentName", "expectDocument", default=None)
     found = documents.find_to_close(app, asked) if asked else [meant_in_front(app)]
     halves, saved = [], []
-    if documents.product_type(found[0]) == documents.PROJECT:  # It answers for the work in its halves.
+    if product_type(found[0]) == PROJECT:  # It answers for the work in its halves.
         found, halves = found[:1], found[1:] or partners(app, found[0])
-    document_id = documents.identity(found[0])
+    document_id = identity(found[0])
     if args.get("userAtWork") is True and asked != document_id:
         refuse_to_take_users_tab(app, found + halves)
     if args.get("save") is True:
@@ -147,19 +161,19 @@ def refuse_to_take_users_tab(app, found):
             "user_at_work",
             "If it is the one that you mean, pass its documentId.",
             documentName=found[0].name,
-            documentId=documents.identity(found[0]),
+            documentId=identity(found[0]),
         )
 
 
 def partners(app, project):
     """Its drawings and their 3D board. A saved 3D design of that name may be another thing."""
     design = design_of(app, project).values()
-    return [one for one in design if one != project and (is_view(one) or documents.product_type(one) in DRAWINGS)]
+    return [one for one in design if one != project and (is_view(one) or product_type(one) in DRAWINGS)]
 
 
 def is_view(document):
     """A 3D board that Fusion has made to show it."""
-    return documents.product_type(document) == documents.MODEL and not document.isSaved
+    return product_type(document) == MODEL and not document.isSaved
 
 
 def ask_and_close(app, found):
@@ -186,7 +200,7 @@ def refuse_to_lose_work(app, document):
             "unsaved_changes",
             f"{to_save} first. To lose the changes, pass save false with this documentId.",
             documentName=document.name,
-            documentId=documents.identity(document),
+            documentId=identity(document),
         )
 
 
@@ -199,7 +213,7 @@ def refuse_to_cover_newer(document):
             "newer_version",
             "To give the changes up, pass save false with this documentId; a copy stays. fusion_save_to_cloud with it "
             "makes this the newest version all the same.",
-            documentId=documents.identity(document),
+            documentId=identity(document),
         )
 
 
@@ -211,7 +225,7 @@ def save_in_place(document):
             "fusion_save_to_cloud gives it a name and a folder.",
         )
     # Fusion can say yes and save nothing: then closing would lose the changes.
-    if not (document.save(SAVED_BEFORE_CLOSE) and documents.wait_until(lambda: not document.isModified, SAVE_SECONDS)):
+    if not (document.save(SAVED_BEFORE_CLOSE) and wait_until(lambda: not document.isModified, SAVE_SECONDS)):
         raise CommandFailed(f"Fusion did not save '{document.name}'.", "save_failed")
 
 
@@ -231,7 +245,7 @@ def noting_failure(failed, name):
 
 def close_all_documents(app, args):
     force = args.get("force") is True
-    tabs = [(document, document.name) for document in documents.open_tabs(app)]  # a closed one has no name any more
+    tabs = [(document, document.name) for document in open_tabs(app)]  # a closed one has no name any more
     changed = [(document, name) for document, name in tabs if unsaved_work.holds_work(app, document)]
     to_save = [(document, name) for document, name in changed if args.get("save") is True and document.isSaved]
     would_prompt = [name for document, name in changed if (document, name) not in to_save]
@@ -261,7 +275,7 @@ def close_all_documents(app, args):
 
 
 def copy_work(app, args):
-    copies = unsaved_copies.copy_work(app, documents.open_tabs(app))
+    copies = unsaved_copies.copy_work(app, open_tabs(app))
     unsaved_copies.note_copies(copies)
     return success({"copied": [copy.name for copy in copies]})
 

@@ -27,7 +27,9 @@ import re
 from .. import arguments, design_views, documents, eagle_form, editor, png, rule_files
 from ..eagle_board import Board
 from ..eagle_copy import eagle_copy
+from ..front_tab import in_front
 from ..meant_without_name import DESIGN, meant_in_front
+from ..open_documents import BOARD
 from ..replies import CommandFailed, success
 
 JLCPCB = os.path.join(os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__)))), "jlcpcb")
@@ -48,7 +50,7 @@ PRESETS = {
 
 
 def board_document(app, args):
-    return design_views.view(app, args, documents.BOARD)
+    return design_views.view(app, args, BOARD)
 
 
 def read(app, args):
@@ -145,7 +147,7 @@ def export_layers(app, args, layers, monochrome=False):
     document = board_document(app, args)
     layers = layers if layers == "ALL" else layer_numbers(app, args, layers)
     path = arguments.output_path(args)
-    with documents.in_front(app, document):
+    with in_front(app, document):
         dpi = editor.export_image(app, path, layers, int(arguments.number(args, "dpi", 300)), monochrome)
     return success({"path": path, "dpi": dpi}, dpi=dpi)
 

@@ -25,9 +25,22 @@ import re
 
 from .. import arguments, cloud, design_views, documents, opened_by_verbs, unsaved_work
 from ..design_documents import design_of
+from ..front_tab import wait_until
 from ..meant_by_name import told_apart
 from ..meant_without_name import meant_in_front
-from ..open_documents import covered_by_saving, is_older_than_file
+from ..open_documents import (
+    BOARD,
+    ELECTRONICS,
+    MODEL,
+    covered_by_saving,
+    file_of,
+    identity,
+    is_older_than_file,
+    open_tabs,
+    opened_from,
+    plain_name,
+    product_type,
+)
 from ..replies import CommandFailed, Refused, success
 
 SAVED_BY_US = "Saved by Zurn"  # tells nothing of who has made it
@@ -75,14 +88,14 @@ def save_to_cloud(app, args):
     design = [document, *partners(app, document)]
     is_ours = all(opened_by_verbs.is_made(one) and not unsaved_work.holds_work(app, one) for one in design)
     description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
-    old_file = next(filter(None, map(documents.file_of, design)), None)
+    old_file = next(filter(None, map(file_of, design)), None)
     name, project, folder = place_to_save(app, args, document, old_file)
     covered = [covered_by_saving(one) for one in design if is_file(one, name, folder)]
     save_design(document, design, name, folder, description)
 
     saved = {"project": project.name, "folder": folder.name, **saved_file(document)}
-    names = {"documentName": documents.plain_name(document), "documentId": documents.identity(document)}
-    warnings = [NEWER_FILE.format(documents.opened_from(one)) for one in design if is_older_than_file(one)]
+    names = {"documentName": plain_name(document), "documentId": identity(document)}
+    warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     warnings += filter(None, covered)
     more = {"warnings": warnings} if warnings else {}
     if old_file and (old_file.name, old_file.parentFolder.id) != (name, folder.id):
@@ -94,7 +107,7 @@ def document_to_save(app, args):
     named = arguments.text(args, "documentId", "documentName", "expectDocument", default=None)
     document = documents.find(app, named) if named else app.activeDocument
     board = behind_view(app, document)
-    if named != documents.identity(document) or any(one.isModified for one in (board, *partners(app, board))):
+    if named != identity(document) or any(one.isModified for one in (board, *partners(app, board))):
         document = board  # a 3D board only gets a file of its own once its design is saved
     if not named:
         refuse_namesake(app, document, arguments.text(args, "name", default=""))
@@ -104,13 +117,13 @@ def document_to_save(app, args):
 
 def place_to_save(app, args, document, old_file):
     """Name, project and folder: those of the design's file, unless the arguments ask for others."""
-    name = arguments.text(args, "name", default=documents.plain_name(document)).strip().rstrip("*")
+    name = arguments.text(args, "name", default=plain_name(document)).strip().rstrip("*")
     if old_file and is_place_of(app, old_file, args):
         if name.casefold() in (old_file.name.casefold(), document.name.casefold()):
             return old_file.name, old_file.parentProject, old_file.parentFolder
     project = cloud.project(app, arguments.text(args, "projectName", default=None))
     folder, _ = cloud.make_folder(project.rootFolder, arguments.text(args, "folderPath", default=""))
-    if documents.product_type(document) in documents.ELECTRONICS:
+    if product_type(document) in ELECTRONICS:
         refuse_to_join(folder, name, arguments.text(args, "nextVersionOf", default=None))
     return name, project, folder
 
@@ -129,7 +142,7 @@ def refuse_namesake(app, document, name):
     """Whoever asks for "amp" to be saved may mean the open design of that name, and not a new name for another."""
     asked = name.strip().casefold()
     named = [
-        tab for tab in documents.open_tabs(app) if asked in (tab.name.casefold(), documents.plain_name(tab).casefold())
+        tab for tab in open_tabs(app) if asked in (tab.name.casefold(), plain_name(tab).casefold())
     ]
     if named and not any(tab in (document, *design_of(app, document).values()) for tab in named):
         raise Refused(
@@ -155,21 +168,21 @@ def refuse_to_join(folder, name, wanted):
 
 
 def is_file(document, name, folder):
-    file = documents.file_of(document)
+    file = file_of(document)
     return file is not None and (file.name, file.parentFolder.id) == (name, folder.id)
 
 
 def behind_view(app, document):
     """A 3D board without a file stands for the board that it shows: Fusion has made it to look at."""
-    is_view = documents.product_type(document) == documents.MODEL and not document.isSaved
-    return is_view and design_views.member(app, document, documents.BOARD) or document
+    is_view = product_type(document) == MODEL and not document.isSaved
+    return is_view and design_views.member(app, document, BOARD) or document
 
 
 def partners(app, document):
     """The other documents of its electronics design that make up the circuit."""
-    if documents.product_type(document) not in documents.ELECTRONICS:
+    if product_type(document) not in ELECTRONICS:
         return []
-    found = [design_views.member(app, document, kind) for kind in documents.ELECTRONICS]
+    found = [design_views.member(app, document, kind) for kind in ELECTRONICS]
     return [one for one in found if one and one != document]
 
 
@@ -194,7 +207,7 @@ def saved_file(document):
         except RuntimeError:
             return False
 
-    if not documents.wait_until(uploaded, UPLOAD_SECONDS):
+    if not wait_until(uploaded, UPLOAD_SECONDS):
         return {"fileId": None, "uploading": True}
     file = document.dataFile
     return {
@@ -245,7 +258,7 @@ def cleanup_cloud_files(app, args):
         files = [cloud.row(file) for _, file in walk.files(roots(app, args)) if made_by_us(file)]
         return success({"deleted": [], "kept": [], "candidates": files, "complete": walk.complete})
     deleted, kept = [], []
-    open_ids = {file.id for file in map(documents.file_of, app.documents) if file}
+    open_ids = {file.id for file in map(file_of, app.documents) if file}
     for id in arguments.texts(args, "files"):
         file = cloud.file_by_id(app, id)
         if not made_by_us(file):

@@ -16,7 +16,8 @@ from pathlib import Path
 from .. import arguments, closing, documents, opened_by_verbs, unsaved_work
 from ..design_documents import design_of
 from ..eagle_copy import eagle_copy
-from ..open_documents import full_path
+from ..front_tab import bring_forward
+from ..open_documents import MODEL, file_of, full_path, identity, open_tabs, opened_from, product_type
 from ..replies import CommandFailed, success
 
 SAVED_BEFORE = (
@@ -28,8 +29,8 @@ SAVED_BEFORE = (
 def replace_earlier(app, args):
     document = documents.identified(app, arguments.text(args, "documentId"))
     file = arguments.text(args, "file")
-    document_id = documents.identity(document)
-    came_late = not documents.opened_from(document)
+    document_id = identity(document)
+    came_late = not opened_from(document)
     if came_late and parts(eagle_copy(app, document)) != parts(Path(file).read_bytes()):
         raise CommandFailed(f"'{document.name}' came up, which has other parts than {file}.", "another_document")
     staying, warnings = replace(app, document, full_path(file))
@@ -45,17 +46,17 @@ def parts(source):
 def replace(app, document, path):
     """Closes or renames what was opened from the file at `path` before `document` -> earlierCopies, warnings."""
     staying, warnings = [], []
-    for earlier in documents.of_kind(app, documents.product_type(document)):
-        if earlier == document or documents.opened_from(earlier) != path:
+    for earlier in documents.of_kind(app, product_type(document)):
+        if earlier == document or opened_from(earlier) != path:
             continue
         others = [one for one in design_of(app, earlier).values() if one not in (earlier, document)]
         if unsaved_work.has_own_changes(app, earlier) or any(unsaved_work.holds_work(app, one) for one in others):
             if earlier.name == document.name:
                 rename(app, [earlier, *others])
-            staying.append({"documentId": documents.identity(earlier), "name": earlier.name})
+            staying.append({"documentId": identity(earlier), "name": earlier.name})
         else:
             warnings += close(app, earlier, others)
-    documents.bring_forward(app, document)
+    bring_forward(app, document)
     return staying, warnings
 
 
@@ -63,7 +64,7 @@ def close(app, earlier, others):
     """Returns a warning for each document with corrections that only the cloud has."""
     going = [one for one in others if goes_with(earlier, one)] + [earlier]
     saved = [one for one in going if unsaved_work.was_saved_with_changes(app, one)]
-    warnings = [SAVED_BEFORE.format(one.name, documents.file_of(one).id) for one in saved]
+    warnings = [SAVED_BEFORE.format(one.name, file_of(one).id) for one in saved]
     for one in going:
         if one.isValid:  # a project takes others along
             closing.close(app, one)
@@ -72,13 +73,13 @@ def close(app, earlier, others):
 
 def goes_with(earlier, other):
     """Whether another document of its design would stay behind as half a one that bears the new one's name."""
-    is_view = documents.product_type(other) == documents.MODEL and not other.isSaved
+    is_view = product_type(other) == MODEL and not other.isSaved
     return is_view or earlier.isSaved and opened_by_verbs.is_opened(other)
 
 
 def rename(app, design):
     """Its documents keep one name, by which they find each other."""
-    taken = {document.name for document in documents.open_tabs(app)}
+    taken = {document.name for document in open_tabs(app)}
     name, number = f"{design[0].name} (earlier)", 2
     while name in taken:
         name, number = f"{design[0].name} (earlier {number})", number + 1

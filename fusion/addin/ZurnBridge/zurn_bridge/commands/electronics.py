@@ -14,28 +14,30 @@
 
 from .. import arguments, clock, design_views, documents, editor, unsaved_work
 from ..editor_commands import quoted
+from ..front_tab import bring_forward, in_front
 from ..meant_without_name import meant_in_front
+from ..open_documents import BOARD, LIBRARIES, MODEL, SCHEMATIC, open_tabs
 from ..replies import CommandFailed, success
 
 FRAME_SECONDS = 0.03
-EDITORS = (documents.SCHEMATIC, documents.BOARD, *documents.LIBRARIES)
+EDITORS = (SCHEMATIC, BOARD, *LIBRARIES)
 NOT_RENEWED = "This is the 3D board as it was made last. If the board has changed since, update it in Fusion."
 
 
 def show_schematic(app, args):
-    return show(app, args, documents.SCHEMATIC)
+    return show(app, args, SCHEMATIC)
 
 
 def show_2d_board(app, args):
-    return show(app, args, documents.BOARD)
+    return show(app, args, BOARD)
 
 
 def show_3d_board(app, args):
-    return show(app, args, documents.MODEL)
+    return show(app, args, MODEL)
 
 
 def show(app, args, kind):
-    before = documents.open_tabs(app)
+    before = open_tabs(app)
     with unsaved_work.showing_view(app, design_views.anchor(app, args), kind):
         up_to_date = design_views.show(app, args, kind)
     state = {**documents.state(app), **documents.newly_open(app, app.activeDocument, before)}
@@ -59,14 +61,14 @@ def electron_run(app, args):
         is_named = args.get("expectDocument") or args.get("documentId")
         if args.get("fromCaller") is True and not is_named and editor.changes_design(line):
             meant_in_front(app)
-        with documents.in_front(app, app.activeDocument):
+        with in_front(app, app.activeDocument):
             return success({"output": editor.run(app, line, confirm) or ""})
 
 
 def show_editor(app, args):
     name = arguments.text(args, "expectDocument", default=None)
     if name:
-        documents.bring_forward(app, documents.one_of_kinds(app, name, EDITORS))
+        bring_forward(app, documents.one_of_kinds(app, name, EDITORS))
     editor.require_editor(app)
 
 

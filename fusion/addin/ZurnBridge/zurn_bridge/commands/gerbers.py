@@ -12,9 +12,11 @@ import tempfile
 import zipfile
 from pathlib import Path
 
-from .. import arguments, documents
+from .. import arguments
 from ..cam_job import BY_HAND, run_cam_job
+from ..front_tab import in_front
 from ..host_files import file_stem, move_over
+from ..open_documents import plain_name
 from ..replies import CommandFailed, success
 from .board import bundled, read, read_for_fab
 
@@ -28,9 +30,9 @@ _HOLE = re.compile(rb"^[XY][-+]?[\d.]", re.M)
 def export_gerbers(app, args):
     document, board = read_for_fab(app, args)
     job_path = bundled(board.copper_layers(), "cam")
-    zip_path = f"{arguments.output_folder(args)}/{file_stem(documents.plain_name(document))}-gerbers.zip"
+    zip_path = f"{arguments.output_folder(args)}/{file_stem(plain_name(document))}-gerbers.zip"
     job = job_for(job_path, board.copper_layers())
-    with documents.in_front(app, document):
+    with in_front(app, document):
         files = written_files(app, job)
         poured = read(app, args)[1]
     missing = [

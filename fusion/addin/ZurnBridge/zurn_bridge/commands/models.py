@@ -23,6 +23,7 @@ import adsk.fusion
 from .. import arguments, clock, design_views, documents, editor, safe_opening
 from ..editor_commands import quoted
 from ..meant_by_name import verbs_design
+from ..open_documents import ELECTRONICS, MODEL, product_type
 from ..replies import CommandFailed, success
 from ..verb_steps import running_turn
 
@@ -43,7 +44,7 @@ def _meant(app, args):
     name = arguments.text(args, "documentName", "expectDocument", default=None)
     asked = verbs_design(app, name, or_model=True) if name or args and running_turn() else None
     if asked:
-        return design_views.member(app, asked, documents.MODEL)
+        return design_views.member(app, asked, MODEL)
     return documents.find(app, name) if name else app.activeDocument
 
 
@@ -108,7 +109,7 @@ def mesh_options(create, design, path):
 
 
 def export_dxf(app, args):
-    if documents.product_type(app.activeDocument) in documents.ELECTRONICS:
+    if product_type(app.activeDocument) in ELECTRONICS:
         hint = 'For example layers ["F.Cu", "B.Cu"].'
         raise CommandFailed("Name the board's layers to export them.", "bad_args", hint)
     name = arguments.text(args, "sketch", default=None)
@@ -153,7 +154,7 @@ def millimetres(point):
 
 
 def take_screenshot(app, args):
-    is_model = documents.product_type(app.activeDocument) == documents.MODEL
+    is_model = product_type(app.activeDocument) == MODEL
     if not is_model:
         editor.require_editor(app)
     path = arguments.output_path(args, f"viewport-{int(clock.now() * 1000)}.png")
@@ -168,7 +169,7 @@ COMMANDS = {
     "import_step": import_step,
     "export_step": export_step,
     "export_stl": export_stl,
-    "export_dxf": documents.in_its_document(export_dxf, (documents.MODEL,)),
+    "export_dxf": documents.in_its_document(export_dxf, (MODEL,)),
     "inspect_bodies": inspect_bodies,
     "take_screenshot": documents.in_its_document(take_screenshot),
 }

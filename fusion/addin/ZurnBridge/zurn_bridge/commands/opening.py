@@ -21,18 +21,29 @@ design that weren't.
 import os
 
 from .. import arguments, closing, cloud, documents, drawing_files, safe_opening
+from . import earlier_copies
 from ..design_documents import design_of as documents_of_design
+from ..front_tab import bring_forward
 from ..meant_by_name import find_document
-from ..open_documents import full_path, newer_version
+from ..open_documents import (
+    BOARD,
+    PROJECT,
+    SCHEMATIC,
+    full_path,
+    identity,
+    newer_version,
+    open_tabs,
+    plain_name,
+    product_type,
+)
 from ..refusals import the_one
 from ..replies import AnswerFirst, CommandFailed, success
-from . import earlier_copies
 
 DRAWINGS = {
-    ".brd": documents.BOARD,
-    ".fbrd": documents.BOARD,
-    ".sch": documents.SCHEMATIC,
-    ".fsch": documents.SCHEMATIC,
+    ".brd": BOARD,
+    ".fbrd": BOARD,
+    ".sch": SCHEMATIC,
+    ".fsch": SCHEMATIC,
 }
 ELECTRONICS_FILES = (".sch", ".brd", ".lbr", ".fsch", ".fbrd", ".flbr", ".fprj")
 WHICH_FILE = "Pass the fileId of the one that you mean, or its projectName and folderPath."
@@ -53,7 +64,7 @@ def open_electronics_file(app, path, beside):
     kind = DRAWINGS.get(os.path.splitext(path)[1].lower())
     known = kind and not beside and safe_opening.unchanged_copy(app, kind, path)
     if known:
-        documents.bring_forward(app, known)
+        bring_forward(app, known)
         return success(documents.state(app))
     opens = kind and {"productType": kind, "whose": "caller", "file": path, "beside": beside}
     with safe_opening.opening(app, opens) as opened:
@@ -93,7 +104,7 @@ def whole_design(files, in_front=None):
 
 def open_files(app, files, **more):
     """Answers for the last one, which is then in front."""
-    before = documents.open_tabs(app)
+    before = open_tabs(app)
     for file in files:
         document = app.documents.open(file, True)
         if not document:
@@ -108,19 +119,19 @@ def open_files(app, files, **more):
 def refuse_older_version(app, files):
     """Fusion brings forward the version that is open, though another document was saved to that file since."""
     designs = {(file.parentFolder.id, file.name) for file in files}
-    for document in documents.open_tabs(app):
-        version = documents.product_type(document) in DRAWINGS.values() and newer_version(document)
+    for document in open_tabs(app):
+        version = product_type(document) in DRAWINGS.values() and newer_version(document)
         if version and (document.dataFile.parentFolder.id, document.dataFile.name) in designs:
             design = documents_of_design(app, document)
-            whole = design.get(documents.PROJECT, document)  # without its project, the other half would stay behind
+            whole = design.get(PROJECT, document)  # without its project, the other half would stay behind
             raise CommandFailed(
                 f"'{document.name}' is open, which is older than the file's newest version, {version}.",
                 "older_version_open",
                 "To work with the newest, close that design without saving it (fusion_close_document with this "
                 "documentId and save false; ask first where it may be a person's), then post this again. To work with "
                 "the older one, name it by this documentId.",
-                documentName=documents.plain_name(document),
-                documentId=documents.identity(whole),
+                documentName=plain_name(document),
+                documentId=identity(whole),
                 isModified=any(one.isModified for one in design.values()),
             )
 
@@ -191,7 +202,7 @@ def open_design(app, args):
     if name and not (args.get("urn") or args.get("fileId")):
         found = find_document(app, name)
         if found:
-            documents.bring_forward(app, found)
+            bring_forward(app, found)
             return success(documents.state(app))
         args = {**args, "fileName": name}
     return open_cloud_file(app, args)

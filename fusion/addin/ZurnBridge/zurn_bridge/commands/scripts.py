@@ -20,6 +20,7 @@ import adsk
 
 from .. import arguments, documents, drawing_files, editor, safe_opening, unsaved_copies, unsaved_work
 from ..meant_without_name import meant_in_front
+from ..open_documents import open_tabs
 from ..replies import raised, success
 
 SCRIPT_NAME = "<script>"
@@ -32,7 +33,7 @@ def run_modeling_script(app, args):
     script = arguments.text(args, "script")
     if not args.get("ownStepIn"):
         may_close = args.get("fromCaller") is True and CLOSES_DOCUMENTS.search(script)
-        with unsaved_copies.leaving_copies(app, documents.open_tabs(app) if may_close else []):
+        with unsaved_copies.leaving_copies(app, open_tabs(app) if may_close else []):
             return run(app, script)
     with unsaved_work.own_step(app, documents.identified(app, args["ownStepIn"])):
         return run(app, script)

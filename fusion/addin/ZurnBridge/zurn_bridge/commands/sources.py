@@ -13,6 +13,7 @@ import re
 from .. import arguments, design_views, documents, editor
 from ..eagle_copy import FORMS, eagle_copy
 from ..editor_commands import quoted
+from ..open_documents import BOARD, LIBRARIES, SCHEMATIC, product_type
 from ..replies import CommandFailed, success
 
 PREVIEW_LETTERS = 20000
@@ -27,16 +28,16 @@ def export_eagle_source(app, args):
 def source_document(app, args, extension):
     """The schematic or the board, as the file's extension says, else what is in front."""
     if extension in (".sch", ".brd"):
-        return design_views.view(app, args, documents.SCHEMATIC if extension == ".sch" else documents.BOARD)
+        return design_views.view(app, args, SCHEMATIC if extension == ".sch" else BOARD)
     name = arguments.text(args, "documentName", "expectDocument", default=None)
     document = documents.find(app, name) if name else documents.active(app)
-    if documents.product_type(document) not in FORMS:
+    if product_type(document) not in FORMS:
         raise CommandFailed(f"'{document.name}' is no schematic, board or library.", "no_eagle_source")
     return document
 
 
 def export_lbr(app, args):
-    if documents.product_type(app.activeDocument) not in documents.LIBRARIES:
+    if product_type(app.activeDocument) not in LIBRARIES:
         raise CommandFailed("The document in front is no library.", "no_library", "fusion_open_lbr opens one.")
     if arguments.text(args, "outputPath").strip().lower().endswith(".lbr"):
         error = "This writes an editor script, which would take the place of a library."
@@ -54,5 +55,5 @@ def export_lbr(app, args):
 
 COMMANDS = {
     "export_eagle_source": export_eagle_source,
-    "export_lbr": documents.in_its_document(export_lbr, documents.LIBRARIES),
+    "export_lbr": documents.in_its_document(export_lbr, LIBRARIES),
 }

@@ -1,9 +1,9 @@
 """The design in front, and the guard that keeps an operation off a design that its caller hasn't seen."""
 
-from ... import documents
-from ...design_contents import DesignContents
-from ...replies import CommandFailed
 from .. import models
+from ...design_contents import DesignContents
+from ...open_documents import identity
+from ...replies import CommandFailed
 
 LOOK_AGAIN = 'Look at the design again with {"op": "inspect"}; a write then needs a new operationId.'
 
@@ -15,7 +15,7 @@ class Model(DesignContents):
         self.document = self.design.parentDocument
 
     def target(self):
-        return {"documentId": documents.identity(self.document), "revision": self.revision()}
+        return {"documentId": identity(self.document), "revision": self.revision()}
 
     def require(self, seen):
         """Raises unless a target or reference names this design as it is now."""
