@@ -102,7 +102,8 @@ bool addin_gave_no_answer(const Json& answer) {
 }
 
 bool addin_timed_out(const Json& answer) {
-  return !answer["success"].is_true() && contains(answer["error"].as_text(), "timed out");
+  if (answer["errorCode"] == Json("main_thread_blocked")) return true;  // the add-in has waited for us
+  return addin_request_failed(answer) && contains(answer["error"].as_text(), "timed out");
 }
 
 Fate fate_of_command(HandlerContext& context, const Json& answer) {

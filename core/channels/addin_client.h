@@ -31,7 +31,7 @@ bool addin_health(HandlerContext& context, double timeout_seconds);
 bool addin_request_failed(const Json& answer);
 /// Whether it is the report that none came at all.
 bool addin_gave_no_answer(const Json& answer);
-/// Whether an answer is the client's report that time ran out.
+/// Whether an answer tells that time ran out: the client's report, or the add-in's that Fusion takes up no work.
 bool addin_timed_out(const Json& answer);
 
 enum class Fate { not_run, running, ended, unknown };

@@ -47,18 +47,23 @@ def normalize_lbr(data, removed=None):
     if removed is not None:
         removed += [model.get("name") for model in dead.values()]
     text = decoded(data)
-    written, end, model, dropping = [], 0, -1, False
+    written = []
+    end = 0  # of the tag before
+    model = -1  # the position of the last 3D entry
+    is_dropped = False
     for markup in MARKUP.finditer(text):
         between, tag = text[end:markup.start()], markup[0]
         end = markup.end()
         if re.match(r"<package3d[\s/>]", tag):  # not <package3dinstance>
             model += 1
-            dropping = model in dead
-        if not dropping:
-            crowded = written and "\n" not in between and not between.strip() and tag[1] not in "/!?"
-            written += ["\n" if crowded else between, with_double_quotes(tag)]
+            is_dropped = model in dead
+        if not is_dropped:
+            begins_element = tag[1] not in "/!?"
+            if begins_element and written and not between.strip() and "\n" not in between:
+                between = "\n"
+            written += [between, with_double_quotes(tag)]
         if tag.startswith("</package3d"):
-            dropping = False
+            is_dropped = False
     return ("".join(written) + text[end:]).encode()
 
 

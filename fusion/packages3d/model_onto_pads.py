@@ -22,28 +22,32 @@ def stand_on_pads(model, pads):
     """
     pad1 = next((pad["at"] for pad in pads if pad["number"] == "1"), None)
     pin1 = {"pad1_mm": pad1, "mark_mm": None, "rotatedDeg": 0, "status": "unchecked"}
-    boxes, under_model = face_boxes(model), [_under_model(pad) for pad in pads]
-    found = fits(boxes, under_model)
+    faces, under_model = face_boxes(model), [_under_model(pad) for pad in pads]
+    found = fits(faces, under_model)
     if not found:
         return {"standing": _why_not(model, under_model), "pin1": _note_mark(model, pin1)}
-    first = found[0].turn
-    turn(model, (X, Y)[first.tip_axis], first.tip * _QUARTER)
-    same_side = [fit for fit in found if fit.turn[:2] == first[:2]]
+
+    # The mark at pin 1 is looked for on the top, so the model is tipped first.
+    tip_axis, quarters, _ = found[0].turn
+    turn(model, (X, Y)[tip_axis], quarters * _QUARTER)
+    same_side = [fit for fit in found if fit.turn[:2] == (tip_axis, quarters)]
     fit = _towards_pad1(_note_mark(model, pin1), same_side, _middle(pads), model.boundingBox)
-    rivals = [one for one in found if one not in same_side or pin1["status"] not in ("aligned", "rotated")]
+
+    is_sure_of_pin1 = pin1["status"] in ("aligned", "rotated")
+    rivals = [one for one in found if one not in same_side] if is_sure_of_pin1 else found
     guessed = None
-    if any(not looks_alike(boxes, fit, one) for one in rivals):
+    if not all(looks_alike(faces, fit, one) for one in rivals):
         guessed = _NO_MARK
     elif fit.shift[2] and any(pad["drilled"] for pad in under_model):
         guessed = _NO_HEIGHT
-    if guessed and first.tip and any(fit.shift):  # Nothing is left of what its maker has drawn.
-        turn(model, (X, Y)[first.tip_axis], -first.tip * _QUARTER)
+    if guessed and quarters and any(fit.shift):  # Nothing would be left of what its maker has drawn.
+        turn(model, (X, Y)[tip_axis], -quarters * _QUARTER)
         return {"standing": {"status": "unclear", "why": guessed}, "pin1": pin1}
 
     turn(model, Z, fit.turn.spin * _QUARTER)
     move(model, *fit.shift)
     pin1["rotatedDeg"] = fit.turn.spin * 90
-    status = "moved" if any(fit.shift) else "turned" if fit.turn.tip or fit.turn.spin else "stands"
+    status = "moved" if any(fit.shift) else "turned" if quarters or fit.turn.spin else "stands"
     return {"standing": {"status": status, **({"guessed": guessed} if guessed else {})}, "pin1": pin1}
 
 
@@ -64,12 +68,19 @@ def _why_not(model, pads):
 
 
 def _under_model(pad):
+    """The pad as pad_fit.py takes it."""
     (x, y), (width, height) = pad["at"], pad["sizeMm"]
-    cos, sin = (abs(part(math.radians(pad["rotation"]))) for part in (math.cos, math.sin))
+    angle = math.radians(pad["rotation"])
+    cos, sin = abs(math.cos(angle)), abs(math.sin(angle))
     dx, dy = (width * cos + height * sin) / 2, (width * sin + height * cos) / 2
-    ring = (min(width, height) - (pad.get("drillMm") or min(width, height))) / 2
-    box, hole = ([x - dx + by, y - dy + by, x + dx - by, y + dy - by] for by in (0, ring))
-    return {"box": box, "hole": hole, "drilled": pad["type"] != "smd", "isHole": pad["type"] == "npth"}
+    narrower_side = min(width, height)
+    ring = (narrower_side - (pad.get("drillMm") or narrower_side)) / 2
+    return {
+        "box": [x - dx, y - dy, x + dx, y + dy],
+        "hole": [x - dx + ring, y - dy + ring, x + dx - ring, y + dy - ring],
+        "drilled": pad["type"] != "smd",
+        "isHole": pad["type"] == "npth",
+    }
 
 
 def _middle(pads):

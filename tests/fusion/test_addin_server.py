@@ -111,7 +111,7 @@ class AddinServer(unittest.TestCase):
     def test_a_blocked_main_thread_is_told_from_a_busy_one(self):
         self.in_background("first")  # nobody takes up work: as with a dialog in Fusion
         self.until(lambda: self.main_thread.pending() == 1)
-        self.assertIn("timed out", self.command("second")["error"])
+        self.assertEqual(self.command("second")["errorCode"], "main_thread_blocked")
         self.until(lambda: self.request("GET", "/health")[1]["main_thread"] == "blocked")
         self.assertIsNone(self.request("GET", "/status")[1]["busy"])
         self.start_main_thread()

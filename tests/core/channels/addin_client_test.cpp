@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/busy.h"
 #include "core/system/clock.h"
@@ -50,6 +51,11 @@ TEST(addin_client, SaysWhatIsWrongWithTheAnswer) {
     EXPECT_EQ(addin_timed_out(answer), c.timed_out);
     EXPECT_TRUE(addin_request_failed(answer));
   }
+}
+
+TEST(addin_client, TellsATimeOutFromAScriptsOwnError) {
+  EXPECT_TRUE(addin_timed_out(failure("main_thread_blocked", "Fusion's main thread takes up no work")));
+  EXPECT_FALSE(addin_timed_out(plain_failure("OSError: timed out")));
 }
 
 TEST(addin_client, DiagnosesATimeOutAfterTheRequestLeftTheList) {

@@ -144,11 +144,10 @@ class MainThread:
 def held_up(name, job):
     """The failure of a command that got no turn because of `job`."""
     if job.began_at is None:
-        # "timed out" makes the program look for the dialog.
         return CommandFailed(
             f"Command '{name}' timed out: Fusion's main thread takes up no work, '{job.name}' has waited for it for "
             f"{seconds_since(job.handed_over_at)}s.",
-            "main_thread_blocked",
+            "main_thread_blocked",  # the program then looks for the dialog
             "A dialog in Fusion usually holds its main thread: fusion_check_dialogs lists it.",
         )
     elapsed = seconds_since(job.began_at)

@@ -141,9 +141,7 @@ def save_design(document, design, name, folder, description):
 def refuse_namesake(app, document, name):
     """Whoever asks for "amp" to be saved may mean the open design of that name, and not a new name for another."""
     asked = name.strip().casefold()
-    named = [
-        tab for tab in open_tabs(app) if asked in (tab.name.casefold(), plain_name(tab).casefold())
-    ]
+    named = [tab for tab in open_tabs(app) if asked in (tab.name.casefold(), plain_name(tab).casefold())]
     if named and not any(tab in (document, *design_of(app, document).values()) for tab in named):
         raise Refused(
             "document_not_named",
