@@ -1,6 +1,6 @@
 """A small board, open in a simulated Fusion, and the live board module run on it as the program runs it."""
 
-from test_addin_commands import CommandsTest
+from commands_support import CommandsTest
 
 from bundle import bundle
 from zurn_bridge.open_documents import identity

@@ -4,7 +4,7 @@ Sheet 1: R1 and R2 side by side, joined by MID; U1, whose output is on OUT and w
 the dual amplifier U2; a bus D[0..3] with an entry for D0. Sheet 2, "Power": R3 alone, and a module instance.
 """
 
-from test_addin_commands import CommandsTest
+from commands_support import CommandsTest
 from support import LIBRARY
 
 from bundle import bundle

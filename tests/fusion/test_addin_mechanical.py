@@ -5,7 +5,8 @@ import unittest.mock
 import uuid
 from pathlib import Path
 
-from test_addin_commands import SCHEMATIC_FILE, CommandsTest
+from commands_support import CommandsTest
+from support import SCHEMATIC_FILE
 
 import adsk.fusion
 from zurn_bridge import folders

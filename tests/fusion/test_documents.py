@@ -6,7 +6,7 @@ import unittest
 import unittest.mock
 
 from board_support import BOARD
-from test_modules import ModulesTest
+from commands_support import ModulesTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import adsk.fusion

@@ -7,7 +7,7 @@ import unittest.mock
 import zipfile
 from pathlib import Path
 
-import test_addin_commands
+from commands_support import CommandsTest
 from zurn_bridge.commands import board, gerbers
 from zurn_bridge.eagle_board import Board
 
@@ -33,7 +33,7 @@ BOARD = f"""<eagle version="9.7.0"><drawing><settings><setting extendedlayers="y
 """
 
 
-class Gerbers(test_addin_commands.CommandsTest):
+class Gerbers(CommandsTest):
     def export(self):
         return self.run_command("export_gerbers", outputDir=f"{self.home}/fab")
 

@@ -4,22 +4,11 @@ import re
 import unittest
 from pathlib import Path
 
-from test_addin_commands import BOARD_FILE, CommandsTest
+from commands_support import BOARD_FILE, ModulesTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import hub_designs
 from bundle import bundle
-
-
-class ModulesTest(CommandsTest):
-    def run_module(self, name, last_line):
-        return self.ask("run_modeling_script", script=bundle(name) + last_line)["result"]
-
-    def save(self, **args):
-        return self.run_module("documents/save_document.py", f"result = handle(app, {args!r}, 'save_document')")
-
-    def query(self, **args):
-        return self.run_module("documents/electronics_query.py", f"result = handle(app, {args!r}, 'electronics_query')")
 
 
 class PassedOnVerbs(ModulesTest):
@@ -56,6 +45,9 @@ class Checks(ModulesTest):
 
 
 class SaveDocument(ModulesTest):
+    def save(self, **args):
+        return self.run_module("documents/save_document.py", f"result = handle(app, {args!r}, 'save_document')")
+
     def saved_design(self):
         """A schematic and a board of one name in one folder."""
         self.open("amp.sch", SCHEMATIC_FILE)
@@ -134,6 +126,9 @@ class SaveDocument(ModulesTest):
 
 
 class ElectronicsQuery(ModulesTest):
+    def query(self, **args):
+        return self.run_module("documents/electronics_query.py", f"result = handle(app, {args!r}, 'electronics_query')")
+
     def test_placed_parts_of_schematic_and_board(self):
         self.open("amp.sch", SCHEMATIC_FILE)
         answer = self.query(entity="Instance", fields=["name", "value", "x", "package"], limit=1)

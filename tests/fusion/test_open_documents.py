@@ -4,8 +4,8 @@ import unittest
 from unittest import mock
 
 import surroundings  # noqa: F401
-from support import SCHEMATIC_FILE
-from test_addin_commands import BOARD_FILE, LIBRARY_FILE, CommandsTest
+from support import LIBRARY_FILE, SCHEMATIC_FILE
+from commands_support import BOARD_FILE, CommandsTest
 
 import hub_designs
 from zurn_bridge import design_documents, meant_by_name, open_documents

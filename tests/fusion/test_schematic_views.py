@@ -4,7 +4,7 @@ import unittest
 from pathlib import Path
 
 from schematic_support import SCHEMATIC
-from test_addin_commands import BOARD_FILE
+from commands_support import BOARD_FILE
 from test_schematic_wiring import WiringTest
 
 

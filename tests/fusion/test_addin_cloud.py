@@ -1,0 +1,251 @@
+"""The add-in's commands for files in the user's Autodesk hub."""
+
+import unittest
+from unittest import mock
+
+from commands_support import BOARD_FILE, CommandsTest
+from support import LIBRARY_FILE, SCHEMATIC_FILE
+
+import hub_designs
+
+
+class Cloud(CommandsTest):
+    def test_a_saved_design_is_found_and_opened_again(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        saved = self.ask("save_to_cloud", name="Amplifier", folderPath="Audio/2026", description="made")
+        self.assertEqual((saved["fileName"], saved["versionNumber"]), ("Amplifier.fsch", 1))
+        self.assertEqual(self.ask("save_to_cloud", name="Amplifier", folderPath="Audio/2026")["versionNumber"], 2)
+        self.ask("close_document")
+        cases = [
+            ("open_by_urn", {"urn": saved["fileId"]}),
+            ("open_by_urn", {"urn": saved["versionId"]}),
+            ("open_cloud_file", {"fileName": "amplifier"}),
+            ("open_cloud_file", {"fileName": "Amplifier", "folderPath": "audio/2026", "fileExtension": "fsch"}),
+            ("open_cloud_file", {"fileName": "Amplifier", "wait": False}),
+            ("open_design", {"name": "Amplifier"}),
+        ]
+        for command, args in cases:
+            with self.subTest(args):
+                self.ask(command, **args)
+                self.assertEqual(self.app.activeDocument.name, "Amplifier v2")
+                self.ask("close_document", name="Amplifier")
+        missing = self.refused("open_cloud_file", fileName="Amplifier", fileExtension="fprj")
+        self.assertIn("not found", missing["error"])
+        missing = self.refused("open_by_urn", urn="urn:adsk.wipprod:dm.lineage:no")
+        self.assertEqual(missing["errorCode"], "file_not_found")
+
+    def test_a_schematic_and_a_board_without_a_project_open_together(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        urn = self.ask("save_to_cloud", name="amp")["fileId"]
+        self.ask("close_document")
+        self.open("amp.brd", BOARD_FILE)
+        self.ask("save_to_cloud", name="amp", nextVersionOf=urn)
+        self.ask("close_document")
+        cases = [
+            ("open_cloud_file", {"fileName": "amp"}, 2),
+            ("open_design", {"fileName": "amp"}, 2),
+            ("open_by_urn", {"urn": urn, "intent": "electronics"}, 2),
+            ("open_by_urn", {"urn": urn}, 1),
+            ("open_cloud_file", {"fileName": "amp.fsch"}, 1),
+        ]
+        for command, args, count in cases:
+            with self.subTest(args):
+                opened = self.ask(command, **args)["openedIds"]
+                self.assertEqual(len(opened), count)
+                for document in opened:
+                    self.ask("close_document", documentId=document)
+
+    def test_of_a_library_that_was_delivered_twice_neither_is_opened_untold(self):
+        for folder in ("first", "second"):
+            (self.home / folder).mkdir()
+            self.open(f"{folder}/parts.lbr", LIBRARY_FILE)
+            self.ask("save_to_cloud", name="parts")
+            self.ask("close_document")
+        refusal = self.refused("open_cloud_file", fileName="parts")
+        self.assertEqual(refusal["errorCode"], "ambiguous_cloud_file")
+        self.assertEqual(len({row["fileId"] for row in refusal["candidates"]}), 2)
+
+    def test_a_model_is_opened_though_its_step_file_lies_beside(self):
+        self.ask("save_to_cloud", documentName="Untitled", name="lid")
+        self.app.data.activeProject.rootFolder._entity.save("lid", "step", b"")
+        self.ask("open_cloud_file", fileName="lid")
+
+    def test_the_way_to_the_newest_version_ends_in_a_whole_design(self):
+        project = hub_designs.put(self.home / "cloud", "charger")
+        self.ask("open_by_urn", urn=project.id)
+        self.ask("show_2d_board")
+        board = self.app.activeDocument.dataFile.id
+        self.open("charger.brd", BOARD_FILE)
+        corrected = self.id_in_front()
+        self.ask("save_to_cloud", documentId=corrected, folderPath="Boards", nextVersionOf=board)
+        self.ask("close_document", documentId=corrected)
+        before = self.names()
+        older = self.refused("open_by_urn", urn=project.id)["documentId"]
+        self.ask("close_document", documentId=older, save=False)
+        self.ask("open_by_urn", urn=project.id)
+        self.assertEqual(self.names(), [*before[:-1], "charger v2"])
+
+    def test_an_older_version_that_is_open_is_not_taken_for_the_newest(self):
+        self.open("amp.brd", BOARD_FILE)
+        saved = self.run_command("save_to_cloud", name="amp")
+        urn, older = saved["data"]["fileId"], saved["documentId"]
+        (self.home / "corrected").mkdir()
+        self.open("corrected/amp.brd", BOARD_FILE)
+        corrected = self.id_in_front()
+        self.ask("save_to_cloud", documentId=corrected, name="amp", nextVersionOf=urn)
+        self.ask("close_document", documentId=corrected)
+        for command, args in [("open_by_urn", {"urn": urn}), ("open_cloud_file", {"fileName": "amp"})]:
+            refusal = self.refused(command, **args)
+            self.assertEqual((refusal["errorCode"], refusal["documentId"]), ("older_version_open", older))
+        self.assertIn("version 2 is newer", self.run_command("board_info", turn={"id": "order"})["versionWarning"])
+        self.assertNotIn("versionWarning", self.run_command("board_info", turn={"id": "order"}))
+        self.app.executeTextCommand("Electron.run MOVE 'R1' (3 3);")
+        self.assertEqual(self.refused("close_document", documentId=older, save=True)["errorCode"], "newer_version")
+        self.assertEqual(self.refused("close_all_documents", save=True)["data"]["saved"], [])
+        self.assertIn("version 2", str(self.run_command("save_to_cloud", documentId=older)["warnings"]))
+        self.assertNotIn("warnings", self.run_command("save_to_cloud", documentId=older))
+        self.app.executeTextCommand("Electron.run MOVE 'R1' (4 4);")
+        self.ask("close_document", documentId=older, save=True)
+        self.assertEqual(self.ask("open_by_urn", urn=urn)["activeDocument"], "amp v5")
+
+    def test_only_a_design_that_was_not_open_counts_as_opened(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        urn = self.ask("save_to_cloud", name="amp")["fileId"]
+        self.assertNotIn("openedId", self.ask("open_by_urn", urn=urn))
+        self.ask("close_document")
+        opened = self.ask("open_by_urn", urn=urn)
+        self.assertEqual(opened["openedId"], opened["documentId"])
+
+    def test_what_fusion_opens_along_with_a_design_counts_too(self):
+        urn = hub_designs.put(self.home / "cloud", "charger").id
+        new = [len(self.ask("open_by_urn", urn=urn).get("openedIds", [])) for _ in range(2)]
+        new += [len(self.ask(f"show_{view}").get("openedIds", [])) for view in ("schematic", "3d_board", "3d_board")]
+        self.assertEqual(new, [3, 0, 0, 1, 0])
+
+    def test_saving_tells_of_a_file_that_was_corrected_meanwhile(self):
+        file = self.home / "amp.brd"
+        file.write_text(BOARD_FILE)
+        self.ask("open_board", filePath=str(file))
+        told = ["warnings" in self.run_command("save_to_cloud", name="amp")]
+        file.write_text(BOARD_FILE + "\n")
+        told.append("warnings" in self.run_command("save_to_cloud"))
+        file.unlink()
+        told.append("warnings" in self.run_command("save_to_cloud"))
+        self.assertEqual(told, [False, True, False])
+
+    def test_a_saved_design_is_saved_where_it_is(self):
+        self.ask("create_cloud_folder", folderName="Audio/Boards")
+        self.open("amp.sch", SCHEMATIC_FILE)
+        project = self.ask("save_to_cloud", name="Amp", folderPath="Audio/Boards")["project"]
+        cases = [
+            ({}, "Audio/Boards", 2),
+            ({"name": "Amp", "projectName": project}, "Audio/Boards", 3),  # as the catalogue's example does
+            ({"name": "amp v3"}, "Audio/Boards", 4),  # as Fusion shows the name
+            ({"folderPath": "audio/boards"}, "Audio/Boards", 5),
+            ({"folderPath": "Audio/New"}, "Audio/New", 1),
+            ({"name": "Amp 2"}, "", 1),
+        ]
+        for args, folder, version in cases:
+            with self.subTest(args):
+                saved = self.ask("save_to_cloud", **args)
+                files = {file["id"]: file["folder"] for file in self.ask("walk_cloud_tree")["files"]}
+                self.assertEqual((files[saved["fileId"]], saved["versionNumber"]), (folder, version))
+
+    def test_files_in_the_cloud_that_share_a_name_are_asked_for(self):
+        """Nothing is opened, and no design becomes another one's next version."""
+        for folder in ("Audio", "Video"):
+            self.open("PCB.brd", BOARD_FILE)
+            self.ask("save_to_cloud", folderPath=folder)
+            self.ask("close_document")
+        refusal = self.refused("open_cloud_file", fileName="pcb")
+        self.assertEqual(refusal["errorCode"], "ambiguous_cloud_file")
+        audio, video = refusal["candidates"]
+        self.assertTrue(audio["folder"].endswith("/Audio") and video["folder"].endswith("/Video"), refusal)
+        self.ask("open_cloud_file", fileId=video["fileId"])
+        self.ask("close_document")
+
+        self.open("PCB.sch", SCHEMATIC_FILE)
+        refusal = self.refused("save_to_cloud", folderPath="Audio")
+        self.assertEqual((refusal["errorCode"], refusal["candidates"]), ("name_taken", [audio]))
+        self.assertFalse(self.app.activeDocument.isSaved)
+        self.open("PCB.brd", BOARD_FILE)
+        saved = self.ask("save_to_cloud", folderPath="Audio", nextVersionOf=audio["fileId"])
+        self.assertEqual((saved["fileId"], saved["versionNumber"]), (audio["fileId"], 2))
+
+    def test_of_projects_that_share_a_name_one_is_asked_for(self):
+        for name in ("Audio", "audio"):
+            self.app.data.dataProjects.add(name)
+        self.open("amp.sch", SCHEMATIC_FILE)
+        refusal = self.refused("save_to_cloud", projectName="AUDIO")
+        self.assertEqual(refusal["errorCode"], "ambiguous_project")
+        wanted = refusal["candidates"][1]
+        self.assertEqual(self.ask("save_to_cloud", projectName=wanted["id"])["project"], wanted["name"])
+
+    def test_a_design_is_saved_whole_whatever_shows_it(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        self.ask("show_2d_board", make=True)
+        for version, view in enumerate(("schematic", "2d_board", "3d_board"), 1):
+            with self.subTest(view):
+                self.ask(f"show_{view}")
+                drawings = [one for one in self.session.documents if one.drawing]
+                for document in drawings:
+                    self.session.mark_modified(document)
+                shown = self.id_in_front()
+                self.ask("save_to_cloud", documentId=shown, **({"folderPath": "Audio"} if version == 1 else {}))
+                self.assertEqual([(one.version, one.modified) for one in drawings], [(version, False)] * 2)
+        self.ask("save_to_cloud", documentName="amp")  # so the 3D board is called, too
+        self.assertIn("'copy' now", self.run_command("save_to_cloud", name="copy")["_hint"])
+        files = {(file["name"], file["fileExtension"], file["folder"]) for file in self.ask("walk_cloud_tree")["files"]}
+        places = [("amp", "Audio"), ("copy", "")]
+        self.assertEqual(files, {(name, kind, folder) for name, folder in places for kind in ("fsch", "fbrd")})
+
+    def test_a_board_that_is_made_for_a_saved_schematic_belongs_to_it(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        self.ask("save_to_cloud", folderPath="Audio")
+        self.ask("show_2d_board", make=True)
+        self.assertEqual(self.ask("board_info", documentName="amp")["summary"]["componentCount"], 2)
+        self.assertEqual(self.ask("save_to_cloud")["folder"], "Audio")
+
+    def test_a_version_keeps_the_region_of_its_hub(self):
+        with mock.patch.object(type(self.app.data), "findFileById", return_value=None) as find:
+            missing = self.refused("open_by_urn", urn="urn:adsk.wipemea:fs.file:vf.Ab?version=4")
+        find.assert_called_once_with("urn:adsk.wipemea:dm.lineage:Ab")
+        self.assertEqual(missing["errorCode"], "file_not_found")
+
+    def test_folders_and_searches(self):
+        self.assertFalse(self.ask("create_cloud_folder", folderName="A/B")["existed"])
+        self.assertTrue(self.ask("create_cloud_folder", folderName="a/b")["existed"])
+        self.open("amp.sch", SCHEMATIC_FILE)
+        self.ask("save_to_cloud", folderPath="A/B")
+        found = self.ask("search_cloud_files", query="AM")
+        self.assertEqual([(file["name"], file["folder"]) for file in found["files"]], [("amp", "A/B")])
+        self.assertTrue(found["complete"])
+        self.assertEqual(self.ask("walk_cloud_tree", folderPath="A")["count"], 1)
+        self.assertEqual(self.ask("list_installed_libraries")["libraries"], [])
+        self.assertEqual(self.refused("save_to_cloud", projectName="Nowhere")["errorCode"], "project_not_found")
+
+    def test_clean_up_deletes_nobodys_work(self):
+        files = {}
+        opens = {"productType": "SchematicProductType", "whose": "program"}
+        saves = [
+            ("ours", opens, [{}]),
+            ("users", None, [{}]),
+            ("edited", opens, [{"description": "Imported by Zurn"}, {"description": "my fix"}]),
+            ("open", None, [{"description": "Imported by Zurn"}]),
+        ]
+        for name, opens, versions in saves:
+            path = self.home / f"{name}.sch"
+            path.write_text(SCHEMATIC_FILE, "utf-8")
+            self.ask("execute_text_command", command=f"Document.newDesignFromLocal {path}", opens=opens)
+            for version in versions:
+                files[name] = self.ask("save_to_cloud", **version)["fileId"]
+            if name != "open":
+                self.ask("close_document", name=name)
+        self.assertEqual({file["name"] for file in self.ask("cleanup_cloud_files")["candidates"]}, {"ours", "open"})
+        cleaned = self.ask("cleanup_cloud_files", files=list(files.values()))
+        self.assertEqual([file["name"] for file in cleaned["deleted"]], ["ours"])
+        self.assertEqual(len(cleaned["kept"]), 3)
+
+
+if __name__ == "__main__":
+    unittest.main()
