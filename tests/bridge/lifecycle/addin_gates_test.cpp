@@ -271,7 +271,7 @@ TEST(diagnose_timeout, ClearsADialogThatCameUpWhileACommandWaited) {
   const StartedProgram program(fusion);
   program.program()->gates.before = nullptr;
   fusion.control("fault", *parse_json(R"({"where": "addin", "command": "board_info", "kind": "error", "times": 99,
-                                          "answer": {"success": false, "error": "Command 'board_info' timed out"}})"));
+                                          "answer": {"success": false, "errorCode": "main_thread_blocked"}})"));
   fusion.shows_dialog("file_dialog");
   EXPECT_EQ(program.run("fusion_board_info")["errorCode"], Json("dialog_expired_retry"));
   EXPECT_EQ(fusion.dialog_answers(), "file_dialog: Cancel\n");
