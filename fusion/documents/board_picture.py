@@ -196,7 +196,7 @@ def turn_and_zoom(viewport, wanted):
             eye.translateBy(turned(camera.target.vectorTo(camera.eye), wanted.rotate))
             camera.eye = eye
             camera.upVector = turned(camera.upVector, wanted.rotate)
-        if wanted.zoom**2:
+        if wanted.zoom:
             camera.viewExtents /= wanted.zoom**2
 
 

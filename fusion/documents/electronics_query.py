@@ -59,14 +59,17 @@ def instances(drawing):
 
 
 def package_of(schematic, part):
-    for library in schematic.findall("libraries/library"):
-        if library.get("name") == part.get("library") and library.get("urn") == part.get("library_urn"):
-            for deviceset in library.findall("devicesets/deviceset"):
-                if deviceset.get("name") == part.get("deviceset"):
-                    for device in deviceset.findall("devices/device"):
-                        if device.get("name", "") == part.get("device", ""):
-                            return device.get("package")
+    """None when the schematic's libraries don't tell."""
+    for library in named(schematic, "libraries/library", part.get("library")):
+        if library.get("urn") == part.get("library_urn"):
+            for deviceset in named(library, "devicesets/deviceset", part.get("deviceset")):
+                for device in named(deviceset, "devices/device", part.get("device", "")):
+                    return device.get("package")
     return None
+
+
+def named(parent, path, name):
+    return [element for element in parent.findall(path) if element.get("name", "") == name]
 
 
 def elements(drawing):

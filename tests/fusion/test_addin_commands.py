@@ -124,12 +124,9 @@ class Electronics(CommandsTest):
 
     def test_a_failed_command_leaves_the_users_questions_alone(self):
         self.open("amp.sch", SCHEMATIC_FILE)
-        sent = []
-        real = self.app.executeTextCommand
-        self.app.executeTextCommand = lambda command: (sent.append(command), real(command))[1]
-        self.addCleanup(self.app.__dict__.pop, "executeTextCommand")
-        self.refused("electron_run", command="NONSENSE", confirm="yes")
-        self.assertEqual(sent[-1], "Electron.run SET CONFIRM OFF;")
+        with mock.patch.object(self.app, "executeTextCommand", wraps=self.app.executeTextCommand) as typed:
+            self.refused("electron_run", command="NONSENSE", confirm="yes")
+        typed.assert_called_with("Electron.run SET CONFIRM OFF;")
 
 
 class Sources(CommandsTest):

@@ -242,7 +242,12 @@ class Scratch(CommandsTest):
 
     def test_of_two_new_documents_none_is_noted(self):
         open_file = self.session.open_file
-        self.session.open_file = lambda path: (open_file(path), open_file(path))
+
+        def open_twice(path):
+            open_file(path)
+            open_file(path)
+
+        self.session.open_file = open_twice
         self.assertIsNone(self.open_scratch("ours.lbr", LIBRARY_FILE))
         self.assertFalse(self.ask("document_info")["openDocuments"][-1]["asOpened"])
 
@@ -261,7 +266,12 @@ class Scratch(CommandsTest):
     def test_a_document_that_comes_up_late_is_noted_too(self):
         open_file, late = self.session.open_file, []
         self.session.open_file = late.append
-        with mock.patch("adsk.doEvents", side_effect=lambda: late and open_file(late.pop())):
+
+        def process_events():
+            if late:
+                open_file(late.pop())
+
+        with mock.patch("adsk.doEvents", side_effect=process_events):
             self.assertIsNotNone(self.open_scratch("amp.lbr", LIBRARY_FILE))
 
     def test_the_programs_own_step_does_not_make_work_its_own(self):
@@ -276,7 +286,12 @@ class Scratch(CommandsTest):
 
     def test_a_prompt_may_be_answered_only_while_scratch_without_a_namesake_closes(self):
         told, close = [], self.session.close
-        self.session.close = lambda document: (told.append(closing.discarding), close(document))
+
+        def note_and_close(document):
+            told.append(closing.discarding)
+            close(document)
+
+        self.session.close = note_and_close
         self.open("coil.lbr", LIBRARY_FILE)
         self.ask("save_to_cloud", name="coil")  # "coil v1" to Fusion, but maybe not in its prompt
         self.session.mark_modified(self.session.active)

@@ -187,7 +187,7 @@ class Pictures(DocumentsTest):
         self.draw()
         with open(self.path, "rb") as file:
             before = file.read()
-        self.session.draw = lambda width, height: (_ for _ in ()).throw(OSError("no graphics"))
+        self.session.draw = unittest.mock.Mock(side_effect=OSError("no graphics"))
         self.assertEqual(self.refuse("render_board_3d", outputPath=self.path), "render_failed")
         with open(self.path, "rb") as file:
             self.assertEqual(file.read(), before)

@@ -261,7 +261,10 @@ class WithoutAName(OpenDocumentsTest):
                 else:
                     self.ask("close_document", documentId=amp, save=False)
                 self.ask("activate_document", name="his", comesBack=True)
-                (self.assert_asked if is_asked else self.assert_done)(his)
+                if is_asked:
+                    self.assert_asked(his)
+                else:
+                    self.assert_done(his)
 
 
 class Designs(OpenDocumentsTest):

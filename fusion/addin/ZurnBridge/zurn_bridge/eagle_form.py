@@ -8,7 +8,7 @@ that its editor takes. What EAGLE's form has no words for is added to it:
     polygon fixed="yes"  on a board, copper that is as drawn and never poured; teardrop="yes" when it is one of Fusion's
     via extent           the numbers of its first and last layer
 
-The modules that are sent to Fusion bring this file along, so it imports nothing of the add-in.
+For the add-in and for the modules that are sent to it, which bring this file along.
 """
 
 import math

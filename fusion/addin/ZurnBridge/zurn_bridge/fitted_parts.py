@@ -1,20 +1,22 @@
 """What matters of a part to those who assemble the board: is it one, is it fitted, where does the machine take it.
 
-The modules that are sent to Fusion bring this file along, so it imports nothing of the add-in.
+For the add-in and for the modules that are sent to it, which bring this file along.
 """
 
 import re
 
 _UNFITTED = ("DNP", "DO NOT POPULATE", "DNF", "DO NOT FIT")
 _YES = ("1", "true", "yes", "y", "dnp", "x")
-# Many say it in the value: "10k DNP", "820pF(N.C.)".
-_UNFITTED_VALUE = re.compile(
+# Many say it in the value: "10k DNP", "820pF(N.C.)". Of a switch, N.C. says that it is normally closed.
+_DNP = re.compile(
     r"(?i)(?:^|[\s(,;/_-])(?:DN[PFIMS]|NO ?POP|NOT (?:FITTED|POPULATED|PLACED|MOUNTED))(?:$|[\s),;/_-])"
-    r"|^\d[\d.,]*\s?(?:[pnuµmkgr]\d*(?:[fhΩ]|ohms?)?|[fhΩ]|ohms?)"
-    r"(?:[\s(,;/_-]|[\s(,;/_-].*[\s(,;/_-])N\.?C\.?\)?$"
 )
-# Of a switch, N.C. says that it is normally closed.
-_UNFITTED_CHIP = re.compile(r"(?i)[CLR]\d.*=(?:N\.?C\.?|N/C)")
+_AMOUNT_AND_NC = re.compile(
+    r"(?i)\d[\d.,]*\s?(?:[pnuµmkgr]\d*(?:[fhΩ]|ohms?)?|[fhΩ]|ohms?)"
+    r"(?:[\s(,;/_-]|[\s(,;/_-].*[\s(,;/_-])N\.?C\.?\)?"
+)
+_NC = re.compile(r"(?i)N\.?C\.?|N/C")
+_CAPACITOR_COIL_OR_RESISTOR = re.compile(r"(?i)[CLR]\d.*")
 _PASTE_LAYERS = ("31", "32")
 _SCREW_MM = 2
 
@@ -43,10 +45,15 @@ def is_fitted(element, mark):
     unfitted = next((usable[name] for name in _UNFITTED if name in usable), "")
     if element.get("populate") == "no" or usable.get("FITTED") == "false":
         return False
-    value = element.get("value", "").strip()
-    if _UNFITTED_VALUE.search(value) or _UNFITTED_CHIP.fullmatch(f"{element.get('name')}={value}"):
+    if _is_unfitted_value(element.get("value", "").strip(), element.get("name", "")):
         return False
     return unfitted not in _YES and usable.get(mark) not in _YES
+
+
+def _is_unfitted_value(value, designator):
+    if _DNP.search(value) or _AMOUNT_AND_NC.fullmatch(value):
+        return True
+    return bool(_NC.fullmatch(value) and _CAPACITOR_COIL_OR_RESISTOR.fullmatch(designator))
 
 
 def middle_of_pads(package):

@@ -31,7 +31,8 @@ MM = 10  # millimetres in the centimetre that Fusion counts in
 
 
 def design(app, args=None):
-    document = _meant(app, args or {})
+    """That which the arguments mean; without them, what is in front."""
+    document = app.activeDocument if args is None else _meant(app, args)
     found = adsk.fusion.Design.cast(document.products.item(0)) if document else None
     if not found:
         what = f"'{document.name}' is no 3D design" if document else "The design has no 3D board open"
@@ -42,9 +43,10 @@ def design(app, args=None):
 def _meant(app, args):
     """What is in front; for a step of a verb on a design, or with its name, that design's 3D board."""
     name = arguments.text(args, "documentName", "expectDocument", default=None)
-    asked = verbs_design(app, name, or_model=True) if name or args and running_turn() else None
-    if asked:
-        return design_views.member(app, asked, MODEL)
+    if name or running_turn():
+        asked = verbs_design(app, name, or_model=True)
+        if asked:
+            return design_views.member(app, asked, MODEL)
     return documents.find(app, name) if name else app.activeDocument
 
 
