@@ -1,6 +1,7 @@
 #include "bridge/exports/order_faults.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <set>
 #include <string>
 #include <vector>
@@ -10,11 +11,16 @@
 #include "bridge/schematic/design_comparison.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
+#include "core/context.h"
+#include "core/desktop/open_documents.h"
 #include "eda-checks/fabrication/board_faults.h"
 
 namespace {
 
 constexpr std::int64_t kMostErrors = 2000;
+constexpr const char* kNewerFileHint =
+    "To have it made as the file is now, open that again (with beside true where the open one has changes) and name "
+    "it by its documentId. To have it made as it is open, write that to the file first: fusion_export_eagle_source.";
 
 /// What the review calls an error may be meant so: many chips pull their reset themselves, and many symbols call an
 /// open drain an output.
@@ -40,6 +46,20 @@ std::vector<std::string> open_pads(const Json& board) {
   for (const Json& pad : board["pads"].items())
     if (pad["net"].as_text().empty() && wired.contains(pad["ref"].as_text())) pads.push_back(pad["key"].as_text());
   return pads;
+}
+
+/// Somebody may have corrected the board's file, or its schematic's, and not opened it again.
+void add_newer_files(HandlerContext& context, const Json& board, BoardFaults& found) {
+  const Json::Array open = list_open_documents(context.addin_call()).value_or(Json::Array());
+  const auto path = [](const Json& row) { return std::filesystem::path(row["openedFrom"].as_text()); };
+  const auto own = std::ranges::find(open, board["documentId"], [](const Json& row) { return row["documentId"]; });
+  if (own == open.end() || path(*own).empty()) return;
+  for (const Json& row : open)
+    if (row["fileIsNewer"].is_true() && path(row).replace_extension() == path(*own).replace_extension())
+      found.add_issue(
+          "file",
+          fill("{} was written anew after it was opened, and what is open lacks that.", {row["openedFrom"].as_text()}),
+          kNewerFileHint);
 }
 
 /// A panel holds its board as that was when it was made.
@@ -106,6 +126,7 @@ Json check_board(HandlerContext& context, const Json& expect_document, const Jso
     if ((*answer)["success"].is_false() && !(is_alone && answer == &review)) found.add_failed(check, *answer);
 
   // The worst comes first, also among the notes.
+  add_newer_files(context, board, found);
   add_panel_change(context, board, found);
   found.add(compared["faults"].items());
   add_review(review, found);

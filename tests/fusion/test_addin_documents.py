@@ -382,6 +382,14 @@ class LocalFiles(CommandsTest):
         path.write_text(BOARD_FILE, "utf-8")
         self.assertIn("written anew", self.refused("open_board", filePath=str(path))["_hint"])
 
+        def is_newer():
+            rows = self.ask("document_info")["openDocuments"]
+            return next(row["fileIsNewer"] for row in rows if row["documentId"] == built["openedId"])
+
+        self.assertTrue(is_newer())
+        self.ask("export_eagle_source", documentName="amp", outputPath=str(path))
+        self.assertFalse(is_newer())
+
     def test_fusion_gets_no_file_that_it_cannot_read(self):
         archive = io.BytesIO()
         with zipfile.ZipFile(archive, "w") as file:

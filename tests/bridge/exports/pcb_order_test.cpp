@@ -224,6 +224,19 @@ TEST_F(PcbOrder, TellsThatTheBoardWasChangedBetweenItsFiles) {
   EXPECT_TRUE(contains(json_text(set["boardIssues"]), "don't belong together")) << set;
 }
 
+TEST_F(PcbOrder, TellsThatTheBoardsFileWasCorrectedSince) {
+  const std::string file = path_text(fusion.home() / "disk.brd");
+  ASSERT_EQ(write_file(file, routed_board()), "");
+  const Json opened = program.run("open_board", Json::object({{"filePath", file}}));
+  const Json args = Json::object({{"expectDocument", "disk"}, {"lcscMissing", Json::array()}});
+  EXPECT_TRUE(program.run("jlcpcb_order", args)["ready"].is_true()) << opened;
+  ASSERT_EQ(write_file(file, replace_all(routed_board(), "U1", "U7")), "");
+  const Json late = program.run("jlcpcb_order", args);
+  EXPECT_TRUE(late["ready"].is_false() && contains(json_text(late["issues"]), "disk.brd was written anew")) << late;
+  program.run("export_eagle_source", Json::object({{"documentName", "disk"}, {"outputPath", file}}));
+  EXPECT_TRUE(program.run("jlcpcb_order", args)["ready"].is_true());
+}
+
 TEST_F(PcbOrder, HoldsNoFilesOfABoardThatCameToTheFrontMeanwhile) {
   HandlerContext context = program.context();
   context.send_addin_commands_with([&](std::string_view command, const Json& args) {

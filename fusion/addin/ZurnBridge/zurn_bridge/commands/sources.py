@@ -13,7 +13,16 @@ import re
 from .. import arguments, design_views, documents, editor
 from ..eagle_copy import FORMS, eagle_copy
 from ..editor_commands import quoted
-from ..open_documents import BOARD, LIBRARIES, SCHEMATIC, product_type
+from ..open_documents import (
+    BOARD,
+    LIBRARIES,
+    SCHEMATIC,
+    file_state,
+    full_path,
+    note_file,
+    opened_from,
+    product_type,
+)
 from ..replies import CommandFailed, success
 
 PREVIEW_LETTERS = 20000
@@ -21,8 +30,12 @@ PREVIEW_LETTERS = 20000
 
 def export_eagle_source(app, args):
     extension = os.path.splitext(arguments.plain_path(arguments.text(args, "outputPath")))[1].lower()
-    xml = eagle_copy(app, design_views.handed_out(app, args, source_document(app, args, extension)))
-    return success({**arguments.write_output(args, xml), "fileSize": len(xml)})
+    document = design_views.handed_out(app, args, source_document(app, args, extension))
+    xml = eagle_copy(app, document)
+    written = arguments.write_output(args, xml)
+    if opened_from(document) == full_path(written["path"]):
+        note_file(document, written["path"], file_state(written["path"]))
+    return success({**written, "fileSize": len(xml)})
 
 
 def source_document(app, args, extension):
