@@ -55,7 +55,8 @@ void add_newer_files(HandlerContext& context, const Json& board, BoardFaults& fo
   const auto own = std::ranges::find(open, board["documentId"], [](const Json& row) { return row["documentId"]; });
   if (own == open.end() || path(*own).empty()) return;
   for (const Json& row : open)
-    if (row["fileIsNewer"].is_true() && path(row).replace_extension() == path(*own).replace_extension())
+    if (row["fileIsNewer"].is_true() && row["name"] == (*own)["name"] &&
+        path(row).replace_extension() == path(*own).replace_extension())
       found.add_issue(
           "file",
           fill("{} was written anew after it was opened, and what is open lacks that.", {row["openedFrom"].as_text()}),

@@ -53,5 +53,6 @@ StagedPath stage_for_fusion(const fs::path& settings_dir, const fs::path& file) 
   const std::string problem = content ? write_file(copy, content.text) : content.problem;
   if (!problem.empty()) return {{}, fill("cannot stage {} for Fusion: {}", {path, problem})};
   if (!fs::exists(copy, error)) return {{}, fill("staging {} produced no file", {path})};
+  fs::last_write_time(copy, fs::last_write_time(file, error), error);  // tells whether the file was written since
   return {path_text(copy), {}};
 }

@@ -235,6 +235,14 @@ TEST_F(PcbOrder, TellsThatTheBoardsFileWasCorrectedSince) {
   EXPECT_TRUE(late["ready"].is_false() && contains(json_text(late["issues"]), "disk.brd was written anew")) << late;
   program.run("export_eagle_source", Json::object({{"documentName", "disk"}, {"outputPath", file}}));
   EXPECT_TRUE(program.run("jlcpcb_order", args)["ready"].is_true());
+
+  const std::string with_blank = path_text(fusion.home() / "on disk.brd");  // copied each time Fusion is to open it
+  ASSERT_EQ(write_file(with_blank, routed_board()), "");
+  program.run("open_board", Json::object({{"filePath", with_blank}}));
+  const Json again = program.run("open_board", Json::object({{"filePath", with_blank}}));
+  const Json unchanged =
+      Json::object({{"expectDocument", again["data"]["documentId"]}, {"lcscMissing", Json::array()}});
+  EXPECT_TRUE(program.run("jlcpcb_order", unchanged)["ready"].is_true()) << again;
 }
 
 TEST_F(PcbOrder, HoldsNoFilesOfABoardThatCameToTheFrontMeanwhile) {
