@@ -26,11 +26,6 @@ bool is_between_programs(std::string_view name) {
   return name.starts_with('_') || name == "caller" || name == "noAutoStart";
 }
 
-bool is_flag(const VerbSpec& entry, std::string_view name) {
-  const std::string_view said = entry["input"][name].as_text();
-  return said.starts_with("true") || said.starts_with("false") || name == "foreground";
-}
-
 bool is_known(const VerbSpec& entry, std::string_view name) {
   return entry["input"].contains(name) || entry["input"].contains(kAnyOther) ||
          std::ranges::count(kOfEveryVerb, name) > 0;
@@ -38,7 +33,7 @@ bool is_known(const VerbSpec& entry, std::string_view name) {
 
 void refuse_slip(const VerbSpec& entry, const std::string& name, const Json& args) {
   std::vector<std::string> known;
-  for (const auto& [argument, said] : entry["input"].members())
+  for (const auto& [argument, about] : entry["input"].members())
     if (args[first_name(entry, argument)].is_null()) known.push_back(argument);
   if (const std::string meant = slip_of(name, known, args); !meant.empty())
     throw BadArgument(
@@ -48,7 +43,7 @@ void refuse_slip(const VerbSpec& entry, const std::string& name, const Json& arg
 /// Null for a flag that is neither true nor false.
 Json as_read(const VerbSpec& entry, const Json& args, const std::string& name) {
   if (is_document_name(name)) return arg_str(args, name) ? Json(*arg_str(args, name)) : Json();
-  if (!is_flag(entry, first_name(entry, name))) return args[name];
+  if (!is_flag(entry, name) && name != "foreground") return args[name];
   const std::optional<bool> flag =
       std::ranges::count(kProtecting, name) ? exact_flag(args, name) : arg_flag(args, name);
   return flag ? Json(*flag) : Json();
@@ -61,13 +56,18 @@ bool counts_more(const VerbSpec& entry, const Json& args, const std::string& nam
   const Json &value = args[name], &other = args[before];
   if (value == other || value == Json("")) return false;
   if (other == Json("")) return true;
-  const bool is_first = first_name(entry, name) == name;
-  const bool same_kind = value.is_text() == other.is_text();
-  if (same_kind && !reads && !first_name_wins(entry, is_first ? before : name))
-    throw BadArgument(
-        name, fill("and {} are two names of one argument, and say different things: pass one of them.", {before}));
-  const bool counts = same_kind ? is_first : value.is_text();
-  ignore_argument(counts ? before : name, counts ? other : value);
+  bool counts = value.is_text();
+  if (value.is_text() == other.is_text()) {
+    const bool is_first = first_name(entry, name) == name;
+    if (!reads && !first_name_wins(entry, is_first ? before : name))
+      throw BadArgument(
+          name, fill("and {} are two names of one argument, and say different things: pass one of them.", {before}));
+    counts = is_first;
+  }
+  if (counts)
+    ignore_argument(before, other);
+  else
+    ignore_argument(name, value);
   return counts;
 }
 
@@ -75,8 +75,9 @@ bool counts_more(const VerbSpec& entry, const Json& args, const std::string& nam
 bool is_called(HandlerContext& context, const Json& id, const std::string& name) {
   const Json listed = addin_probe(context, "document_info", Json::object(), kListSeconds);
   for (const Json& row : listed["data"]["openDocuments"].items()) {
+    if (row["documentId"] != id) continue;
     const std::string its_name = document_name_key(row["name"].as_text()), wanted = document_name_key(name);
-    if (row["documentId"] == id) return its_name == wanted || its_name.starts_with(wanted + " v");
+    return its_name == wanted || its_name.starts_with(wanted + " v");
   }
   return false;
 }
@@ -88,10 +89,11 @@ Json without_repeated_names(const VerbSpec& entry, const Json& args, HandlerCont
   Json rest = args;
   if (!id.is_text()) return rest;
   const std::string_view document = first_name(entry, "documentId");
-  for (const auto& [name, value] : args.members())
-    if (name != "documentId" && first_name(entry, name) == document && !value.as_text().empty() && !(value == id) &&
-        is_called(context, id, value.as_text()))
-      rest.erase(name);
+  for (const auto& [name, value] : args.members()) {
+    const bool names_document = name != "documentId" && first_name(entry, name) == document;
+    if (!names_document || value.as_text().empty() || value == id) continue;
+    if (is_called(context, id, value.as_text())) rest.erase(name);
+  }
   return rest;
 }
 

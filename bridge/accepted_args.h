@@ -5,13 +5,15 @@
 
 class HandlerContext;
 
-/// What a caller posted, as the verb's handler reads it: second names ("the same as ...") have become the first ones,
-/// flags (whose text begins with true or false) are true or false, and null is missing.
+/// What a caller posted, as the verb's handler reads it: second names have become the first ones, flags are JSON's true
+/// or false also where they came in quotes, and null is missing.
 ///
-/// What the entry doesn't list is ignored, and so is a flag that is neither; the answer names them. BadArgument is
-/// thrown for a slip of a listed name, unless the verb `takes_slips`; for what `dryRun`, `save` and `force` can't mean;
-/// and for two names of one thing that say different things. There the first name wins when the verb only `reads`, or
-/// where the entry says "the same as ..., which wins".
+/// What the entry doesn't list is ignored, and so is a flag that is neither true nor false; the answer names them.
+/// BadArgument is thrown
+/// - for a slip of a listed name, unless the verb `takes_slips`,
+/// - for a `dryRun`, `save` or `force` that is neither true nor false,
+/// - for two names of one argument that say different things, unless the verb only `reads`, or its entry says that the
+///   first name wins.
 Json accepted_args(const VerbSpec& entry, const Json& args, bool reads = false, bool takes_slips = false);
 
 /// Answers tell a document's name beside its documentId, and callers post both back: the name is left out where it is

@@ -11,22 +11,34 @@
 
 namespace {
 
-constexpr std::string_view kSameAs = "the same as ";
-constexpr std::string_view kWhichWins = ", which wins";
 constexpr std::array<std::string_view, 3> kDocumentNames = {"expectDocument", "documentName", "documentId"};
 
 }  // namespace
 
 std::string_view first_name(const VerbSpec& verb, std::string_view name) {
-  const std::string_view said = verb["input"][name].as_text();
-  if (!said.starts_with(kSameAs)) return name;
-  const std::string_view first = said.substr(kSameAs.size());
-  return first.substr(0, first.find(','));
+  const Json& first = verb["input"][name]["sameAs"];
+  return first.is_text() ? std::string_view(first.as_text()) : name;
 }
 
-bool first_name_wins(const VerbSpec& verb, std::string_view name) {
-  const std::string_view said = verb["input"][name].as_text();
-  return said.starts_with(kSameAs) && said.ends_with(kWhichWins);
+bool first_name_wins(const VerbSpec& verb, std::string_view name) { return verb["input"][name]["whichWins"].is_true(); }
+
+bool is_flag(const VerbSpec& verb, std::string_view name) {
+  return verb["input"][first_name(verb, name)].contains("flag");
+}
+
+std::string help_text(const VerbSpec& verb, std::string_view name) {
+  const Json& argument = verb["input"][name];
+  if (argument.contains("flag")) return argument["flag"].as_text();
+  if (!argument.contains("sameAs")) return argument.as_text();
+  return fill("the same as {}{}", {first_name(verb, name), first_name_wins(verb, name) ? ", which wins" : ""});
+}
+
+Json described(const VerbSpec& verb) {
+  Json input = Json::object();
+  for (const auto& [name, argument] : verb["input"].members()) input.set(name, help_text(verb, name));
+  Json entry = verb;
+  entry.set("input", std::move(input));
+  return entry;
 }
 
 bool is_document_name(std::string_view argument) { return std::ranges::count(kDocumentNames, argument) > 0; }
@@ -60,7 +72,7 @@ void Catalog::add_document_names() {
     Json& input = verb.member("input");
     const auto known = std::ranges::find_if(kDocumentNames, [&](auto name) { return input.contains(name); });
     if (known == kDocumentNames.end()) continue;
-    const std::string same = std::string(kSameAs).append(first_name(verb, *known));
+    const Json same = Json::object({{"sameAs", first_name(verb, *known)}});
     for (const std::string_view name : kDocumentNames)
       if (!input.contains(name)) input.set(name, same);
   }

@@ -8,9 +8,12 @@
 
 #include "core/base/json.h"
 
-/// {name, summary, input, output, example, longRunning, statusVerb, timeoutSeconds}. `input` has a text for each
-/// argument: of a flag it begins with true or false, of a second name it is "the same as" the first one, with ", which
-/// wins" where a caller may pass both.
+/// A verb's entry, as its file has it: {name, summary, input, output, example, longRunning, statusVerb,
+/// timeoutSeconds}.
+///
+/// `input` tells of each argument what it means: "a text", {"flag": "a text"} for one that is true or false, and
+/// {"sameAs": "libraryPath"} for a second name of another one. Of two names that say different things, the first wins
+/// where {"sameAs": ..., "whichWins": true} stands; elsewhere a verb that writes refuses them.
 using VerbSpec = Json;
 
 /// The argument for which `name` is a second name, or `name` itself.
@@ -18,6 +21,15 @@ std::string_view first_name(const VerbSpec& verb, std::string_view name);
 
 /// Whether `name` is a second name that gives way to the first.
 bool first_name_wins(const VerbSpec& verb, std::string_view name);
+
+/// Whether the argument is true or false, by whichever of its names.
+bool is_flag(const VerbSpec& verb, std::string_view name);
+
+/// What callers read of the argument.
+std::string help_text(const VerbSpec& verb, std::string_view name);
+
+/// The entry as callers read it: with a plain text for each argument.
+Json described(const VerbSpec& verb);
 
 /// Verbs on documents take the document under each of these.
 bool is_document_name(std::string_view argument);

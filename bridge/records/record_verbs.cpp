@@ -66,15 +66,17 @@ Json describe(const Json& args, HandlerContext& context) {
   const Catalog& catalog = *context.program().catalog;
   if (const std::string verb = text_arg(args, "verb"); !verb.empty()) {
     const VerbSpec* spec = catalog.find("fusion_" + std::string(without_prefix(verb)));
-    if (spec) return success({{"mutated", false}, {"verb", *spec}});
+    if (spec) return success({{"mutated", false}, {"verb", described(*spec)}});
     return failure("unknown_verb", fill("No verb is called {}.", {verb}),
                    "Call fusion_describe without a verb for all of them.");
   }
+  Json::Array verbs;
+  for (const VerbSpec& verb : catalog.verbs) verbs.push_back(described(verb));
   return success({{"mutated", false},
                   {"contract", catalog.contract},
                   {"frozen", catalog.frozen},
                   {"version", kVersion},
-                  {"verbs", Json(catalog.verbs)}});
+                  {"verbs", verbs}});
 }
 
 }  // namespace

@@ -10,9 +10,9 @@
 namespace {
 
 const VerbSpec kEntry = *parse_json(R"({"name": "fusion_draw", "input": {
-  "expectDocument": "the board", "documentId": "the same as expectDocument", "dryRun": "true only plans",
-  "fit": "true shows all", "net": "a net", "signal": "the same as net", "layer": "a layer",
-  "side": "the same as layer, which wins", "width": "in mm"}})");
+  "expectDocument": "the board", "documentId": {"sameAs": "expectDocument"}, "dryRun": {"flag": "true only plans"},
+  "fit": {"flag": "true shows all"}, "net": "a net", "signal": {"sameAs": "net"}, "layer": "a layer",
+  "side": {"sameAs": "layer", "whichWins": true}, "width": "in mm"}})");
 
 struct Case {
   const char* args;

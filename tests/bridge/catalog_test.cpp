@@ -64,6 +64,10 @@ TEST(catalog, DescribesEveryVerbInFull) {
     SCOPED_TRACE(verb["name"].as_text());
     EXPECT_FALSE(verb["summary"].as_text().empty());
     EXPECT_TRUE(verb["input"].is_object());
+    for (const auto& [argument, about] : verb["input"].members()) {
+      EXPECT_FALSE(help_text(verb, argument).empty()) << argument;
+      EXPECT_TRUE(verb["input"].contains(first_name(verb, argument))) << argument << " is another name of nothing";
+    }
     EXPECT_TRUE(verb["output"].is_text());
     EXPECT_EQ(verb["example"]["command"], verb["name"]);
     EXPECT_TRUE(verb["longRunning"].is_bool());
@@ -109,8 +113,8 @@ class CatalogExamples : public testing::Test {
 TEST_F(CatalogExamples, MarkOnlyWhatAVerbRefusesToDoWithout) {
   for (const VerbSpec& verb : catalog.verbs) {
     const std::string& name = verb["name"].as_text();
-    for (const auto& [argument, said] : verb["input"].members()) {
-      if (!said.as_text().ends_with("(required)") || argument == "expectDocument") continue;
+    for (const auto& [argument, about] : verb["input"].members()) {
+      if (!help_text(verb, argument).ends_with("(required)") || argument == "expectDocument") continue;
       Json args = example(verb);
       ASSERT_TRUE(args.erase(argument)) << name << ": the example lacks " << argument;
       const Json reply = program.run(name, args);
@@ -135,13 +139,13 @@ TEST_F(CatalogExamples, MarkAllThatAVerbRefusesToDoWithout) {
     const Json all = example(verb);
     Json marked = all;
     for (const auto& [argument, value] : all.members())
-      if (!contains(verb["input"][argument].as_text(), "required")) marked.erase(argument);
+      if (!contains(help_text(verb, argument), "required")) marked.erase(argument);
     if (marked.size() == all.size()) continue;
     *steps = verb["longRunning"].is_true() ? 0 : 1;
     const std::string error = program.run(name, marked)["error"].as_text();
     const auto is_marked = [&](const auto& argument) {
-      return contains(argument.second.as_text(), "required") && !marked.contains(argument.first) &&
-             contains(error, argument.first);
+      const std::string& name = argument.first;
+      return contains(help_text(verb, name), "required") && !marked.contains(name) && contains(error, name);
     };
     EXPECT_TRUE(!asks_for_more(error) || std::ranges::any_of(verb["input"].members(), is_marked))
         << name << ": " << error;
@@ -155,7 +159,7 @@ TEST(catalog, SaysWhereAVerbRefusesWithoutTheDocumentsName) {
   EXPECT_EQ(program.run("read_board")["errorCode"], Json("wrong_document"));
   const Catalog catalog;
   for (const VerbSpec& verb : catalog.verbs) {
-    const std::string& said = verb["input"]["expectDocument"].as_text();
+    const std::string said = help_text(verb, "expectDocument");
     if (said.empty() || contains(said, "required") || contains(said, "in front without it")) continue;
     EXPECT_NE(program.run(verb["name"].as_text())["errorCode"], Json("wrong_document")) << verb["name"];
   }

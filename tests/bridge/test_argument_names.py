@@ -35,7 +35,7 @@ class ArgumentNames(unittest.TestCase):
         found = [pair for file in files for pair in READS_AS_FLAG.findall(file.read_text())]
         read = {name for pair in found for name in pair if name and not name.startswith("_")}
         listed = [argument for entry in self.inputs.values() for argument in entry.items()]
-        marked = {name for name, text in listed if text.startswith(("true", "false", "the same as"))}
+        marked = {name for name, about in listed if isinstance(about, dict)}
         self.assertEqual(read - LEFT_OUT - marked, set())
 
 
