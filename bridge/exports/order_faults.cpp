@@ -21,6 +21,7 @@ constexpr std::int64_t kMostErrors = 2000;
 constexpr const char* kNewerFileHint =
     "To have it made as the file is now, open that again (with beside true where the open one has changes) and name "
     "it by its documentId. To have it made as it is open, write that to the file first: fusion_export_eagle_source.";
+constexpr const char* kPanelAnewHint = "fusion_panelize makes the panel anew.";
 
 /// What the review calls an error may be meant so: many chips pull their reset themselves, and many symbols call an
 /// open drain an output.
@@ -63,18 +64,30 @@ void add_newer_files(HandlerContext& context, const Json& board, BoardFaults& fo
           kNewerFileHint);
 }
 
-/// A panel holds its board as that was when it was made.
+/// A panel holds its board as that was when it was made. Once that board's document is closed, only its name is left to
+/// find it by, and another board may have the same.
 void add_panel_change(HandlerContext& context, const Json& panel, BoardFaults& found) {
-  const std::string& of = panel["panelOf"].as_text();
+  const std::string& of = panel["panelOf"].as_text();  // "REVISION DOCUMENTID NAME"
   if (of.empty()) return;
-  const std::string name = of.substr(of.find(' ') + 1);
-  const Json board = live_module_call(context, "routing_state", Json::object({{"expectDocument", name}}));
-  if (!board["success"].is_true())
+  const std::size_t id_at = of.find(' ') + 1, name_at = of.find(' ', id_at) + 1;
+  const std::string revision = of.substr(0, id_at - 1), name = of.substr(name_at);
+  const auto read = [&](const std::string& document) {
+    return live_module_call(context, "routing_state", Json::object({{"expectDocument", document}}));
+  };
+
+  const Json board = read(of.substr(id_at, name_at - 1 - id_at));
+  if (board["success"].is_true()) {
+    if (board["revision"] != Json(revision))
+      found.add_issue("panel", fill("{} was changed after this panel was made of it.", {name}), kPanelAnewHint);
+    return;
+  }
+  const Json namesake = read(name);
+  if (!namesake["success"].is_true())
     found.notes.push_back(fill("Whether {} was changed after this panel was made of it isn't known: {}",
-                               {name, board["error"].as_text()}));
-  else if (!of.starts_with(board["revision"].as_text() + " "))
-    found.add_issue("panel", fill("{} was changed after this panel was made of it.", {name}),
-                    "fusion_panelize makes the panel anew.");
+                               {name, namesake["error"].as_text()}));
+  else if (namesake["revision"] != Json(revision))
+    found.notes.push_back(
+        fill("This panel was made of {}, and the one that is open now differs from it. {}", {name, kPanelAnewHint}));
 }
 
 }  // namespace

@@ -28,7 +28,8 @@ TEST(panelize, BuildsAPanelBesideTheOpenBoard) {
   const TemporaryProgram program(fusion);
   const std::string board = path_text(fusion.home() / "amp.brd");
   ASSERT_EQ(write_file(board, kBoard), "");
-  ASSERT_TRUE(program.run("open_board", Json::object({{"filePath", board}}))["success"].is_true());
+  const Json opened = program.run("open_board", Json::object({{"filePath", board}}));
+  ASSERT_TRUE(opened["success"].is_true()) << opened;
   Json args = *parse_json(R"({"expectDocument": "amp", "rows": 2, "cols": 2, "separation": "vscore", "dryRun": true})");
   const Json plan = program.run("panelize", args);
   EXPECT_EQ(plan["copyShift"].size(), 4u) << plan;
@@ -62,6 +63,15 @@ TEST(panelize, BuildsAPanelBesideTheOpenBoard) {
   ASSERT_TRUE(program.run("move_parts", move)["success"].is_true());
   const Json late = program.run("jlcpcb_order", Json::object({{"expectDocument", uncut["documentId"]}}));
   EXPECT_EQ(late["issues"][0]["what"], Json("amp was changed after this panel was made of it.")) << late["issues"];
+
+  // A board that is opened later under the same name may be another one.
+  const Json closed =
+      program.run("close_document", Json::object({{"documentId", opened["data"]["documentId"]}, {"save", false}}));
+  ASSERT_TRUE(closed["success"].is_true()) << closed << opened;
+  ASSERT_EQ(write_file(board, replace_all(kBoard, "x=\"14\"", "x=\"15\"")), "");
+  const Json other = program.run("open_board", Json::object({{"filePath", board}}));
+  ASSERT_TRUE(other["success"].is_true()) << other;
+  EXPECT_TRUE(contains(order_notes(uncut), "the one that is open now differs from it"));
 
   args.set("expectDocument", "other");
   EXPECT_EQ(program.run("panelize", args)["errorCode"], Json("wrong_document"));
