@@ -45,8 +45,7 @@ bool BoardArea::has_room_for(const Box& box, double distance) const {
   if (board_.outline.size() < 3) return true;
   if (!contains(box.center())) return false;
   // A box that only touches an edge is still on the board.
-  const auto corners = box_corners(box.grown(-kGapTolerance));
-  const CopperShape inner = CopperShape::polygon(Ring(corners.begin(), corners.end()));
+  const CopperShape inner = CopperShape::polygon(box_ring(box.grown(-kGapTolerance)));
   const double least = max_number(distance, 0);
   return !index_.any_near(box.grown(least), [&](int i) {
     const Edge& edge = edges_[static_cast<std::size_t>(i)];

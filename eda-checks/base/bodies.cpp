@@ -7,11 +7,6 @@
 namespace eda {
 namespace {
 
-Ring box_ring(const Box& box) {
-  const auto corners = box_corners(box);
-  return Ring(corners.begin(), corners.end());
-}
-
 /// Four drawn corners, or those of a turned rectangle; none when the record gives neither.
 Ring read_corners(const Json& record) {
   if (record["corners"].items().size() == 4) return json_point_list(record["corners"]);
@@ -76,13 +71,12 @@ std::optional<std::vector<PartBody>> read_bodies(const CheckInput& input) {
   bodies.reserve(records.size());
   for (const Json& record : records.items()) {
     if (record["ref"].as_text().empty()) continue;
-    PartBody body{record["ref"].as_text(),
-                  read_corners(record),
-                  {},
-                  record["z0"].as_double(),
-                  record["z1"].as_double(),
-                  record["side"].as_text() == "bottom",
-                  record["leadsPastFarSideMm"].as_double()};
+    PartBody body{.ref = record["ref"].as_text(),
+                  .corners = read_corners(record),
+                  .z0 = record["z0"].as_double(),
+                  .z1 = record["z1"].as_double(),
+                  .bottom = record["side"].as_text() == "bottom",
+                  .past_far_side = record["leadsPastFarSideMm"].as_double()};
     body.box = body.corners.empty() ? read_box(record) : ring_bounds(body.corners);
     bodies.push_back(std::move(body));
   }

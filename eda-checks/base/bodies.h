@@ -11,9 +11,9 @@
 namespace eda {
 
 struct PartBody {
-  std::string ref;  // never empty
-  Ring corners;     // four, or none when the body is just its box
-  Box box;
+  std::string ref = {};
+  Ring corners = {};  // four, or none when the body is just its box
+  Box box = {};
   double z0 = 0, z1 = 0;  // above the surface that the part sits on
   bool bottom = false;
   double past_far_side = 0;  // how far its leads come out of the board on the other side

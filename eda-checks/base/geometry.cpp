@@ -79,6 +79,11 @@ std::array<Point, 4> box_corners(const Box& box) {
   return {{{box.x0, box.y0}, {box.x1, box.y0}, {box.x1, box.y1}, {box.x0, box.y1}}};
 }
 
+Ring box_ring(const Box& box) {
+  const auto corners = box_corners(box);
+  return {corners.begin(), corners.end()};
+}
+
 Box turned_rect_bounds(Point center, double width, double height, double degrees) {
   const double c = std::abs(std::cos(radians(degrees))), s = std::abs(std::sin(radians(degrees)));
   const double half_x = (width * c + height * s) / 2;

@@ -61,6 +61,7 @@ Box segment_box(Point a, Point b);
 Box ring_bounds(const Ring& ring);
 /// Counter-clockwise from the lower left one.
 std::array<Point, 4> box_corners(const Box& box);
+Ring box_ring(const Box& box);
 /// The bounds of a width x height rectangle turned about its centre.
 Box turned_rect_bounds(Point center, double width, double height, double degrees);
 

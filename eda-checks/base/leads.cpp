@@ -25,8 +25,9 @@ std::vector<PartBody> leads_past_board(const BoardModel& board, const std::vecto
     const double usual = designator_prefix(ref) == "TP" ? 0 : usual_length;
     const double length = known == lengths.end() ? usual : known->second;
     if (!(length > 0)) continue;
-    const Box box = Box{pad.at.x, pad.at.y, pad.at.x, pad.at.y}.grown(pad.drill / 2);
-    leads.push_back(PartBody{ref, {}, box, 0, length, !on_bottom[ref], 0});
+    const Point hole = hole_center(pad);
+    const Box box = segment_box(hole, hole).grown(pad.drill / 2);
+    leads.push_back({.ref = ref, .box = box, .z1 = length, .bottom = !on_bottom[ref]});
   }
   return leads;
 }

@@ -15,9 +15,8 @@ constexpr double kAnyHeight = 1000;    // mm; of a body that is only drawn
 constexpr std::size_t kLeastHeld = 3;  // parts; fewer can stand on a body by mistake
 
 PartBody drawn_body(Ring ring) {
-  PartBody body{{}, std::move(ring), {}, 0, kAnyHeight, false, 0};
-  body.box = ring_bounds(body.corners);
-  return body;
+  const Box box = ring_bounds(ring);
+  return {.corners = std::move(ring), .box = box, .z1 = kAnyHeight};
 }
 
 /// The box round all pads, turned as the part is.
@@ -38,7 +37,7 @@ Ring ring_round_pads(const BoardModel& board, const std::vector<int>& pads, doub
 bool covers(const PartBody& body, const CopperShape& pad) {
   if (body.z0 >= kOnBoard || !rects_overlap(body.box, shape_bbox(pad))) return false;
   const Box box = shape_bbox(pad);
-  const PlanRelation plan = body_plan_relation(body, {{}, {}, box, 0, 0, false, 0});
+  const PlanRelation plan = body_plan_relation(body, {.box = box});
   return plan.overlap && plan.mm > kTouching && point_in_polygon(box.center(), body.corners);
 }
 
@@ -49,7 +48,7 @@ struct PadField {
   bool bottom = false;
 };
 
-/// By designator number. Copper of the board itself has none: it is no body.
+/// By designator number. Those of the board's own copper, such as fiducials, tell of no part.
 std::vector<PadField> pad_fields(const BoardModel& board) {
   const std::vector<std::vector<int>> pads = pads_by_ref(board);
   std::vector<Component> components(pads.size());  // what has no record lies upright on top
@@ -66,8 +65,8 @@ std::vector<PadField> pad_fields(const BoardModel& board) {
   return fields;
 }
 
-/// Such a line is drawn for all that stands in it, as a module's own edge is, and such pads stand round it: a box that
-/// holds half of the other parts is nobody's body.
+/// Whether at least half of the other parts on its side stand in the box. Then it is no part's body: a module's edge is
+/// drawn round all that stands on the module, and so are its pads.
 bool holds_the_others(const Box& box, const std::vector<PadField>& fields, std::size_t part) {
   if (fields[part].ring.empty()) return false;
   std::size_t others = 0, held = 0;
@@ -100,10 +99,7 @@ std::vector<Bodies> bodies_in_3d(const BoardModel& board, const Bodies& bodies) 
   for (PartBody body : bodies) {
     const NameId ref = board.refs.find(body.ref);
     if (ref <= 0) continue;
-    if (body.corners.empty()) {
-      const auto corners = box_corners(body.box);
-      body.corners.assign(corners.begin(), corners.end());
-    }
+    if (body.corners.empty()) body.corners = box_ring(body.box);
     by_part[static_cast<std::size_t>(ref)].push_back(std::move(body));
   }
   return by_part;

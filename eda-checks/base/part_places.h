@@ -1,5 +1,5 @@
-// Where the parts are: where their pads are, and their bodies, as drawn or in 3D. The room round a part, which many
-// footprints draw as well, is nobody's.
+// Where the parts are: where their pads are, and their bodies, as drawn or in 3D. The free room that many footprints
+// draw round a part doesn't count.
 #pragma once
 
 #include <optional>

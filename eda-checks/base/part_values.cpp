@@ -45,11 +45,12 @@ std::optional<Amount> read_amount(std::string_view text, std::optional<double> (
   for (const char c : text) {
     if (is_digit(c) || c == '.') {
       number += c;
-    } else if (!factor && (factor = factor_of(c))) {
-      if (!contains(number, ".")) number += '.';
-    } else {
-      return std::nullopt;
+      continue;
     }
+    if (factor) return std::nullopt;  // a second letter
+    factor = factor_of(c);
+    if (!factor) return std::nullopt;
+    if (!contains(number, ".")) number += '.';
   }
   const std::optional<double> parsed = parse_number(without_trailing(number, '.'));
   if (!parsed) return std::nullopt;

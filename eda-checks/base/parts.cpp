@@ -12,8 +12,8 @@ PartMap build_part_map(const BoardModel& board, const CheckInput& input) {
   PartMap parts;
   for (const Component& component : board.components) {
     if (component.ref <= 0) continue;
-    parts[board.ref(component)] =
-        PlacedPart{component.ref, {component.at.x, component.at.y, component.rotation}, component.bottom, {}, {}, {}};
+    parts[board.ref(component)] = {
+        .ref = component.ref, .pose = {component.at.x, component.at.y, component.rotation}, .bottom = component.bottom};
   }
   std::vector<PlacedPart*> by_ref(static_cast<std::size_t>(board.refs.size()));
   for (auto& [ref, part] : parts) by_ref[static_cast<std::size_t>(part.ref)] = &part;
@@ -57,23 +57,30 @@ Point pad_offset_at(const PlacedPart& part, const Pad& pad, double rotation) {
   return move_with_part(part, pad.at, {0, 0, rotation});
 }
 
+namespace {
+
+/// The bounds of the part's points when it moves to `pose`.
+Box moved_bounds(const PlacedPart& part, const Ring& points, const Pose& pose) {
+  Box box = kNoBox;
+  for (const Point p : points) box = joined(box, move_with_part(part, p, pose));
+  return box;
+}
+
+}  // namespace
+
 std::optional<Box> part_box_at(const PlacedPart& part, const Pose& pose) {
   if (part.pads.empty() && part.bodies.empty()) return std::nullopt;
   Box box = kNoBox;
   for (const Pad* pad : part.pads) {
     const double rotation = board_turn(part, pose.rotation) + pad->rotation;
     box = joined(box, turned_rect_bounds(move_with_part(part, pad->at, pose), pad->size_x, pad->size_y, rotation));
-    for (const Point p : pad->copper_points) box = joined(box, move_with_part(part, p, pose));
+    box = joined(box, moved_bounds(part, pad->copper_points, pose));
   }
   for (const CopperShape& shape : part.beside) {
-    Box bounds = kNoBox;
-    for (const Point p : shape.is_polygon ? shape.ring : Ring{shape.a, shape.b})
-      bounds = joined(bounds, move_with_part(part, p, pose));
-    box = joined(box, bounds.grown(shape.half_width));
+    const Ring points = shape.is_polygon ? shape.ring : Ring{shape.a, shape.b};
+    box = joined(box, moved_bounds(part, points, pose).grown(shape.half_width));
   }
-  for (const Box& body : part.bodies) {
-    for (const Point corner : box_corners(body)) box = joined(box, move_with_part(part, corner, pose));
-  }
+  for (const Box& body : part.bodies) box = joined(box, moved_bounds(part, box_ring(body), pose));
   return box;
 }
 
@@ -175,7 +182,7 @@ StackedParts::StackedParts(const BoardModel& board, const std::vector<PartBody>&
     if (!part.bodies.empty() || !is_flat_test_point(board, static_cast<NameId>(ref))) continue;
     Box box = kNoBox;
     for (const Box& pad : part.pads) box = joined(box, pad);
-    part.bodies.push_back({board.refs.text(static_cast<NameId>(ref)), {}, box, 0, 0, false, 0});
+    part.bodies.push_back({.ref = board.refs.text(static_cast<NameId>(ref)), .box = box});
   }
 }
 

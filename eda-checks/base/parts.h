@@ -19,9 +19,9 @@ struct PlacedPart {
   NameId ref = 0;  // in the board's `refs`
   Pose pose;
   bool bottom = false;
-  std::vector<const Pad*> pads;     // in board order; the board must outlive them
-  std::vector<CopperShape> beside;  // what else of its footprint takes room: drawn copper, and holes for pegs
-  std::vector<Box> bodies;
+  std::vector<const Pad*> pads = {};     // in board order; the board must outlive them
+  std::vector<CopperShape> beside = {};  // what else of its footprint takes room: drawn copper, and holes for pegs
+  std::vector<Box> bodies = {};
 };
 
 /// By designator, in byte order: C10 comes before C2.

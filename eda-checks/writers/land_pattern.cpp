@@ -181,8 +181,7 @@ Json engine_footprint_from_land_pattern(const CheckInput& input) {
     extents = joined(extents, *body);
   }
   const Box courtyard = courtyard_box(extents, margin);
-  const auto corners = box_corners(courtyard);
-  add_closed_line(lines, "courtyard", Ring(corners.begin(), corners.end()), 0.05);
+  add_closed_line(lines, "courtyard", box_ring(courtyard), 0.05);
 
   Json pad_records = Json::array(), pad_table = Json::array(), line_records = Json::array(), discs = Json::array();
   for (const LandPad& pad : pads) {

@@ -1,5 +1,6 @@
 #include "eda-checks/base/parts.h"
 
+#include "eda-checks/base/leads.h"
 #include "tests/eda-checks/input.h"
 
 namespace eda {
@@ -97,6 +98,13 @@ TEST(is_stacked_pair, ComparesHeights) {
     EXPECT_EQ(parts.is_stacked_pair(b, a, 0.1), c.stacked) << c.name << ", swapped";
     EXPECT_FALSE(parts.is_stacked_pair(a, b, 3)) << c.name << ", pads within twice the margin";
   }
+}
+
+TEST(leads_past_board, ComeOutWhereThePadIsDrilled) {
+  const Json board = json("{'pads': [{'ref': 'J1', 'x': 5, 'y': 5, 'drill': 1, 'holeAt': [6, 5]}]}");
+  const std::vector<PartBody> leads = leads_past_board(read_board(board), {}, 1);
+  ASSERT_EQ(leads.size(), 1u);
+  EXPECT_EQ(leads[0].box.x0, 5.5);
 }
 
 TEST(body_plan_relation, SeesTurnedBodies) {
