@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <span>
 #include <vector>
 
 #include "core/base/arguments.h"
@@ -59,8 +60,7 @@ constexpr EngineName kWriters[] = {
     {"import_svg", engine_import_svg},
 };
 
-template <std::size_t N>
-std::string names_of(const EngineName (&rows)[N]) {
+std::string names_of(std::span<const EngineName> rows) {
   std::vector<std::string> names;
   for (const EngineName& row : rows) names.emplace_back(row.name);
   return join(names, ", ");
@@ -71,10 +71,9 @@ Json not_supported(std::string_view name) {
                                            {name, names_of(kChecks), names_of(kWriters)}));
 }
 
-template <std::size_t N>
-const EngineName* find_name(const EngineName (&rows)[N], std::string_view name) {
-  const auto* row = std::find_if(std::begin(rows), std::end(rows), [&](const EngineName& r) { return r.name == name; });
-  return row == std::end(rows) ? nullptr : row;
+const EngineName* find_name(std::span<const EngineName> rows, std::string_view name) {
+  const auto row = std::ranges::find(rows, name, &EngineName::name);
+  return row == rows.end() ? nullptr : &*row;
 }
 
 }  // namespace

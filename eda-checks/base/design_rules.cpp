@@ -16,6 +16,7 @@ namespace {
 constexpr std::array<std::string_view, 17> kOtherClearances{
     "dimension", "edge",      "board",     "mask", "silk",  "paste",    "hole",    "restrict", "keepout",
     "keep-out",  "courtyard", "component", "body", "plane", "same net", "samenet", "same-net"};
+constexpr std::int64_t kClearanceKind = 0;  // where a rule's kind is a number
 constexpr double kMmPerMil = 0.0254;
 
 bool is_enabled(const Json& rule) { return !rule["enabled"].is_false(); }
@@ -23,7 +24,7 @@ bool is_enabled(const Json& rule) { return !rule["enabled"].is_false(); }
 bool is_clearance_rule(const Json& rule) {
   const std::string kind = lower(rule["kind"].as_text()), name = lower(rule["name"].as_text());
   const std::string& kind_name = rule["kindName"].as_text();
-  if (rule["kind"].as_int(-1) != 0 && !contains(kind, "clearance") && kind_name != "Clearance" &&
+  if (rule["kind"].as_int(-1) != kClearanceKind && !contains(kind, "clearance") && kind_name != "Clearance" &&
       !contains(name, "clearance")) {
     return false;
   }

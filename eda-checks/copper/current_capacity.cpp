@@ -75,13 +75,17 @@ std::map<std::string, Narrowest> narrowest_by_layer(const BoardModel& board, con
   return narrowest;
 }
 
+/// How thick the layer's copper is, in um.
+double copper_of(const std::string& layer, const std::vector<double>& copper_um) {
+  const std::size_t last = std::max<std::size_t>(copper_um.size(), 2) - 1;
+  const std::size_t position = layer == "B.Cu" ? last : inner_layer_number(layer).value_or(0);
+  const bool known = position < copper_um.size() && copper_um[position] > 0;
+  return known ? copper_um[position] : kUsualCopper;
+}
+
 Json layer_entry(const std::string& layer, const Narrowest& narrowest, double amps, const Request& request) {
-  const std::optional<std::uint32_t> inner = inner_layer_number(layer);
-  const std::size_t layers = std::max<std::size_t>(request.copper_um.size(), 2);
-  const std::size_t position = inner ? *inner : layer == "B.Cu" ? layers - 1 : 0;
-  const bool known = position < request.copper_um.size() && request.copper_um[position] > 0;
-  const double copper = known ? request.copper_um[position] : kUsualCopper;
-  const double needed = needed_width(amps, request.rise, inner ? kInner : kOuter, copper);
+  const double copper = copper_of(layer, request.copper_um);
+  const double needed = needed_width(amps, request.rise, inner_layer_number(layer) ? kInner : kOuter, copper);
   return Json::object({{"layer", layer},
                        {"copperUm", copper},
                        {"narrowestMm", narrowest.width ? Json(round_mm(*narrowest.width)) : Json()},

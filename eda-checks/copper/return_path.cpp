@@ -119,8 +119,8 @@ std::optional<std::size_t> patch_layer(const References& references, std::size_t
   return best;
 }
 
-/// Not at the signal's own vias, for one, nor where it crosses a track of the layer beside it, nor in a cutout, nor
-/// where a pour is drawn that other copper has kept away.
+/// Whether a new pour beside the track's layer would have copper at `p`. It has none round the signal's own vias, where
+/// the track crosses another one, in a cutout, nor where a pour is drawn already that other copper has kept away.
 bool patch_could_reach(const References& references, std::size_t position, Point p) {
   const std::optional<std::size_t> patch = patch_layer(references, position);
   const auto holds = [&](const Ring& ring) { return point_in_polygon(p, ring); };
@@ -129,13 +129,13 @@ bool patch_could_reach(const References& references, std::size_t position, Point
 
 // ---- gaps
 
-/// On either of the layers beside it.
+/// Whether a layer beside it has reference copper at `p`.
 bool has_reference(const References& references, std::size_t position, Point p) {
   return std::ranges::any_of(references.neighbours(position),
                              [&](std::size_t neighbour) { return references.maps.by_layer[neighbour].copper_at(p); });
 }
 
-/// Whether other copper of the layers beside it keeps pours away from `p`, as round a via.
+/// Whether other copper keeps pours away from `p` on all layers beside it, as round a via.
 bool is_kept_free(const References& references, std::size_t position, Point p) {
   return std::ranges::none_of(references.neighbours(position),
                               [&](std::size_t neighbour) { return references.has_room_for_pour(neighbour, p); });

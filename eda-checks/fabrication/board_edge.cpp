@@ -60,7 +60,8 @@ std::vector<Ring> open_slots(const BoardModel& board) {
 
 // ---- the nearest copper
 
-/// The first on equal gaps. Pads beside the board count as below 0; of other copper the distance has no sign.
+/// Of all copper that is added, the piece that comes nearest to the outline, a cutout or a slot; the first on equal
+/// gaps. Pads beside the board count as below 0; of other copper the distance has no sign.
 class NearestToEdge {
  public:
   explicit NearestToEdge(const BoardModel& board) : outline_(board.outline), cutouts_(board.cutouts) {
@@ -92,6 +93,7 @@ class NearestToEdge {
         add(segment_box(a, b).center(), gap_of(CopperShape::stadium(a, b, width / 2)));
       }
     }
+    // An edge may also lie in the middle of the copper.
     for (const Ring& edge : edges_) {
       const auto holds = [&](const Ring& ring) { return point_in_polygon(edge.front(), ring); };
       if (!edge.empty() && holds(rings.front()) && std::none_of(rings.begin() + 1, rings.end(), holds))
@@ -142,7 +144,7 @@ class NearestToEdge {
 
   const Ring& outline_;
   std::vector<Ring> cutouts_;  // and slots
-  std::vector<Ring> edges_;    // all of them
+  std::vector<Ring> edges_;    // these and the outline
   std::optional<CopperPoint> nearest_;
   double least_ = 0;
 };

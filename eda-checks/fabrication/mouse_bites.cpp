@@ -137,7 +137,8 @@ class TabRouter {
         pieces_(rails_ + (grid.rail > 0 ? 1 : 0)) {}
 
   TabLayout run() {
-    for (int i = 0; i < grid_.rows * grid_.cols; ++i) cut_copy(i / grid_.cols, i % grid_.cols);
+    for (int row = 0; row < grid_.rows; ++row)
+      for (int col = 0; col < grid_.cols; ++col) cut_copy(row, col);
     if (grid_.rail > 0) cut_rails();
     layout_.holds = pieces_.are_one();
     return std::move(layout_);
@@ -168,25 +169,26 @@ class TabRouter {
     return tabs;
   }
 
-  /// `beyond`: the piece on the edge's other side.
+  /// `beyond` is the piece on the edge's other side.
   void cut_edge(const Edge& edge, int copy, int beyond) {
     const bool is_outer = beyond == rails_;
     if (is_outer && !(grid_.rail > 0)) return;  // the panel's own edge
     const std::vector<Interval> tabs = tabs_along(edge, is_outer);
     if (!tabs.empty()) pieces_.join(copy, beyond);
     add_pieces(edge, tabs);
+    // Both copies at a gap have its tabs, and only the lower or left one draws their ends across it.
+    const bool draws_ends = is_outer || edge.side == kTop || edge.side == kRight;
     for (const Interval& tab : tabs) {
-      // Two copies share a gap; the one before it closes it.
-      if (is_outer || edge.side == kTop || edge.side == kRight) {
+      if (draws_ends)
         for (const double end : {tab.from, tab.to}) add_line(edge.point(end), edge.point(end, grid_.gap));
-      }
       if (is_outer) rail_tabs_[edge.side].push_back(tab);
-      const double centre = (tab.from + tab.to) / 2;
-      for (int k = -2; k <= 2; ++k) {
-        layout_.holes.push_back(rounded(edge.point(centre + k * kHolePitch, kHoleOffset)));
-      }
+      add_holes(edge, (tab.from + tab.to) / 2);
     }
     layout_.tabs += static_cast<int>(tabs.size());
+  }
+
+  void add_holes(const Edge& edge, double middle) {
+    for (int k = -2; k <= 2; ++k) layout_.holes.push_back(rounded(edge.point(middle + k * kHolePitch, kHoleOffset)));
   }
 
   void cut_rails() {

@@ -40,7 +40,7 @@ const SchNet* net_of_pin(const SchPart& part, std::initializer_list<std::string_
   return nullptr;
 }
 
-/// Whether a resistor joins the net to a supply.
+/// Whether a resistor joins the net to a supply, other than that one.
 bool is_fed(const Schematic& schematic, const SchNet& net, const SchNet& other_than) {
   return std::ranges::any_of(schematic.two_pin_parts_on_net(net, PartRole::resistor), [&](const TwoPinPart& resistor) {
     return resistor.other_net->supply && resistor.other_net != &other_than;
@@ -56,7 +56,7 @@ bool is_wrong_way_round(const Schematic& schematic, PartRole role, const SchNet&
 }
 
 void add_wrong_polarity(const Schematic& schematic, Json::Array& faults) {
-  // Nobody can tell the right way round then.
+  // With a supply below ground nobody can tell the right way round.
   if (std::ranges::any_of(schematic.nets(), is_below_ground)) return;
   for (const auto& [designator, part] : schematic.parts()) {
     const SchNet *plus = net_of_pin(part, {"A", "ANODE", "+"}), *minus = net_of_pin(part, {"C", "K", "CATHODE", "-"});
@@ -84,7 +84,7 @@ bool is_supply_pin(const SchPart& part, const SchPin& pin) {
   return pin.type == "power" || (is_chip && !gives && is_named_like_supply(pin.name));
 }
 
-/// By a supply that is called after its voltage: chips have VDD.
+/// Modules have supply pins that are called after their voltage, as 3V3; those of chips are VDD and the like.
 bool is_module(const SchPart& part) {
   static const RE2 names(R"(\+?\d+(?:\.\d+)?V\d*(?:[_@]\d+)?|RAW)");
   return std::ranges::any_of(part.pins,
