@@ -96,7 +96,7 @@ def _words_of(family):
     """
     package = family.__name__.split(".")[0] + "."
     words, modules = set(), [family]
-    for module in modules:
+    for module in modules:  # the list grows meanwhile
         _add_words(module.__spec__.loader.get_code(module.__name__), words)
         for value in vars(module).values():
             used = value if isinstance(value, types.ModuleType) else sys.modules.get(getattr(value, "__module__", None))

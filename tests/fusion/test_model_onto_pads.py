@@ -1,17 +1,15 @@
 """3D models that come onto their footprint, in a simulated Fusion."""
 
-import sys
+import math
 import unittest
 
-import surroundings
+import surroundings  # noqa: F401
 from support import FusionTest
 
-sys.path.append(str(surroundings.TOP / "fusion/packages3d"))
-
-import adsk.fusion  # noqa: E402
-import solids  # noqa: E402
-import step_model  # noqa: E402
-from model_onto_pads import stand_on_pads  # noqa: E402
+import adsk.fusion
+import solids
+import step_model
+from model_onto_pads import stand_on_pads
 
 
 def box(x1, y1, z1, x2, y2, z2, rounds=()):
@@ -68,7 +66,7 @@ class Standing(FusionTest):
         """The reports, and the model's box in mm."""
         model = self.place(bodies)
         if lying:
-            step_model.turn(model, getattr(step_model, lying[0]), lying[1] * 3.14159265358979 / 2)
+            step_model.turn(model, getattr(step_model, lying[0]), lying[1] * math.pi / 2)
         report = stand_on_pads(model, footprint)
         found = model.boundingBox
         corners = [*found.minPoint.asArray(), *found.maxPoint.asArray()]

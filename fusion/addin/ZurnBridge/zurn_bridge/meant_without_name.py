@@ -45,8 +45,11 @@ def note_use(app, document):
     """The caller means this one from now on, and no more what somebody else has closed before."""
     design = [identity(one) for one in (document, *design_of(app, document).values())]
     use = Use(_noted.caller, document.name, _kind(app, document), design)
-    others = [one for one in _noted.uses if one.caller != use.caller or _open_one(app, one) and not _is_of(one, design)]
-    _noted.uses[:] = others[1 - _MOST_USES:] + [use]
+
+    def still_counts(earlier):
+        return earlier.caller != use.caller or _open_one(app, earlier) and not _is_of(earlier, design)
+
+    _noted.uses[:] = [*filter(still_counts, _noted.uses), use][-_MOST_USES:]
 
 
 def forget_uses(app, closed):
@@ -72,7 +75,10 @@ def meant_in_front(app, document=None, only=None):
 def other_one_meant(app, document, only=None):
     """The use that tells that a document which was found without a name isn't what the caller means; else None."""
     last = _last_use(app, only, _kind(app, document))
-    return last and (None if _is_of(last, list(map(identity, design_of(app, document).values()))) else last)
+    if not last:
+        return None
+    design = [identity(one) for one in design_of(app, document).values()]
+    return None if _is_of(last, design) else last
 
 
 def refuse_if_another_is_meant(app, document, only=None):

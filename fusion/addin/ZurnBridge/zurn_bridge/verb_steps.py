@@ -1,8 +1,9 @@
 """All steps of a verb go to the documents that its first one found.
 
-The program carries out a verb in several steps, each of which is a command. All bring the verb's `turn` along, which
-stands here while the command runs: modules that are sent to Fusion are called by a script, which knows nothing of it.
-verbs_design() and verbs_document() in meant_by_name.py find documents with it.
+The program carries out a verb in several steps, each of which is a command. With each it sends the verb's `turn`: its
+id, and which document is meant by steps that name none. What the steps have found, and which tab the user had before
+them, is kept here under that id. Modules that are sent to Fusion find it here, too: the script that calls them knows
+nothing of it. verbs_design() and verbs_document() in meant_by_name.py use it to find documents.
 """
 
 import contextlib
