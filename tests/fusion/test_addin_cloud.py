@@ -85,29 +85,6 @@ class Cloud(CommandsTest):
         self.ask("open_by_urn", urn=project.id)
         self.assertEqual(self.names(), [*before[:-1], "charger v2"])
 
-    def test_an_older_version_that_is_open_is_not_taken_for_the_newest(self):
-        self.open("amp.brd", BOARD_FILE)
-        saved = self.run_command("save_to_cloud", name="amp")
-        urn, older = saved["data"]["fileId"], saved["documentId"]
-        (self.home / "corrected").mkdir()
-        self.open("corrected/amp.brd", BOARD_FILE)
-        corrected = self.id_in_front()
-        self.ask("save_to_cloud", documentId=corrected, name="amp", nextVersionOf=urn)
-        self.ask("close_document", documentId=corrected)
-        for command, args in [("open_by_urn", {"urn": urn}), ("open_cloud_file", {"fileName": "amp"})]:
-            refusal = self.refused(command, **args)
-            self.assertEqual((refusal["errorCode"], refusal["documentId"]), ("older_version_open", older))
-        self.assertIn("version 2 is newer", self.run_command("board_info", turn={"id": "order"})["versionWarning"])
-        self.assertNotIn("versionWarning", self.run_command("board_info", turn={"id": "order"}))
-        self.app.executeTextCommand("Electron.run MOVE 'R1' (3 3);")
-        self.assertEqual(self.refused("close_document", documentId=older, save=True)["errorCode"], "newer_version")
-        self.assertEqual(self.refused("close_all_documents", save=True)["data"]["saved"], [])
-        self.assertIn("version 2", str(self.run_command("save_to_cloud", documentId=older)["warnings"]))
-        self.assertNotIn("warnings", self.run_command("save_to_cloud", documentId=older))
-        self.app.executeTextCommand("Electron.run MOVE 'R1' (4 4);")
-        self.ask("close_document", documentId=older, save=True)
-        self.assertEqual(self.ask("open_by_urn", urn=urn)["activeDocument"], "amp v5")
-
     def test_only_a_design_that_was_not_open_counts_as_opened(self):
         self.open("amp.sch", SCHEMATIC_FILE)
         urn = self.ask("save_to_cloud", name="amp")["fileId"]
@@ -245,6 +222,45 @@ class Cloud(CommandsTest):
         cleaned = self.ask("cleanup_cloud_files", files=list(files.values()))
         self.assertEqual([file["name"] for file in cleaned["deleted"]], ["ours"])
         self.assertEqual(len(cleaned["kept"]), 3)
+
+
+class OlderVersion(CommandsTest):
+    """A board is open as version 1 while its file has version 2."""
+
+    def setUp(self):
+        super().setUp()
+        self.open("amp.brd", BOARD_FILE)
+        saved = self.run_command("save_to_cloud", name="amp")
+        self.urn, self.older = saved["data"]["fileId"], saved["documentId"]
+        (self.home / "corrected").mkdir()
+        self.open("corrected/amp.brd", BOARD_FILE)
+        corrected = self.id_in_front()
+        self.ask("save_to_cloud", documentId=corrected, name="amp", nextVersionOf=self.urn)
+        self.ask("close_document", documentId=corrected)
+
+    def change(self):
+        self.app.executeTextCommand("Electron.run MOVE 'R1' (3 3);")
+
+    def test_it_is_not_taken_for_the_newest(self):
+        for command, args in [("open_by_urn", {"urn": self.urn}), ("open_cloud_file", {"fileName": "amp"})]:
+            with self.subTest(command):
+                refusal = self.refused(command, **args)
+                self.assertEqual((refusal["errorCode"], refusal["documentId"]), ("older_version_open", self.older))
+
+    def test_a_verb_is_warned_once(self):
+        self.assertIn("version 2 is newer", self.run_command("board_info", turn={"id": "order"})["versionWarning"])
+        self.assertNotIn("versionWarning", self.run_command("board_info", turn={"id": "order"}))
+
+    def test_closing_covers_no_newer_version(self):
+        self.change()
+        self.assertEqual(self.refused("close_document", documentId=self.older, save=True)["errorCode"], "newer_version")
+        self.assertEqual(self.refused("close_all_documents", save=True)["data"]["saved"], [])
+
+    def test_saving_tells_what_it_covers_and_makes_it_the_newest(self):
+        self.change()
+        self.assertIn("version 2", str(self.run_command("save_to_cloud", documentId=self.older)["warnings"]))
+        self.assertNotIn("warnings", self.run_command("save_to_cloud", documentId=self.older))
+        self.assertEqual(self.ask("open_by_urn", urn=self.urn)["activeDocument"], "amp v4")
 
 
 if __name__ == "__main__":

@@ -75,7 +75,8 @@ def note_as_opened(app, document, is_scratch):
 def note_file_content(app, document):
     """What it holds now is what its file on the disk holds."""
     key = identity(document)
-    _, _opened_contents[key] = _digests.get(key) or _digest(app, document)
+    _, content = _digests.get(key) or _digest(app, document)
+    _opened_contents[key] = content
 
 
 def note_version(app, document):
