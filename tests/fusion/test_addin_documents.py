@@ -119,11 +119,16 @@ class Documents(CommandsTest):
                 self.assertEqual([path.name for path in rescued.glob("*/*")], copies)
                 lines = [json.loads(line) for line in (rescued / "actions.jsonl").open()] if copies else []
                 self.assertEqual([line["files"] for line in lines], [1] * len(copies))
+
+    def test_what_a_callers_script_closes_leaves_a_copy(self):
         self.open("amp.brd", BOARD_FILE)
         self.ask("run_modeling_script", script="app.activeDocument.close(False)", fromCaller=True)
-        self.assertEqual(len(list(rescued.glob("*/amp.fbrd"))), 1, "a caller's script closes documents too")
-        shutil.rmtree(rescued, ignore_errors=True)
-        rescued.write_text("a file where the folder belongs")
+        self.assertEqual(len(list(self.home.glob(".zurn/recovery/fusion/*/amp.fbrd"))), 1)
+
+    def test_what_can_not_be_copied_is_not_closed(self):
+        recovery = self.home / ".zurn/recovery"
+        recovery.mkdir(parents=True)
+        (recovery / "fusion").write_text("a file where the folder belongs")
         self.open("amp.lbr", LIBRARY_FILE)
         refusal = self.refused("close_document", documentId=self.id_in_front(), save=False)
         self.assertEqual((refusal["errorCode"], "amp" in self.names()), ("changes_not_copied", True))
