@@ -38,8 +38,8 @@ constexpr std::size_t kMostInLine = 12, kMostAlike = 3;
 
 /// The first ones, and how many more there are.
 std::string some_of(const std::vector<std::string>& texts) {
-  const std::vector<std::string> first(
-      texts.begin(), texts.begin() + static_cast<std::ptrdiff_t>(std::min(texts.size(), kMostInLine)));
+  std::vector<std::string> first = texts;
+  first.resize(std::min(texts.size(), kMostInLine));
   const std::size_t more = texts.size() - first.size();
   return join(first, "; ") + (more > 0 ? fill(" and {} more", {std::to_string(more)}) : "");
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -85,19 +84,22 @@ std::optional<double> parse_capacitance(std::string_view value) {
   return amount && amount->has_unit ? std::optional(amount->number) : std::nullopt;
 }
 
-std::optional<double> parse_resistance(std::string_view value) {
+std::optional<double> value_amount(std::string_view value) {
   const std::optional<Amount> amount = parse_amount(value);
   return amount ? std::optional(amount->number) : std::nullopt;
 }
 
 bool amounts_differ(const std::vector<std::string>& values) {
-  std::map<bool, double> first;  // with a unit, and without
-  return std::ranges::any_of(values, [&](const std::string& value) {
+  // What has a unit isn't compared with what has none.
+  std::optional<double> first_with_unit, first_without;
+  for (const std::string& value : values) {
     const std::optional<Amount> amount = parse_amount(value);
-    if (!amount) return false;
-    const double known = first.emplace(amount->has_unit, amount->number).first->second;
-    return std::abs(known - amount->number) > 0.01 * std::max(known, amount->number);
-  });
+    if (!amount) continue;
+    std::optional<double>& first = amount->has_unit ? first_with_unit : first_without;
+    if (!first) first = amount->number;
+    if (std::abs(*first - amount->number) > 0.01 * std::max(*first, amount->number)) return true;
+  }
+  return false;
 }
 
 std::string format_capacitance(double farads) {

@@ -10,8 +10,8 @@ namespace eda {
 
 /// Farads from a value text such as 100n, 4u7 or 10uF/50V. Nothing without a unit letter.
 std::optional<double> parse_capacitance(std::string_view value);
-/// Ohms from 4k7, 100R, 22 or 0; of other parts the amount, such as 1e-7 from 100nF.
-std::optional<double> parse_resistance(std::string_view value);
+/// The number in any part's value: 4700 from 4k7, 100 from 100R, 1e-7 from 100nF.
+std::optional<double> value_amount(std::string_view value);
 /// Whether two of the values are surely not the same. "100n" and "0.1uF" are, and texts may be.
 bool amounts_differ(const std::vector<std::string>& values);
 /// 4.7u, 470n, 22p

@@ -172,9 +172,10 @@ Json board_fault(std::string_view check, Severity severity, std::string message,
 }
 
 std::string some_of(const std::vector<std::string>& texts, std::string_view between) {
-  const std::size_t named = std::min(texts.size(), kNamed), more = texts.size() - named;
-  return join({texts.begin(), texts.begin() + static_cast<std::ptrdiff_t>(named)}, between) +
-         (more > 0 ? fill("{}and {} more", {between, std::to_string(more)}) : "");
+  std::vector<std::string> named = texts;
+  named.resize(std::min(texts.size(), kNamed));
+  const std::size_t more = texts.size() - named.size();
+  return join(named, between) + (more > 0 ? fill("{}and {} more", {between, std::to_string(more)}) : "");
 }
 
 Json::Array rule_faults(const Json& drc, const Json& limits) {

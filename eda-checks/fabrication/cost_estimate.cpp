@@ -232,6 +232,16 @@ Json price_entry(std::int64_t quantity, const BoardPrice& board, const std::opti
   return entry;
 }
 
+Json assumptions_of(const BoardPrice& board, const std::optional<Assembly>& assembly, const Json& excludes) {
+  Json assumptions = Json::array();
+  board.add_assumptions(assumptions);
+  if (assembly) assembly->add_assumptions(assumptions);
+  for (const Json& text : excludes.items()) {
+    if (text.is_text()) assumptions.push_back(fill("Not included: {}.", {text.as_text()}));
+  }
+  return assumptions;
+}
+
 constexpr double kMostOrdered = 1e9;
 
 std::vector<std::int64_t> read_quantities(const Json& args) {
@@ -295,20 +305,15 @@ Json engine_estimate_cost(const CheckInput& input) {
     assembly.emplace(Assembly{prices["assembly"], parts, read_basic_parts(args)});
   }
 
-  Json entries = Json::array(), assumptions = Json::array();
+  Json entries = Json::array();
   for (const std::int64_t quantity : quantities) {
     entries.push_back(price_entry(quantity, board_price, assembly, prices["currency"]));
-  }
-  board_price.add_assumptions(assumptions);
-  if (assembly) assembly->add_assumptions(assumptions);
-  for (const Json& text : prices["excludes"].items()) {
-    if (text.is_text()) assumptions.push_back(fill("Not included: {}.", {text.as_text()}));
   }
   return Json::object(
       {{"success", true},
        {"board", numbers},
        {"prices", entries},
-       {"assumptions", assumptions},
+       {"assumptions", assumptions_of(board_price, assembly, prices["excludes"])},
        {"notes", notes},
        {"rough", true},
        {"source", Json::object({{"name", prices["vendor"]}, {"url", prices["url"]}, {"read", prices["read"]}})},

@@ -29,7 +29,7 @@ constexpr const char* kHint =
 /// A board may keep a value without what a sheet adds: "100n" beside "100n 50V". So "10k" holds "10", but is another
 /// one.
 bool values_agree(std::string_view a, std::string_view b) {
-  const std::optional<double> amount = parse_resistance(a), other_amount = parse_resistance(b);
+  const std::optional<double> amount = value_amount(a), other_amount = value_amount(b);
   if (amount && other_amount) {
     if (std::abs(*amount - *other_amount) > 1e-9 * *amount) return false;
     const auto has_more = [](std::string_view value) { return trim(value).find_first_of(" /,") != std::string::npos; };

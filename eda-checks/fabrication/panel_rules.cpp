@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::size_t kMostOutside = 10;
 constexpr std::size_t kMostCuts = 25;
-constexpr double kThinBoard = 0.8, kSmallPiece = 15;
+constexpr double kThinBoard = 0.8, kSmallPiece = 15;  // mm
 
 /// Without an `ok` the rule is a note.
 void add_rule(Json& rules, std::string_view rule, const Json& ok, std::string_view detail) {
@@ -66,7 +66,7 @@ void add_rails(double rail, std::optional<double> thickness, Json& rules) {
            fill("{} mm, {} mm needed", {plain_number_text(rail), plain_number_text(needed)}));
 }
 
-/// How far a pad reaches over the edge is only estimated.
+/// How far the copper stays from the box of the board's edge; below 0 beyond it, where a pad's reach is an estimate.
 double edge_gap(const CopperPoint& point, const Box& board) {
   const auto least = [&](const Box& copper) {
     return std::min({copper.x0 - board.x0, board.x1 - copper.x1, copper.y0 - board.y0, board.y1 - copper.y1});

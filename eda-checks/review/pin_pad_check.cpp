@@ -57,6 +57,19 @@ Names without(const Names& names, const Names& others) {
 
 Json names_json(const Names& names) { return std::vector<std::string>(names.begin(), names.end()); }
 
+/// Null when the part's pins and pads match.
+Json mismatch(const std::string& ref, const Names& pins, const Names& pads) {
+  const Names pins_without_pad = without(pins, pads);
+  Names pads_without_pin = without(pads, pins);
+  std::erase_if(pads_without_pin, [](const std::string& pad) { return pad.empty() || is_mechanical_name(pad); });
+  if (pins_without_pad.empty() && pads_without_pin.empty()) return {};
+  return Json::object({{"ref", ref},
+                       {"pinsWithoutPad", names_json(pins_without_pad)},
+                       {"padsWithoutPin", names_json(pads_without_pin)},
+                       {"pins", pins.size()},
+                       {"pads", pads.size()}});
+}
+
 }  // namespace
 
 Json engine_pin_pad_check(const CheckInput& input) {
@@ -75,25 +88,18 @@ Json engine_pin_pad_check(const CheckInput& input) {
   int matching = 0;
   bool ok = true;
   for (const auto& [ref, pins] : sheet_pins) {
-    const auto found = board_pads.find(ref);
-    if (found == board_pads.end()) {
+    const auto pads = board_pads.find(ref);
+    if (pads == board_pads.end()) {
       if (!on_board.contains(ref)) on_sheets_only.push_back(ref);
       continue;
     }
-    const Names& pads = found->second;
-    const Names pins_without_pad = without(pins, pads);
-    Names pads_without_pin = without(pads, pins);
-    std::erase_if(pads_without_pin, [](const std::string& pad) { return pad.empty() || is_mechanical_name(pad); });
-    if (pins_without_pad.empty() && pads_without_pin.empty()) {
+    Json found = mismatch(ref, pins, pads->second);
+    if (found.is_null()) {
       ++matching;
       continue;
     }
-    ok = ok && pins_without_pad.empty();
-    mismatches.push_back(Json::object({{"ref", ref},
-                                       {"pinsWithoutPad", names_json(pins_without_pad)},
-                                       {"padsWithoutPin", names_json(pads_without_pin)},
-                                       {"pins", pins.size()},
-                                       {"pads", pads.size()}}));
+    ok = ok && found["pinsWithoutPad"].empty();
+    mismatches.push_back(std::move(found));
   }
   for (const std::string& ref : on_board) {
     if (!sheet_pins.contains(ref)) on_board_only.push_back(ref);

@@ -52,8 +52,7 @@ bool is_link(const SchPart& part) {
   const std::string prefix = designator_prefix(part.designator);
   if (prefix == "SJ" || contains(ascii_lower(part.value + part.lib_ref), "jumper")) return part.pins.size() <= 3;
   if (part.pins.size() != 2) return false;
-  if (part.role == PartRole::resistor)
-    return parse_resistance(part.value).value_or(kMostSeriesOhms + 1) <= kMostSeriesOhms;
+  if (part.role == PartRole::resistor) return value_amount(part.value).value_or(kMostSeriesOhms + 1) <= kMostSeriesOhms;
   return is_one_of(prefix, {"L", "FB", "FL"});
 }
 
