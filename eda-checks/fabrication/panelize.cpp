@@ -242,17 +242,20 @@ Json engine_panelize(const CheckInput& input) {
   if (const char* problem = problem_of(request)) return engine_fail("bad_args", problem);
   if (!board->outline_box) return engine_fail("no_outline", "the board has no outline to step and repeat");
   const Box& outline = *board->outline_box;
-  const bool vscore = request.separation == "vscore", tabs = request.separation == "tabs";
+  const bool tabs = request.separation == "tabs";
   if (tabs && draws_outline_on_mechanical_layer(*board)) return outline_on_mechanical_layer();
 
-  const PanelGrid grid{
-      outline.width(), outline.height(), static_cast<int>(request.rows), static_cast<int>(request.cols),
-      request.gap,     request.rail};
+  const PanelGrid grid{.board_width = outline.width(),
+                       .board_height = outline.height(),
+                       .rows = static_cast<int>(request.rows),
+                       .cols = static_cast<int>(request.cols),
+                       .gap = request.gap,
+                       .rail = request.rail};
   const PanelPlan plan = panel_plan(grid, tabs && grid.rail > 0 ? grid.gap : 0);
   const EdgeCopper copper = edge_copper(*board, engine_pours(input));
-  const Cuts cuts = vscore ? plan_vcuts(grid, plan, copper, input)
-                    : tabs ? plan_tabs(grid, plan, copper, *board)
-                           : Cuts{Json::object({{"kind", "none"}})};
+  Cuts cuts{Json::object({{"kind", "none"}})};
+  if (request.separation == "vscore") cuts = plan_vcuts(grid, plan, copper, input);
+  if (tabs) cuts = plan_tabs(grid, plan, copper, *board);
   const bool with_tooling = !input.args()["toolingHoles"].is_false();
   return Json::object({{"success", true},
                        {"rows", grid.rows},
