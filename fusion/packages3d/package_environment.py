@@ -72,8 +72,10 @@ def mint(app, args, document):
     chip = step_model.import_model(app, design, args["modelPath"])
     size = step_model.extents(chip)
     position = _position(chip, args)
-    if (position["standing"] or {}).get("status") == "misfit":
-        return _reports.setdefault(args["document"], position)
+    standing = position["standing"]
+    if standing and standing["status"] == "misfit":
+        _reports[args["document"]] = position
+        return position
     step_model.keep_position(design)
     fit(app, args, document)
     report = {**step_model.hide_layers(chip, args["layersOff"]), **position}

@@ -8,7 +8,6 @@ Faces are boxes (lowest corner, highest corner) in mm, with the board at height 
 
 import collections
 import math
-import operator
 import statistics
 from typing import NamedTuple
 
@@ -61,12 +60,12 @@ def _hold_of_contacts(faces, pads):
     """The same for pads without holes; `faces` don't reach into the board."""
     contacts = {seen_from_above(face) for face in faces if face[0][2] <= TOUCHING}
     on_pad = {pad: {one for one in contacts if _is_on(one, pad)} for pad in pads}
-    pads_of = collections.Counter(contact for on_it in on_pad.values() for contact in on_it)  # how many each lies on
-    if pads_of and len(pads) > 1 and not _is_spread_like(pads_of, contacts, pads):
+    pad_counts = collections.Counter(contact for on_it in on_pad.values() for contact in on_it)
+    if pad_counts and len(pads) > 1 and not _is_spread_like(pad_counts, contacts, pads):
         return None
 
     # What lies on several pads is the body: makers leave out the metal below it, as that can't be seen.
-    bare = [pad for pad, on_it in on_pad.items() if not any(pads_of[contact] == 1 for contact in on_it)]
+    bare = [pad for pad, on_it in on_pad.items() if not any(pad_counts[contact] == 1 for contact in on_it)]
     if not all(on_pad[pad] or _is_under(pad, faces) for pad in bare):
         return None
     if not _have_pads(feet_of(faces), pads, is_bare=len(bare) >= len(pads) / 2):
@@ -87,15 +86,18 @@ def _is_under(pad, faces):
     return any(shared_area(seen_from_above(face), pad) >= area(pad) / 2 for face in faces)
 
 
-def _is_spread_like(pads_of, contacts, pads):
-    """Whether the contacts reach as far as the pads, and few that look like them lie beside."""
-    usual = statistics.median(map(area, pads_of))
-    beside = sum(usual / 3 < area(contact) < usual * 3 for contact in contacts if contact not in pads_of)
+def _is_spread_like(pad_counts, contacts, pads):
+    """Whether the contacts reach as far as the pads, and few that look like them lie beside.
+
+    `pad_counts` has those that lie on pads, and on how many.
+    """
+    usual = statistics.median(map(area, pad_counts))
+    beside = sum(usual / 3 < area(contact) < usual * 3 for contact in contacts if contact not in pad_counts)
     all_pads = hull(pads)
-    leads = [contact for contact, count in pads_of.items() if count == 1]
-    ends = [hull(pads_of), *([hull(leads)] if len(leads) >= _OF_MODULE else [])]
-    off = min(max(map(abs, map(operator.sub, end, all_pads))) for end in ends)
-    return beside <= _MOST_BESIDE * len(pads_of) and off <= _OFF_THE_ENDS * max(size_of(all_pads))
+    leads = [contact for contact, count in pad_counts.items() if count == 1]
+    ends = [hull(pad_counts), *([hull(leads)] if len(leads) >= _OF_MODULE else [])]
+    off = min(max(abs(at - edge) for at, edge in zip(end, all_pads)) for end in ends)
+    return beside <= _MOST_BESIDE * len(pad_counts) and off <= _OFF_THE_ENDS * max(size_of(all_pads))
 
 
 def feet_of(faces):

@@ -87,14 +87,13 @@ def _of_one_design(app, name, may_be=lambda document: True):
     found = _named(meant, name)
     if found:
         design = design_of(app, found[0]).values()
-        others = [document for document in _once_called(meant, name) if document not in found]
-        others = [document for document in others if document not in design]
+        others = [one for one in _formerly_named(meant, name) if one not in found and one not in design]
         if others or any(document not in design for document in found):
             raise _ambiguous(app, name, found + others)
     return found
 
 
-def _once_called(documents, name):
+def _formerly_named(documents, name):
     """Those that had this name, with its version, before they were saved again: a caller may still call them so."""
     asked = re.fullmatch(r"(.+) v(\d+)", name.strip().rstrip("*").strip())
 
@@ -115,6 +114,12 @@ def _named(documents, name):
     in_any_case = wanted.casefold()
     versioned = re.fullmatch(r"(.+?)\s+v(\d+)", in_any_case)
 
+    def has_id(document):
+        return identity(document) == wanted
+
+    def has_name(document):
+        return _spellings(wanted) & {document.name, plain_name(document)}
+
     def had_that_version(document):
         """Else "amp v2" is another design than amp, such as one that was closed."""
         file = versioned and file_of(document)
@@ -124,13 +129,11 @@ def _named(documents, name):
         names = {document.name.casefold(), plain_name(document).casefold()}
         return _spellings(in_any_case) & names or had_that_version(document)
 
-    readings = (
-        lambda document: identity(document) == wanted,
-        lambda document: _spellings(wanted) & {document.name, plain_name(document)},
-        fits_somehow,
-    )
-    found = (list(filter(fits, documents)) for fits in readings)
-    return next(filter(None, found), [])
+    for fits in (has_id, has_name, fits_somehow):
+        found = list(filter(fits, documents))
+        if found:
+            return found
+    return []
 
 
 def _spellings(name):

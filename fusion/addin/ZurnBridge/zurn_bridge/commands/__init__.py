@@ -8,6 +8,10 @@ import contextlib
 import traceback
 
 from .. import front_tab, meant_without_name, opened_by_verbs, verb_steps
+from ..argument_values import telling_ignored
+from ..design_documents import design_of
+from ..open_documents import BOARD, SCHEMATIC, identified, identity, newer_version, open_tabs, plain_name
+from ..replies import AnswerFirst, CommandFailed, Refused, raised
 from . import (
     application,
     banner,
@@ -22,10 +26,6 @@ from . import (
     scripts,
     sources,
 )
-from ..argument_values import telling_ignored
-from ..design_documents import design_of
-from ..open_documents import BOARD, SCHEMATIC, identified, identity, newer_version, open_tabs, plain_name
-from ..replies import AnswerFirst, CommandFailed, Refused, raised
 
 COMMANDS = {
     **application.COMMANDS,

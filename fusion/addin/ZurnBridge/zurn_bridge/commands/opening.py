@@ -21,7 +21,6 @@ design that weren't.
 import os
 
 from .. import arguments, closing, cloud, documents, drawing_files, safe_opening
-from . import earlier_copies
 from ..design_documents import design_of as documents_of_design
 from ..front_tab import bring_forward
 from ..meant_by_name import find_document
@@ -38,6 +37,7 @@ from ..open_documents import (
 )
 from ..refusals import the_one
 from ..replies import AnswerFirst, CommandFailed, success
+from . import earlier_copies
 
 DRAWINGS = {
     ".brd": BOARD,
