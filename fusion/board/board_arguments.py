@@ -10,26 +10,35 @@ def bad_args(problem):
 
 
 def rows(args, name, *members, listed=False):
-    """A list of objects that isn't empty, with these members; others are ignored. A part's `ref` is a text.
+    """The argument `name`: a list of objects with these members, which isn't empty.
 
-    With `listed` they may be as another verb lists them, with more members.
+    Other members are ignored, and the answer tells them. Not so with `listed`: then callers may pass rows on as another
+    verb has listed them, with all that these hold.
     """
-    value = args.get(name)
-    if not isinstance(value, list) or not value or not all(map(_is_row, value)):
+    found = args.get(name)
+    if not isinstance(found, list) or not found or not all(map(_is_row, found)):
         raise bad_args(f"{name} is [{{{', '.join(members)}}}, ...]")
-    for index, row in enumerate([] if listed else value):
-        check_members(row, f"{name}[{index}]", members)
-    return [{**row, "ref": text_in(row["ref"])} if "ref" in row else row for row in value]
+    if not listed:
+        for index, row in enumerate(found):
+            check_members(row, f"{name}[{index}]", members)
+    return [_with_text_ref(row) for row in found]
 
 
 def _is_row(value):
     return isinstance(value, dict) and text_in(value.get("ref", "")) is not None
 
 
+def _with_text_ref(row):
+    """A part that is called by a number, as 7, may be named by that number."""
+    return {**row, "ref": text_in(row["ref"])} if "ref" in row else row
+
+
 def texts(args, *names):
     """One text or a list of texts, under the first of these names that is there; else none."""
-    value = next((args[name] for name in names if args.get(name) is not None), [])
-    found = [text_in(one) for one in (value if isinstance(value, list) else [value])]
+    given = next((args[name] for name in names if args.get(name) is not None), [])
+    if not isinstance(given, list):
+        given = [given]
+    found = [text_in(one) for one in given]
     if None in found:
         raise bad_args(f"{names[0]} is a text or a list of texts")
     return found
@@ -59,16 +68,17 @@ def flag(args, name):
 
 
 def count_of(args, name, default):
-    """How many to list; `default` without it."""
+    """How many to list; `default` without it, and for what can't be a count."""
     given = args.get(name)
     if given is None:
         return default
     if has_unit(given):
         raise bad_args(f"{name} is a whole number above 0, not {given}")
-    if (whole_number_in(given) or 0) < 1:
+    count = whole_number_in(given)
+    if count is None or count < 1:
         ignore(name)
         return default
-    return whole_number_in(given)
+    return count
 
 
 def point(value, name="x and y"):
@@ -101,6 +111,7 @@ def layer(board, name):
     if name in board.model["copperLayers"]:
         return name
     for row in board.drawing.findall("layers/layer"):
-        if str(name) in (row.get("number"), row.get("name")) and board.rules.copper_layer(int(row.get("number"))):
-            return board.rules.copper_layer(int(row.get("number")))
+        copper_layer = board.rules.copper_layer(int(row.get("number")))
+        if copper_layer and str(name) in (row.get("number"), row.get("name")):
+            return copper_layer
     raise Refused("invalid_layer", f"{name} is no copper layer here: {', '.join(board.model['copperLayers'])}")

@@ -2,8 +2,11 @@
 
 import math
 
+from board_geometry import fill_line
+
 _TOLERANCE_MM = 0.002
-_NAMES = {
+# The lists of the board model that are compared, as people call them.
+_LISTS = {
     "components": "parts",
     "pads": "pads",
     "tracks": "tracks",
@@ -17,24 +20,26 @@ _NAMES = {
 def unexpected(before, after, added=None, removed=None, free=()):
     """What of the board model is other than asked, as a text; None when only these records came and went.
 
-    Lists named in `free` may change as they like.
+    `added` and `removed` are {list: records}. Lists named in `free` may change as they like.
     """
+    added, removed = added or {}, removed or {}
     wrong = [
-        _NAMES[name]
-        for name in _NAMES
-        if name not in free and not _as_asked(name, before, after, (added or {}).get(name), (removed or {}).get(name))
+        called
+        for name, called in _LISTS.items()
+        if name not in free and not _as_asked(name, before, after, added.get(name, []), removed.get(name, []))
     ]
     return f"{', '.join(wrong)} read back other than asked" if wrong else None
 
 
 def _as_asked(name, before, after, added, removed):
     gone, come = _differences(_drawn(before[name]), _drawn(after[name]))
-    for record in removed or ():
+    for record in removed:
         found = next((one for one in gone if alike(one, record)), None)
         if found is None:
             return False
         gone.remove(found)
-    expected = gone + list(added or ())
+    # What is gone without being asked for must have come back, but for rounding.
+    expected = gone + list(added)
     if name == "tracks":
         # Where a track lay already, Fusion adds none.
         return covers(after[name], expected) and covers(expected, come)
@@ -42,9 +47,9 @@ def _as_asked(name, before, after, added, removed):
 
 
 def _drawn(records):
-    """Without Fusion's own teardrops, which come and go with their tracks. Drawn ones are pours like any other."""
+    """Without Fusion's own teardrops, which come and go with their tracks. Those that verbs drew are pours."""
     return [
-        {name: value for name, value in record.items() if name != "teardrop"} if "teardrop" in record else record
+        {name: value for name, value in record.items() if name != "teardrop"}
         for record in records
         if "teardrop" not in record or record["kind"] == "pour"
     ]
@@ -84,24 +89,20 @@ def covers(tracks, wanted):
 def _covered(wanted, tracks):
     start, end = _ends(wanted)
     length = math.dist(start, end)
-    kind = [wanted[name] for name in ("net", "layer")]
-    pieces = []
+    tracks = [track for track in tracks if _is_same_kind(track, wanted)]
+    if length <= _TOLERANCE_MM:
+        return any(alike(_ends(track), (start, end)) for track in tracks)
+    pieces = []  # from where to where along the wanted track others lie on it
     for track in tracks:
-        if [track["net"], track["layer"]] != kind or abs(track["width"] - wanted["width"]) > _TOLERANCE_MM:
-            continue
-        if length <= _TOLERANCE_MM:
-            if alike(_ends(track), (start, end)):
-                return True
-            continue
         along, beside = zip(*(_project(point, start, end, length) for point in _ends(track)))
         if max(map(abs, beside)) <= _TOLERANCE_MM:
-            pieces.append(sorted(along))
-    reached = 0.0
-    for first, last in sorted(pieces):
-        if first > reached + _TOLERANCE_MM:
-            break
-        reached = max(reached, last)
-    return length > _TOLERANCE_MM and reached >= length - _TOLERANCE_MM
+            pieces.append((min(along), max(along)))
+    return fill_line(pieces, length, _TOLERANCE_MM)
+
+
+def _is_same_kind(track, other):
+    is_as_wide = abs(track["width"] - other["width"]) <= _TOLERANCE_MM
+    return is_as_wide and track["net"] == other["net"] and track["layer"] == other["layer"]
 
 
 def _ends(track):

@@ -17,10 +17,9 @@ class Clearances:
         self._there = all_copper(board.model)
 
         model = board.model
-        closed = [model["outline"], *model["outlineCutouts"]] if model["outlineClosed"] else []
-        rings = [[tuple(point) for point in ring] for ring in closed]
-        self._rings = [Copper("edge", "", None, ring, filled=True) for ring in rings]
-        self._edges = [
+        self._outline = _area(model["outline"]) if model["outlineClosed"] else None
+        self._cutouts = [_area(ring) for ring in model["outlineCutouts"]]
+        self._edge_lines = [
             Copper("edge", "", None, [tuple(point) for point in line["points"]], line["width"] / 2)
             for line in model["outlineLines"]
         ]
@@ -38,22 +37,6 @@ class Clearances:
             there.append(piece)
         return found
 
-    def _too_close(self, piece, there, ends):
-        for other in there:
-            if other.net == piece.net or not other.shares_layer(piece):
-                continue
-            clearance = self._clearance(piece, other)
-            distance = gap(piece, other, clearance)
-            if distance >= clearance - _TOLERANCE_MM:
-                continue
-            beside = [gap(end, other, clearance) for end in ends if end.shares_layer(other)]
-            nearest = min(beside, default=clearance)
-            if distance < max(nearest, 2 * _TOLERANCE_MM) - _TOLERANCE_MM:
-                yield _conflict(piece, other, distance, clearance)
-        edge = self._edge_conflict(piece, ends)
-        if edge:
-            yield edge
-
     def conflicts_of_parts(self, refs):
         """Where the copper of these parts, or a track that hangs on it, comes too close to any that isn't theirs, or to
         the board's edge.
@@ -61,16 +44,13 @@ class Clearances:
         found = []
         for ref in refs:
             own = [piece for piece in self._there if piece.part == ref]
-            tracks = [piece for piece in self._there if not piece.part and any(hangs_on(piece, pad) for pad in own)]
             others = [piece for piece in self._there if piece.part != ref]
-            for piece in own + tracks:
-                ends = [pad for pad in own if pad.net == piece.net and pad is not piece]
-                found += self._too_close(piece, others, ends if piece in tracks else ())
+            tracks = [piece for piece in others if not piece.part and any(hangs_on(piece, pad) for pad in own)]
+            for piece in own:
+                found += self._too_close(piece, others, ())
+            for track in tracks:
+                found += self._too_close(track, others, [pad for pad in own if pad.net == track.net])
         return found
-
-    def keep(self, piece):
-        """Counts as there from now on."""
-        self._there.append(piece)
 
     def shorts(self, pieces):
         """Where the pieces touch copper of another net."""
@@ -81,30 +61,57 @@ class Clearances:
             if other.net != piece.net and other.shares_layer(piece) and gap(piece, other, _TOLERANCE_MM) < _TOLERANCE_MM
         ]
 
+    def keep(self, piece):
+        """Counts as there from now on."""
+        self._there.append(piece)
+
+    def _too_close(self, piece, there, ends):
+        found = []
+        for other in there:
+            if other.net == piece.net or not other.shares_layer(piece):
+                continue
+            clearance = self._clearance(piece, other)
+            distance = gap(piece, other, clearance)
+            if distance >= clearance - _TOLERANCE_MM:
+                continue
+            from_ends = [gap(end, other, clearance) for end in ends if end.shares_layer(other)]
+            allowed = min(from_ends, default=clearance)
+            if distance < _TOLERANCE_MM or distance < allowed - _TOLERANCE_MM:
+                found.append(_conflict(piece, other, distance, clearance))
+        if self._outline:
+            found += self._too_close_to_edge(piece, ends)
+        return found
+
     def _clearance(self, one, other):
         return max(self._between_kinds[frozenset((one.kind, other.kind))], self._classes.clearance(one.net, other.net))
 
-    def _edge_conflict(self, piece, ends):
-        if not self._rings:
-            return None
+    def _too_close_to_edge(self, piece, ends):
         clearance = self._edge_mm
-        outline, *cutouts = self._rings
-        distance = 0.0
-        if all(map(outline.covers, piece.points)) and not any(ring.covers(piece.points[0]) for ring in cutouts):
-            distance = min(gap(piece, line, clearance) for line in self._edges)
-            allowed = min([gap(end, line, clearance) for end in ends for line in self._edges], default=clearance)
-            if distance >= allowed - _TOLERANCE_MM:
-                return None
-        return _conflict(piece, BOARD_EDGE, distance, clearance)
+        if not self._is_on_board(piece):
+            return [_conflict(piece, BOARD_EDGE, 0.0, clearance)]
+        distance = min(gap(piece, line, clearance) for line in self._edge_lines)
+        allowed = min([gap(end, line, clearance) for end in ends for line in self._edge_lines], default=clearance)
+        if distance >= allowed - _TOLERANCE_MM:
+            return []
+        return [_conflict(piece, BOARD_EDGE, distance, clearance)]
+
+    def _is_on_board(self, piece):
+        # What crosses a cutout's edge is too close to that line.
+        in_cutout = any(cutout.covers(piece.points[0]) for cutout in self._cutouts)
+        return not in_cutout and all(map(self._outline.covers, piece.points))
+
+
+def _area(ring):
+    return Copper("edge", "", None, [tuple(point) for point in ring], filled=True)
 
 
 def _conflict(piece, other, distance, clearance):
     middle = piece.points[len(piece.points) // 2]
-    track = piece.record if piece.kind == "wire" and piece.record else {}
-    return {
-        "net": piece.net,
-        "kind": piece.kind,
-        **{name: track[name] for name in ("layer", "start", "end") if name in track},  # as remove_items takes them
+    conflict = {"net": piece.net, "kind": piece.kind}
+    if piece.kind == "wire" and piece.record:
+        # As fusion_remove_items takes a track; an arc has no start and end.
+        conflict |= {name: piece.record[name] for name in ("layer", "start", "end") if name in piece.record}
+    return conflict | {
         "at": [round(coordinate, 3) for coordinate in middle],
         "with": str(other),
         "gapMm": math.floor(distance * 1000 + 1e-6) / 1000,  # rounded up, it could be as much as is asked for

@@ -1,6 +1,6 @@
-"""What the check engine reads beside the board model, as far as the EAGLE board holds it."""
+"""What the check engine reads beside the board model: stack, pours, rules, silkscreen and nets of an EAGLE board."""
 
-from board_geometry import Placement, bounds, degrees_within_turn, rounded, rounded_point
+from board_geometry import Placement, anchor_in_text, bounds, degrees_within_turn, rounded, rounded_point
 from board_model import board_model, polygon_record
 from board_parts import body_box, read_parts
 from board_rules import CLEARANCES, DesignRules, NetClasses
@@ -10,7 +10,7 @@ _SILK_SIDES = {"21": "top", "25": "top", "22": "bottom", "26": "bottom"}
 
 
 def check_inputs(drawing, model=None):
-    """Everything that the check engine reads and that the board file holds."""
+    """All that the check engine reads. `drawing` is the element around the board; `model` saves reading it again."""
     board = drawing.find("board")
     rules = design_rules(board)
     return {
@@ -25,19 +25,21 @@ def check_inputs(drawing, model=None):
 
 
 def layer_stack(drawing):
-    """`drawing` is the element around the board, which names the layers."""
+    """The copper layers from the top, with what lies below each."""
     rules = DesignRules(drawing.find("board"))
     names = {layer.get("number"): layer.get("name") for layer in drawing.findall("layers/layer")}
     layers = []
     for copper in drawing.findall("board/stack/copper"):
         layer_id = int(copper.get("layer"))
-        layer = {
-            "name": names.get(str(layer_id), rules.copper_layer(layer_id)),
-            "layer": rules.copper_layer(layer_id),
-            "layerId": layer_id,
-            "kind": "signal",
-        }
-        layers.append(layer | _build(copper, is_last=layer_id == rules.copper_numbers[-1]))
+        layers.append(
+            {
+                "name": names.get(str(layer_id), rules.copper_layer(layer_id)),
+                "layer": rules.copper_layer(layer_id),
+                "layerId": layer_id,
+                "kind": "signal",
+                **_thicknesses(copper, is_last=layer_id == rules.copper_numbers[-1]),
+            }
+        )
     thicknesses = [layer[key] for layer in layers for key in ("copperUm", "dielectricUm") if key in layer]
     return {
         "copperLayers": len(layers),
@@ -47,33 +49,49 @@ def layer_stack(drawing):
     }
 
 
-def _build(copper, is_last):
-    """A thickness that the board doesn't tell is None."""
+def _thicknesses(copper, is_last):
+    """Of the copper, and of the dielectric below it; None where the board doesn't tell it."""
     known = {name: rounded(number(copper, name) * 1000) for name in copper.attrib}
-    below = {} if is_last else {"dielectricUm": known.get("dielectricMm")}
-    return {"copperUm": known.get("copperMm"), **below, **({"dk1000": known["dk"]} if "dk" in known else {})}
+    thicknesses = {"copperUm": known.get("copperMm")}
+    if not is_last:
+        thicknesses["dielectricUm"] = known.get("dielectricMm")
+    if "dk" in known:
+        thicknesses["dk1000"] = known["dk"]
+    return thicknesses
 
 
 def pour_state(board):
     """The pours as drawn, and the copper that was computed from them, when the file has it: one fill an island."""
     rules = DesignRules(board)
-    drawn = [(signal.get("name", ""), shape) for signal in board.findall("signals/signal") for shape in signal]
-    drawn += [("", shape) for shape in board.findall("plain/*")]
+    drawn = [
+        (polygon, signal.get("name", ""))
+        for signal in board.findall("signals/signal")
+        for polygon in signal.findall("polygon")
+    ]
+    drawn += [(polygon, "") for polygon in board.findall("plain/polygon")]
     zones = []
-    for net, shape in drawn:
-        layer_id = int(number(shape, "layer"))
-        is_pour = shape.tag == "polygon" and shape.get("pour") != "cutout" and not shape.get("fixed")
-        if is_pour and rules.copper_layer(layer_id):
-            on_layer = {"layer": rules.copper_layer(layer_id), "layerId": layer_id, "net": net}
-            fills = [_fill(fill) for fill in shape.findall("fill")]
-            switches = {"thermals": shape.get("thermals") != "no", "orphans": shape.get("orphans") == "yes"}
-            drawing = polygon_record(shape, on_layer, "pour")
-            zones.append({**drawing, **switches, "filled": bool(fills), "fills": fills})
+    for polygon, net in drawn:
+        layer_id = int(number(polygon, "layer"))
+        layer = rules.copper_layer(layer_id)
+        is_pour = polygon.get("pour") != "cutout" and not polygon.get("fixed")
+        if not is_pour or not layer:
+            continue
+        fills = [_fill(fill) for fill in polygon.findall("fill")]
+        zones.append(
+            {
+                **polygon_record(polygon, {"layer": layer, "layerId": layer_id, "net": net}, "pour"),
+                "thermals": polygon.get("thermals") != "no",
+                "orphans": polygon.get("orphans") == "yes",
+                "filled": bool(fills),
+                "fills": fills,
+            }
+        )
     return {"zones": zones}
 
 
 def _fill(fill):
-    # Tens of thousands of corners, with straight edges between them.
+    """One island, and the holes in it."""
+    # Read without `number`, as there are tens of thousands of corners.
     outline, *holes = ([[float(one.get("x")), float(one.get("y"))] for one in ring] for ring in fill)
     return {"outline": outline, "holes": holes}
 
@@ -119,8 +137,8 @@ def copper_rules(board):
 
 
 def route_limits(board, rules):
-    """The largest distances: what keeps them from everything is always right."""
-    clearances = [r["clearanceMm"] for r in rules["rules"] if r["kind"] == "clearance" and r["enabled"]]
+    """The largest distances of all that `rules` tell: what keeps them from everything is always right."""
+    clearances = [rule["clearanceMm"] for rule in rules["rules"] if rule["kind"] == "clearance" and rule["enabled"]]
     return {"clearanceMm": max(clearances, default=0.2), "edgeClearanceMm": DesignRules(board).edge_clearance}
 
 
@@ -152,7 +170,7 @@ def _silk_part(part):
 
 
 def _part_label(part, attribute, text):
-    """A smashed part has its labels as attributes of its own, another one those of its package."""
+    """Where the part shows its name or value. A smashed part has its labels as attributes, others in their package."""
     if part.element.get("smashed") == "yes":
         for label in part.element.findall("attribute"):
             if label.get("name") == attribute and label.get("x") is not None:
@@ -170,9 +188,8 @@ def _part_label(part, attribute, text):
 def _label(label, text, place, side):
     size = number(label, "size", 1.27)
     width = size * max(len(text), 1) * 0.8
-    align = label.get("align", "bottom-left")
-    left = -width if "right" in align else 0.0 if "left" in align else -width / 2
-    low = -size if "top" in align else 0.0 if "bottom" in align else -size / 2
+    across, up = anchor_in_text(label)
+    left, low = -across * width, -up * size
     # Readers take a text to be aligned at its lower left, so it is told that way.
     x, y = rounded_point(place.point((left, low)))
     corners = [place.point((left + w, low + h)) for w in (0.0, width) for h in (0.0, size)]
@@ -188,11 +205,10 @@ def _label(label, text, place, side):
 
 
 def netlist(board):
-    """Every net with its pads as REF.PAD."""
-    return {
-        "nets": {
-            signal.get("name", ""): sorted(f"{c.get('element')}.{c.get('pad')}" for c in signal.findall("contactref"))
-            for signal in board.findall("signals/signal")
-            if signal.find("contactref") is not None
-        }
-    }
+    """Every net that has pads, with these as REF.PAD."""
+    nets = {}
+    for signal in board.findall("signals/signal"):
+        pads = [f"{contact.get('element')}.{contact.get('pad')}" for contact in signal.findall("contactref")]
+        if pads:
+            nets[signal.get("name", "")] = sorted(pads)
+    return {"nets": nets}

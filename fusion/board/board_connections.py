@@ -3,6 +3,7 @@
 from collections import defaultdict
 
 from board_copper import fixed_copper, gap, poured_copper
+from clusters import Clusters
 from milled_pours import left_by_milling
 
 _TOUCHING_MM = 0.001
@@ -14,61 +15,58 @@ def connections(model, zones):
     `milledApart` of a net says how many pieces there are more than before milling, which Fusion doesn't look at.
     """
     pours = poured_copper(zones)
-    left = left_by_milling(pours, model["milledLines"])
-    pieces_of = _pad_groups(model, left)
-    whole = pieces_of if left == pours else _pad_groups(model, pours)
-    split = [
-        {
-            "net": net,
-            "pieces": len(groups),
-            "pads": [group[0] for group in groups],
-            **({"milledApart": len(groups) - len(whole[net])} if len(groups) > len(whole[net]) else {}),
-        }
-        for net, groups in sorted(pieces_of.items())
-        if len(groups) > 1
-    ]
+    milled_pours = left_by_milling(pours, model["milledLines"])
+    pieces_of = _pads_of_pieces(model, milled_pours)
+    before_milling = pieces_of if milled_pours == pours else _pads_of_pieces(model, pours)
+    split = []
+    for net, pieces in sorted(pieces_of.items()):
+        if len(pieces) == 1:
+            continue
+        entry = {"net": net, "pieces": len(pieces), "pads": [pads[0] for pads in pieces]}
+        milled_apart = len(pieces) - len(before_milling[net])
+        if milled_apart > 0:
+            entry["milledApart"] = milled_apart
+        split.append(entry)
     return {"unconnected": sum(entry["pieces"] - 1 for entry in split), "splitNets": split}
 
 
-def _pad_groups(model, pours):
-    """{net: [[pad, ...], ...]}: the pads of each piece of copper, those without a pad left out."""
-    copper = defaultdict(list)
-    for piece in fixed_copper(model) + pours:
-        if piece.net:
-            copper[piece.net].append(piece)
-    groups = {}
-    for net, of_net in copper.items():
-        joined = defaultdict(dict)  # for the order of their keys
-        for piece, group in zip(of_net, _joined(of_net)):
-            if piece.kind == "pad":
-                joined[group][piece.key] = None
-        if joined:
-            groups[net] = list(map(list, joined.values()))
-    return groups
+def _pads_of_pieces(model, pours):
+    """{net: [[pad, ...], ...]}: the pads on each piece of the net's copper. Pieces without a pad are left out."""
+    copper_of = defaultdict(list)
+    for copper in fixed_copper(model) + pours:
+        if copper.net:
+            copper_of[copper.net].append(copper)
+    pieces_of = {}
+    for net, copper in copper_of.items():
+        joined = _joined(copper)
+        pads = defaultdict(list)  # by what stands for their piece
+        for index, shape in enumerate(copper):
+            if shape.kind == "pad":
+                pads[joined.of(index)].append(shape.key)
+        if pads:
+            # A pad is there once for each size that it has on the layers.
+            pieces_of[net] = [list(dict.fromkeys(keys)) for keys in pads.values()]
+    return pieces_of
 
 
 def _joined(copper):
-    """For each piece the number of the group that it belongs to."""
-    group, first = list(range(len(copper))), {}
-    for i, piece in enumerate(copper):
-        if piece.record:
-            # Pads of one pin count as joined.
-            group[i] = first.setdefault(piece.record.get("anyOf") or id(piece.record), i)
+    """What hangs together, by the places in the list."""
+    joined = Clusters()
+    first_of = {}
+    for index, shape in enumerate(copper):
+        if shape.record:
+            # One record can be several shapes. Pads of one pin count as joined.
+            key = shape.record.get("anyOf") or id(shape.record)
+            joined.join(index, first_of.setdefault(key, index))
 
-    def root(i):
-        while group[i] != i:
-            group[i] = group[group[i]]
-            i = group[i]
-        return i
-
-    # From left to right: only pieces that overlap in x are looked at together.
-    current = []
-    for i in sorted(range(len(copper)), key=lambda i: copper[i].box[0]):
-        left = copper[i].box[0] - _TOUCHING_MM
-        current = [other for other in current if copper[other].box[2] >= left]
-        for other in current:
-            if root(i) != root(other) and copper[i].shares_layer(copper[other]):
-                if gap(copper[i], copper[other], _TOUCHING_MM) < _TOUCHING_MM:
-                    group[root(i)] = root(other)
-        current.append(i)
-    return [root(i) for i in range(len(copper))]
+    # From left to right: only what overlaps in x is looked at together.
+    near = []
+    for index in sorted(range(len(copper)), key=lambda i: copper[i].box[0]):
+        shape = copper[index]
+        near = [other for other in near if copper[other].box[2] >= shape.box[0] - _TOUCHING_MM]
+        for other in near:
+            if joined.of(index) != joined.of(other) and shape.shares_layer(copper[other]):
+                if gap(shape, copper[other], _TOUCHING_MM) < _TOUCHING_MM:
+                    joined.join(index, other)
+        near.append(index)
+    return joined

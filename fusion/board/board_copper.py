@@ -3,11 +3,11 @@
 import math
 from collections import defaultdict
 
-from board_geometry import Placement, bounds
+from board_geometry import Placement, bounds, is_inside
 
 EVERY_LAYER = "*.Cu"
 _ROW_MM = 1.0
-_FEW_EDGES = 16
+_FEW_EDGES = 16  # are looked through faster than looked up by row
 _ARC_ERROR_MM = 1e-4
 _TOUCHING_MM = 0.001
 
@@ -15,8 +15,9 @@ _TOUCHING_MM = 0.001
 class Copper:
     """Everything within `radius` of a line, or of an area when it is `filled`.
 
-    `kind` is "wire", "via", "pour", or "pad" with its name in `key`. Pieces of one `record` of the board model hang
-    together, and belong to the part that it names.
+    `points` are the line's, or go round the area; each of the `holes` in it is such a ring, too. `kind` is "wire",
+    "via", "pour", or "pad" with its name in `key`. `record` is what the board model says of it: pieces with the same
+    one hang together, and belong to the part that it names.
     """
 
     __slots__ = (
@@ -35,11 +36,11 @@ class Copper:
         self.record = record
         x0, y0, x1, y1 = bounds(points)
         self.box = (x0 - radius, y0 - radius, x1 + radius, y1 + radius)
-        rings = [points, *holes] if self.filled else []
-        self._edges = [edge for ring in rings for edge in zip(ring, ring[1:] + ring[:1])]
-        if not rings:
+        if self.filled:
+            self._edges = [edge for ring in (points, *holes) for edge in zip(ring, ring[1:] + ring[:1])]
+        else:
             self._edges = list(zip(points, points[1:])) or [(points[0], points[0])]
-        self._rows = None
+        self._rows = None  # {row: its edges}, made when it is first asked for
 
     def __str__(self):
         if self.kind == "pad":
@@ -59,27 +60,26 @@ class Copper:
         if len(self._edges) <= _FEW_EDGES:
             return self._edges
         if self._rows is None:
-            self._rows = defaultdict(list)
-            for edge in self._edges:
-                low, high = sorted((edge[0][1], edge[1][1]))
-                for row in range(math.floor(low / _ROW_MM), math.floor(high / _ROW_MM) + 1):
-                    self._rows[row].append(edge)
+            self._rows = _by_rows(self._edges)
         x0, y0, x1, y1 = box
         rows = range(math.floor(max(y0, self.box[1]) / _ROW_MM), math.floor(min(y1, self.box[3]) / _ROW_MM) + 1)
-        # An edge stands in each row that it passes.
         near = (edge for row in rows for edge in self._rows[row])
         return {(a, b) for a, b in near if (a[0] >= x0 or b[0] >= x0) and (a[0] <= x1 or b[0] <= x1)}
 
     def covers(self, point):
         """Whether the point is in the area, and in none of its holes."""
-        if not self.filled:
-            return False
         x, y = point
-        inside = False
-        for a, b in self.edges((x, y, math.inf, y)):
-            if (a[1] > y) != (b[1] > y) and x < (y - a[1]) * (b[0] - a[0]) / (b[1] - a[1]) + a[0]:
-                inside = not inside
-        return inside
+        return self.filled and is_inside(self.edges((x, y, math.inf, y)), point)
+
+
+def _by_rows(edges):
+    """Each edge stands in all rows that it passes."""
+    rows = defaultdict(list)
+    for edge in edges:
+        low, high = sorted((edge[0][1], edge[1][1]))
+        for row in range(math.floor(low / _ROW_MM), math.floor(high / _ROW_MM) + 1):
+            rows[row].append(edge)
+    return rows
 
 
 def gap(a, b, limit):
@@ -90,18 +90,19 @@ def gap(a, b, limit):
     if a.covers(b.points[0]) or b.covers(a.points[0]):
         return 0.0
     if len(a.points) > len(b.points):
-        a, b = b, a
-    reach = a.radius + b.radius
-    least = farthest = limit + reach
+        a, b = b, a  # the fewer edges outside, the fewer questions for those near them
+    radii = a.radius + b.radius
+    least = farthest = limit + radii  # from edge to edge
     for edge in a.edges(_grown(b.box, limit + a.radius)):
-        box = (x0, y0, x1, y1) = _grown(bounds(edge), least)
+        box = _grown(bounds(edge), least)
+        x0, y0, x1, y1 = box
         for c, d in b.edges(box):
             if max(c[0], d[0]) < x0 or min(c[0], d[0]) > x1 or max(c[1], d[1]) < y0 or min(c[1], d[1]) > y1:
-                continue
+                continue  # outside of the box
             least = min(least, _segment_distance(*edge, c, d))
-            if least <= reach:
+            if least <= radii:
                 return 0.0
-    return least - reach if least < farthest else limit  # rounding would bring it below the limit
+    return least - radii if least < farthest else limit  # the difference could be a hair below the limit
 
 
 def touch(one, other):
@@ -125,6 +126,7 @@ def _segment_distance(a, b, c, d):
 
 
 def _side(a, b, p):
+    """Above 0 on the left of the line from `a` to `b`, below 0 on its right."""
     return (b[0] - a[0]) * (p[1] - a[1]) - (b[1] - a[1]) * (p[0] - a[0])
 
 
@@ -165,21 +167,37 @@ def pads_copper(model, pads):
 
 def pad_copper(pad):
     """The pad as it is outside."""
-    layers = None if pad["layer"] == EVERY_LAYER else frozenset([pad["layer"]])
+    radius = 0.0
     if len(pad.get("copperPoints", ())) > 2:
         points = [tuple(point) for point in pad["copperPoints"]]
-        return Copper("pad", pad["net"], layers, points, filled=True, key=pad["key"], record=pad)
-    place = Placement(pad["x"], pad["y"], pad["rotation"])
+    elif pad["shape"] == "round":
+        points, radius = _round_pad(pad)
+    else:
+        points = _pad_corners(pad)
+    layers = None if pad["layer"] == EVERY_LAYER else frozenset([pad["layer"]])
+    return Copper("pad", pad["net"], layers, points, radius, filled=True, key=pad["key"], record=pad)
+
+
+def _round_pad(pad):
+    """The middle of a circle, or the line in the middle of a longer pad; and the radius round it."""
     width, height = pad["sizeX"] / 2, pad["sizeY"] / 2
-    if pad["shape"] == "round":
-        radius = min(width, height)
-        ends = [place.point((width - radius, height - radius)), place.point((radius - width, radius - height))]
-        ends = ends if width != height else ends[:1]
-        return Copper("pad", pad["net"], layers, ends, radius, key=pad["key"], record=pad)
-    cut = 2 * min(width, height) / (2 + math.sqrt(2)) if pad["shape"] == "octagonal" else 0.0
-    corners = [(cut - width, -height), (width - cut, -height), (width, cut - height), (width, height - cut)]
-    corners = [place.point(corner) for corner in dict.fromkeys((*corners, *((-x, -y) for x, y in corners)))]
-    return Copper("pad", pad["net"], layers, corners, filled=True, key=pad["key"], record=pad)
+    radius = min(width, height)
+    place = Placement(pad["x"], pad["y"], pad["rotation"])
+    end = place.point((width - radius, height - radius))
+    return ([end] if width == height else [end, place.point((radius - width, radius - height))]), radius
+
+
+def _pad_corners(pad):
+    width, height = pad["sizeX"] / 2, pad["sizeY"] / 2
+    corners = [(-width, -height), (width, -height), (width, height), (-width, height)]
+    if pad["shape"] == "octagonal":
+        cut = 2 * min(width, height) / (2 + math.sqrt(2))
+        corners = [
+            (cut - width, -height), (width - cut, -height), (width, cut - height), (width, height - cut),
+            (width - cut, height), (cut - width, height), (-width, height - cut), (-width, cut - height),
+        ]
+    place = Placement(pad["x"], pad["y"], pad["rotation"])
+    return [place.point(corner) for corner in corners]
 
 
 def track_copper(track):
@@ -205,7 +223,7 @@ def area_copper(area):
 
 
 def via_copper(via, copper_layers):
-    """A via lies on the layers from its first to its last."""
+    """The via on the layers from its first to its last."""
     first, last = sorted(copper_layers.index(layer) for layer in via["layers"])
     reached = copper_layers[first:last + 1]
     outside = Copper("via", via["net"], frozenset(reached), [place_of(via)], via["size"] / 2, record=via)
@@ -222,23 +240,26 @@ def place_of(via):
 
 
 def _with_rings(outside, hole, reached):
-    """What goes through the board has a round ring inside, as large as the rules say, whatever it is outside.
+    """A via or pad as it is `outside`, and the round rings that it has on inner layers where these differ.
 
-    Where the ring was removed it counts all the same: it comes back once something joins it.
+    `hole` is its record. Where its ring was removed it counts all the same: it comes back once something joins it.
     """
-    if not hole.get("innerSizes"):
+    sizes = hole.get("innerSizes")
+    if not sizes:
         return [outside]
-    center = place_of(hole) if "position" in hole else tuple(hole.get("holeAt", (hole["x"], hole["y"])))
-    usual = hole["size"] if "size" in hole else min(hole["sizeX"], hole["sizeY"])
-    rings = defaultdict(set)
-    for layer in hole["innerSizes"].keys() & set(reached):
-        size = hole["innerSizes"][layer]
-        rings[size if size > hole["drill"] else usual].add(layer)
-    outside.layers = frozenset(reached).difference(*rings.values())
-    return [outside] + [
+    is_via = "position" in hole
+    center = place_of(hole) if is_via else tuple(hole.get("holeAt", (hole["x"], hole["y"])))
+    usual_size = hole["size"] if is_via else min(hole["sizeX"], hole["sizeY"])
+    layers_of = defaultdict(set)  # by the size of the ring
+    for layer in sizes.keys() & set(reached):
+        has_ring = sizes[layer] > hole["drill"]
+        layers_of[sizes[layer] if has_ring else usual_size].add(layer)
+    outside.layers = frozenset(reached).difference(*layers_of.values())
+    rings = [
         Copper(outside.kind, outside.net, frozenset(layers), [center], size / 2, key=outside.key, record=hole)
-        for size, layers in rings.items()
+        for size, layers in layers_of.items()
     ]
+    return [outside, *rings]
 
 
 def _part_holes(model):

@@ -7,6 +7,7 @@
 import os
 import re
 import tempfile
+from dataclasses import replace
 
 from board_arguments import bad_args
 from board_geometry import Placement, rectangle_points
@@ -35,22 +36,13 @@ _OPENINGS = {29, 30, 31, 32}  # of masks and paste
 
 
 def write_dxf(board, args):
-    names = args.get("layers")
-    names = [str(name) for name in names if isinstance(name, (str, int))] if isinstance(names, list) else []
-    if not names:
-        raise bad_args('layers is ["F.SilkS", "F.Fab", ...]: names or numbers of layers')
+    names, units, folder = _read_arguments(args)
     numbers = {name: _layer_numbers(board, name) for name in names}
-    units = args.get("units") or "mm"
-    if units not in ("mm", "in"):
-        raise bad_args(f"units is mm or in, not {units}")
-    folder = args.get("outputDir")
-    folder = folder if isinstance(folder, str) else os.path.join(tempfile.gettempdir(), "zurn-board-dxf")
-    folder = folder.replace("\\", "/")
     stem = file_stem(board.keys["documentName"])
     files = []
     for name in names:
         drawing = DxfFile(name, units)
-        _draw(drawing, board, numbers[name], args.get("contours") is True)
+        _draw(drawing, board, numbers[name], joined=args.get("contours") is True)
         path = f"{folder}/{stem}-{_file_name(name)}.dxf"
         _write(path, drawing.content())
         files.append({"layer": name, "path": path, "entities": drawing.entities})
@@ -63,6 +55,21 @@ def write_dxf(board, args):
         "empty": [file["layer"] for file in files if not file["entities"]],
         "_hint": "What is drawn on the layers, texts included.",
     }
+
+
+def _read_arguments(args):
+    """(names of layers, units, folder)"""
+    layers = args.get("layers")
+    names = [str(name) for name in layers if isinstance(name, (str, int))] if isinstance(layers, list) else []
+    if not names:
+        raise bad_args('layers is ["F.SilkS", "F.Fab", ...]: names or numbers of layers')
+    units = args.get("units") or "mm"
+    if units not in ("mm", "in"):
+        raise bad_args(f"units is mm or in, not {units}")
+    folder = args.get("outputDir")
+    if not isinstance(folder, str):
+        folder = os.path.join(tempfile.gettempdir(), "zurn-board-dxf")
+    return names, units, folder.replace("\\", "/")
 
 
 def _layer_numbers(board, name):
@@ -97,50 +104,60 @@ def _write(path, text):
 
 
 def _draw(drawing, board, layers, joined):
-    lines = {}  # width: edges
+    """`joined`: lines that meet become one outline, which has no width."""
+    edges_of = {}  # by width
     for shape, placement, texts in _shapes(board, layers):
         if shape.tag == "wire":
-            start, end = (placement.point((number(shape, f"x{i}"), number(shape, f"y{i}"))) for i in (1, 2))
-            curve = number(shape, "curve")
-            edge = Edge(start, end, -curve if placement.mirrored else curve)
-            lines.setdefault(0.0 if joined else number(shape, "width"), []).append(edge)
+            edge = Edge.of(shape, placement)
+            if joined:
+                edge = replace(edge, width=0.0)
+            edges_of.setdefault(edge.width, []).append(edge)
         elif shape.tag in _DRAWN:
             _DRAWN[shape.tag](drawing, shape, placement)
         elif shape.tag in ("text", "attribute"):
             _draw_text(drawing, shape, placement, texts)
-    for width, edges in lines.items():
-        loops, loose = loops_of(without_repeats(edges)) if joined else ([], edges)
-        for loop in loops:
-            drawing.polyline([(edge.start, edge.curve) for edge in loop], width, closed=True)
-        for edge in loose:
+    for width, edges in edges_of.items():
+        if joined:
+            loops, edges = loops_of(without_repeats(edges))
+            for loop in loops:
+                drawing.polyline([(edge.start, edge.curve) for edge in loop], width, closed=True)
+        for edge in edges:
             drawing.polyline([(edge.start, edge.curve), (edge.end, 0.0)], width)
 
 
 def _shapes(board, layers):
-    """(shape, where its drawing stands, what its placeholders say) of all that is on these layers."""
-    names = {"DRAWING_NAME": board.keys["documentName"]}
+    """(shape, where its drawing stands, {placeholder: text}) of all that is on these layers."""
+    texts_of_board = {"DRAWING_NAME": board.keys["documentName"]}
     for shape in (*board.content.iterfind("plain/*"), *board.content.iterfind("signals/signal/*")):
         if int(number(shape, "layer")) in layers:
-            yield shape, Placement(), names
+            yield shape, Placement(), texts_of_board
     for part in read_parts(board.content):
-        attributes = part.element.findall("attribute")
-        texts = {one.get("name", "").upper(): one.get("value", "") for one in attributes}
-        texts |= {"NAME": part.ref, "VALUE": part.element.get("value", "")}
-        smashed = part.element.get("smashed") == "yes"
-        for shape in part.package:
-            own_place = smashed and shape.tag == "text" and (shape.text or "").startswith(">")
-            if shape.get("layer") and part.layer(shape) in layers and not own_place:
-                yield shape, part.placement, texts
-        for label in attributes if smashed else ():
-            if label.get("x") and label.get("display") != "off" and int(number(label, "layer")) in layers:
+        yield from _shapes_of_part(part, layers)
+
+
+def _shapes_of_part(part, layers):
+    """A smashed part shows its name, value and attributes where these stand, and not where its package has them."""
+    attributes = part.element.findall("attribute")
+    texts = {one.get("name", "").upper(): one.get("value", "") for one in attributes}
+    texts |= {"NAME": part.ref, "VALUE": part.element.get("value", "")}
+    is_smashed = part.element.get("smashed") == "yes"
+    for shape in part.package:
+        is_placeholder = shape.tag == "text" and (shape.text or "").startswith(">")
+        if shape.get("layer") and part.layer(shape) in layers and not (is_smashed and is_placeholder):
+            yield shape, part.placement, texts
+    if is_smashed:
+        for label in attributes:
+            is_shown = label.get("x") and label.get("display") != "off"
+            if is_shown and int(number(label, "layer")) in layers:
                 yield label, Placement(), texts
 
 
 def _circle(drawing, circle, placement):
-    center, radius = placement.point((number(circle, "x"), number(circle, "y"))), number(circle, "radius")
-    width = number(circle, "width")
-    # Without a width it is a disc.
-    drawing.circle(center, *((radius, width) if width else (radius / 2, radius)))
+    center = placement.point((number(circle, "x"), number(circle, "y")))
+    radius, width = number(circle, "radius"), number(circle, "width")
+    if not width:  # a disc, drawn as a ring that reaches from its middle to its edge
+        radius, width = radius / 2, radius
+    drawing.circle(center, radius, width)
 
 
 def _rectangle(drawing, rectangle, placement):
@@ -165,12 +182,13 @@ def _draw_text(drawing, text, placement, texts):
         content = texts.get(content[1:].upper(), "")
     place = placement.placed(Placement.of(text))
     degrees, align = place.degrees % 360, text.get("align", "bottom-left")
-    if 90 < degrees <= 270 and "S" not in text.get("rot", ""):  # texts never stand on their head
+    may_stand_on_its_head = "S" in text.get("rot", "")
+    if 90 < degrees <= 270 and not may_stand_on_its_head:
         degrees, align = degrees - 180, _opposite(align)
-    turn = -degrees if place.mirrored else degrees
-    for line, words in enumerate(content.splitlines()):
-        below = Placement(place.x, place.y, degrees, place.mirrored).point((0.0, -1.5 * line * number(text, "size")))
-        drawing.text(words, below, number(text, "size"), turn, align, place.mirrored)
+    first_line, size = Placement(place.x, place.y, degrees, place.mirrored), number(text, "size")
+    for index, line in enumerate(content.splitlines()):
+        point = first_line.point((0.0, -1.5 * index * size))
+        drawing.text(line, point, size, first_line.turn, align, place.mirrored)
 
 
 def _opposite(align):

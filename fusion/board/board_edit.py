@@ -24,9 +24,10 @@ class BoardEdit:
         self.args = args
         self.board = self.before = OpenBoard(app, find_board(app, args))
         self._steps = 0
-        keys, board, revision = self.before.keys, args.get("boardId"), args.get("expectedRevision")
-        if board not in (None, keys["boardId"]):
-            raise Refused("board_mismatch", f"boardId is {board}, but the board open is {keys['boardId']}", **keys)
+        keys = self.before.keys
+        board_id, revision = args.get("boardId"), args.get("expectedRevision")
+        if board_id not in (None, keys["boardId"]):
+            raise Refused("board_mismatch", f"boardId is {board_id}, but the board open is {keys['boardId']}", **keys)
         if revision not in (None, keys["revision"]):
             raise Refused(
                 "stale_board",
@@ -58,6 +59,7 @@ class BoardEdit:
         return self.read()
 
     def read(self):
+        """Reads the board again. When that fails after something was typed, nobody knows what state it is in."""
         try:
             self.board = OpenBoard(self.app, self.before.document)
         except Exception as error:
@@ -84,10 +86,11 @@ class BoardEdit:
         edited = design_state(self.board)
         if edited == design_state(self.before):
             self._fail(f"{why}; Fusion made no change, so nothing was undone")
+        # All but one step at once, then one at a time: when a command did nothing, the last UNDO would take something
+        # of the user's.
+        at_once = [self._steps - 1] if self._steps > 1 else []
         undone = 0
-        # One less at first: when a command did nothing, the last UNDO would take something of the user's.
-        first = [self._steps - 1] if self._steps > 1 else []
-        for steps in first + [1] * _MORE_UNDOS:
+        for steps in at_once + [1] * _MORE_UNDOS:
             self._repeat("UNDO;", steps)
             undone += steps
             if design_state(self.read()) == design_state(self.before):

@@ -60,6 +60,15 @@ class Placement:
         return Placement(x, y, degrees, self.mirrored != inner.mirrored)
 
 
+_ALIGNED = {"left": 0.0, "bottom": 0.0, "right": 1.0, "top": 1.0}
+
+
+def anchor_in_text(text):
+    """Where in its box a text's anchor is: from (0, 0), at the lower left, to (1, 1)."""
+    up, _, across = text.get("align", "bottom-left").partition("-")  # "center" alone stands for both
+    return _ALIGNED.get(across, 0.5), _ALIGNED.get(up, 0.5)
+
+
 @dataclass(frozen=True)
 class Arc:
     """Runs counter-clockwise from `start_angle` to `end_angle`."""
@@ -137,6 +146,16 @@ def circle_points(center, radius):
     return Arc(center, radius, 0.0, 360.0).sampled()[:-1]
 
 
+def fill_line(pieces, length, tolerance):
+    """Whether the pieces, which are (from, to) along a line of that length, lie all along it."""
+    reached = 0.0
+    for start, end in sorted(pieces):
+        if start > reached + tolerance:
+            break
+        reached = max(reached, end)
+    return reached >= length - tolerance
+
+
 def bounds(points):
     xs, ys = [p[0] for p in points], [p[1] for p in points]
     return [min(xs), min(ys), max(xs), max(ys)]
@@ -148,9 +167,15 @@ def area(ring):
 
 
 def contains(ring, point):
+    return is_inside(zip(ring, ring[1:] + ring[:1]), point)
+
+
+def is_inside(edges, point):
+    """Whether the point is in the area between these edges, which may have holes."""
+    x, y = point
     inside = False
-    for a, b in zip(ring, ring[1:] + ring[:1]):
-        if (a[1] > point[1]) != (b[1] > point[1]):
-            if point[0] < (point[1] - a[1]) * (b[0] - a[0]) / (b[1] - a[1]) + a[0]:
-                inside = not inside
+    for (x0, y0), (x1, y1) in edges:
+        # Each edge that lies to the right of the point leads into the area, or out of it.
+        if (y0 > y) != (y1 > y) and x < (y - y0) * (x1 - x0) / (y1 - y0) + x0:
+            inside = not inside
     return inside

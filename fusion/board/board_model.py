@@ -4,15 +4,18 @@ import hashlib
 import json
 import math
 
-from board_copper import arc_copper, area_copper, pad_copper, touch, track_copper
+from board_copper import EVERY_LAYER, arc_copper, area_copper, pad_copper, touch, track_copper
 from board_geometry import Arc, Placement, arc_or_none, rounded, rounded_point
-from board_outline import read_outline
+from board_outline import Edge, read_outline
 from board_parts import PadReader, component_record, drawn_bodies, drawn_points, hole_records, milled_lines, read_parts
 from board_rules import DesignRules
 from copper_texts import copper_texts
 from eagle_form import is_copper, number
 
 _LONGEST_TEARDROP_MM = 10
+# What the program itself notes on a panel: that nothing cuts its copies apart, what the fab won't make of it, and the
+# revision and name of its board.
+_PANEL_MARKS = {"uncutPanel": "ZURN_ONE_PLATE", "panelNotes": "ZURN_PANEL_NOTES", "panelOf": "ZURN_PANEL_OF"}
 
 
 def board_model(board):
@@ -26,8 +29,7 @@ def board_model(board):
         pads_of_part, drawn = reader.pads(part)
         pads += pads_of_part
         copper.add_drawn(part, pads_of_part, drawn)
-    for pad, tag in _alternatives(board, pads):
-        pad["anyOf"] = tag
+    _mark_alternatives(board, pads)
     holes = hole_records(board, parts)
     model = {
         "units": "mm",
@@ -39,7 +41,7 @@ def board_model(board):
         "pads": pads + [_mounting_hole(hole) for hole in _mounting_holes(holes, pads)],
         "components": [component_record(part) for part in parts],
         "drawnBodies": [{"ref": part.ref, "points": ring} for part in parts for ring in drawn_bodies(part)],
-        "polygons": copper.polygons,
+        "polygons": copper.areas,
         "holes": holes,
         "copperTexts": copper_texts(board, rules),
         "pourCutouts": copper.pour_cutouts,
@@ -50,10 +52,7 @@ def board_model(board):
         name: len(model[name]) for name in ("components", "pads", "tracks", "arcs", "vias", "polygons", "nets")
     }
     model["revision"] = _revision(model)
-    # The program's own marks on a panel: that nothing cuts its copies apart, what the fab won't make of it, and the
-    # revision and name of its board.
-    marks = (("uncutPanel", "ZURN_ONE_PLATE"), ("panelNotes", "ZURN_PANEL_NOTES"), ("panelOf", "ZURN_PANEL_OF"))
-    for name, mark in marks:
+    for name, mark in _PANEL_MARKS.items():
         found = board.find(f"attributes/attribute[@name='{mark}']")
         if found is not None:
             model[name] = found.get("value", "")
@@ -67,9 +66,10 @@ def board_model(board):
 
 def _stray_layers(board, parts, rules):
     """The copper layers that something is drawn on, or a via ends on, and that the board isn't made with."""
-    shapes = (*board.findall("plain/*[@layer]"), *board.findall("signals/signal/*[@layer]"))
-    layers = {int(number(shape, "layer")) for shape in shapes if shape.get("pour") != "cutout"}
-    layers |= {part.layer(shape) for part in parts for shape in part.package if shape.get("pour") != "cutout"}
+    drawn = [*board.findall("plain/*[@layer]"), *board.findall("signals/signal/*[@layer]")]
+    layers = {int(number(shape, "layer")) for shape in drawn if shape.get("pour") != "cutout"}
+    for part in parts:
+        layers |= {part.layer(shape) for shape in part.package if shape.get("pour") != "cutout"}
     for via in board.findall("signals/signal/via"):
         layers |= {int(end) for end in via.get("extent", "").split("-") if end.isdigit()}
     return sorted(layer for layer in layers if is_copper(layer) and not rules.copper_layer(layer))
@@ -83,21 +83,23 @@ def _nets_of_pads(board):
     }
 
 
-def _alternatives(board, pads):
-    """Pads of one pin, of which any is enough to route, each with what they share."""
-    found = {
+def _mark_alternatives(board, pads):
+    """Pads of one pin, of which any is enough to route, get the same `anyOf`."""
+    shared = {
         (contact.get("element"), contact.get("pad")): f"{contact.get('element')}.{contact.get('routetag', '')}"
         for contact in board.findall("signals/signal/contactref[@route='any']")
     }
-    return [(pad, found[pad["ref"], pad["name"]]) for pad in pads if (pad["ref"], pad["name"]) in found]
+    for pad in pads:
+        if (pad["ref"], pad["name"]) in shared:
+            pad["anyOf"] = shared[pad["ref"], pad["name"]]
 
 
 class _Copper:
-    """Everything that conducts and is no pad."""
+    """The records of everything that conducts and is no pad."""
 
     def __init__(self, board, rules):
         self._rules = rules
-        self.tracks, self.arcs, self.vias, self.polygons = [], [], [], []
+        self.tracks, self.arcs, self.vias, self.areas = [], [], [], []
         self.pour_cutouts = []
         for signal in board.findall("signals/signal"):
             self._add_all(signal, signal.get("name", ""))
@@ -106,38 +108,39 @@ class _Copper:
 
     def _add_all(self, shapes, net):
         for shape in shapes:
+            layer = self._rules.copper_layer(int(number(shape, "layer")))
             if shape.tag == "via":
                 self.vias.append(self._via(shape, net))
-            elif layer := self._rules.copper_layer(int(number(shape, "layer"))):
+            elif layer:
                 is_fixed = shape.get("fixed") or shape.tag == "rectangle"
-                self.add(shape, layer, net, "copper" if is_fixed else "pour")
+                self._add(shape, self._on_layer(layer, net), "copper" if is_fixed else "pour", Placement())
 
     def add_drawn(self, part, pads, shapes):
-        """What a package draws in copper belongs to the pad that it hangs on, also by way of other such shapes."""
-        lists = (self.tracks, self.arcs, self.polygons)
-        before = list(map(len, lists))
+        """What a package draws in copper: `shapes` are (shape, layer).
+
+        It belongs to the net of the pad that it hangs on, also by way of other such shapes.
+        """
+        readers = ((self.tracks, track_copper), (self.arcs, arc_copper), (self.areas, area_copper))
+        counts = [len(records) for records, _ in readers]
         for shape, layer in shapes:
             self._add(shape, {**self._on_layer(layer, ""), "ref": part.ref}, "copper", part.placement)
-        readers = (track_copper, arc_copper, area_copper)
         loose = [
-            (record, read(record)) for count, records, read in zip(before, lists, readers) for record in records[count:]
+            (record, read(record)) for count, (records, read) in zip(counts, readers) for record in records[count:]
         ]
-        reached = [(pad["net"], pad_copper(pad)) for pad in pads if pad["net"]] if loose else []
-        for net, copper in reached:  # grows on the way
+        joined = [(pad["net"], pad_copper(pad)) for pad in pads if pad["net"]] if loose else []
+        while joined:
+            net, copper = joined.pop(0)
             touching = [one for one in loose if touch(one[1], copper)]
-            for record, _ in touching:
-                record["net"] = net
-            reached += [(net, piece) for _, piece in touching]
             loose = [one for one in loose if one not in touching]
+            for record, shape in touching:
+                record["net"] = net
+                joined.append((net, shape))
 
     def _on_layer(self, layer, net):
         return {"layer": layer, "layerId": self._rules.layer_number(layer), "net": net}
 
-    def add(self, shape, layer, net, kind):
-        """`kind` of a polygon: "pour" keeps clear of other nets, "copper" is as drawn."""
-        self._add(shape, self._on_layer(layer, net), kind, Placement())
-
     def _add(self, shape, on_layer, kind, placement):
+        """`kind` of an area: "pour" keeps clear of other nets, "copper" is as drawn."""
         if not on_layer["net"]:
             on_layer["kind"] = "copper"  # the engine would take such a line for the hatching of a pour
         if shape.tag == "wire":
@@ -147,25 +150,26 @@ class _Copper:
         elif shape.get("pour") == "cutout":  # a gap in all pours of its layer, no copper
             self.pour_cutouts.append(polygon_record(shape, on_layer, "cutout", placement))
         elif shape.tag in ("rectangle", "polygon"):
-            self.polygons.append(polygon_record(shape, on_layer, kind, placement))
+            self.areas.append(polygon_record(shape, on_layer, kind, placement))
 
     def _add_wire(self, wire, on_layer, placement):
-        start, end = drawn_points(wire, placement)
-        width = number(wire, "width")
-        curve = number(wire, "curve")
-        arc = arc_or_none(start, end, -curve if placement.mirrored else curve)
-        if arc is None:
-            self.tracks.append({"start": _point(start), "end": _point(end), "width": width, **on_layer})
-            return
-        self._add_arc(arc, width, on_layer)
+        edge = Edge.of(wire, placement)
+        arc = arc_or_none(edge.start, edge.end, edge.curve)
+        if arc:
+            self._add_arc(arc, edge.width, on_layer)
+        else:
+            self._add_track(edge.start, edge.end, edge.width, on_layer)
 
     def _add_circle(self, circle, on_layer, placement):
         center = placement.point((number(circle, "x"), number(circle, "y")))
         radius, width = number(circle, "radius"), number(circle, "width")
         if width:
             self._add_arc(Arc(center, radius, 0.0, 360.0), width, on_layer)
-        else:  # filled
-            self.tracks.append({"start": _point(center), "end": _point(center), "width": 2 * radius, **on_layer})
+        else:  # a disc, which is a track without length
+            self._add_track(center, center, 2 * radius, on_layer)
+
+    def _add_track(self, start, end, width, on_layer):
+        self.tracks.append({"start": _point(start), "end": _point(end), "width": width, **on_layer})
 
     def _add_arc(self, arc, width, on_layer):
         self.arcs.append(
@@ -181,17 +185,19 @@ class _Copper:
 
     def _via(self, via, net):
         drill = number(via, "drill")
-        first, _, last = via.get("extent", "").partition("-")
-        layers = [self._rules.copper_layer(int(n)) if n.isdigit() else None for n in (first, last)]
         size = self._rules.diameter(drill, "Via", number(via, "diameter"))
+        first, _, last = via.get("extent", "").partition("-")
         return {
             "position": _point((number(via, "x"), number(via, "y"))),
             "size": size,
             "drill": drill,
-            "layers": [layers[0] or "F.Cu", layers[1] or "B.Cu"],
+            "layers": [self._end_of_via(first) or "F.Cu", self._end_of_via(last) or "B.Cu"],
             "net": net,
             **self._rules.inner_sizes(drill, "Via", size, via),
         }
+
+    def _end_of_via(self, layer):
+        return self._rules.copper_layer(int(layer)) if layer.isdigit() else None
 
 
 def _point(point):
@@ -199,7 +205,8 @@ def _point(point):
 
 
 def polygon_record(shape, on_layer, kind, placement=Placement()):
-    return {
+    """Of an area; `on_layer` has its layer, layerId and net, and the `ref` of the part that draws it."""
+    record = {
         "net": on_layer["net"],
         "layer": on_layer["layer"],
         "layerId": on_layer["layerId"],
@@ -209,15 +216,19 @@ def polygon_record(shape, on_layer, kind, placement=Placement()):
         "isolate": number(shape, "isolate"),
         "rank": int(number(shape, "rank", 1)),
         "width": number(shape, "width"),
-        **{name: on_layer[name] for name in ("ref",) if name in on_layer},
-        **({"teardrop": True} if shape.get("teardrop") or (kind == "pour" and _is_drawn_teardrop(shape)) else {}),
     }
+    if "ref" in on_layer:
+        record["ref"] = on_layer["ref"]
+    if shape.get("teardrop") or (kind == "pour" and _is_drawn_teardrop(shape)):
+        record["teardrop"] = True
+    return record
 
 
 def _is_drawn_teardrop(pour):
-    """As place_teardrops draws them. A plane may have the same settings, but is larger."""
-    switches, corners = (pour.get("orphans"), pour.get("thermals")), drawn_points(pour, Placement())
-    if switches != ("yes", "no") or number(pour, "rank", 1) != 1 or len(corners) > 6:
+    """Whether it is one as place_teardrops draws them. A plane may have the same settings, but is larger."""
+    has_its_settings = pour.get("orphans") == "yes" and pour.get("thermals") == "no" and number(pour, "rank", 1) == 1
+    corners = drawn_points(pour, Placement())
+    if not has_its_settings or len(corners) > 6:
         return False
     return max(math.dist(one, other) for one in corners for other in corners) < _LONGEST_TEARDROP_MM
 
@@ -240,7 +251,7 @@ def _mounting_hole(hole):
         "sizeX": hole["drill"],
         "sizeY": hole["drill"],
         "rotation": 0.0,
-        "layer": "*.Cu",
+        "layer": EVERY_LAYER,
         "drill": hole["drill"],
         "net": "",
         "shape": "round",

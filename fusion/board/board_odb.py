@@ -65,7 +65,6 @@ def export_odb(app, args):
 
 
 def pour_for_export(app, args):
-    find_board(app, args)
     try:
         type_line(app, POUR)
     except RuntimeError as error:

@@ -16,11 +16,21 @@ _LEAST_AREA = 1  # mm2
 
 @dataclass(frozen=True)
 class Edge:
+    """A drawn line, straight or curved."""
+
     start: tuple
     end: tuple
     curve: float = 0.0  # degrees, to the left when positive
     width: float = 0.0
     of_part: bool = False
+
+    @classmethod
+    def of(cls, wire, placement):
+        """Of a wire element in a drawing that stands there."""
+        start = placement.point((number(wire, "x1"), number(wire, "y1")))
+        end = placement.point((number(wire, "x2"), number(wire, "y2")))
+        curve = number(wire, "curve")
+        return cls(start, end, -curve if placement.mirrored else curve, number(wire, "width"))
 
     def reversed(self):
         return Edge(self.end, self.start, -self.curve, self.width, self.of_part)
@@ -57,40 +67,50 @@ def read_outline(board, parts):
     edges = without_repeats(edges)
     loops, loose = loops_of(edges)
     loops.sort(key=lambda loop: abs(area(_points(loop))), reverse=True)
-    problem = _why_open(loops, loose) if edges else "the dimension layer is empty"
-    outline, cutouts = (loose, []) if problem else (loops[0], loops[1:])
-    if not problem:
+    problem = _why_open(loops, loose)
+    if problem:
+        outline, cutouts = loose, []
+    else:
+        outline, *cutouts = loops
         problem = _boards_beside(loops) or _board_within(loops, parts)
-    closed = not problem
-    if closed and loose:
+    is_closed = not problem
+    if is_closed and loose:
         problem = f"{len(loose)} line(s) of the dimension layer end in nothing"
     return {
         "outline": [rounded_point(p) for p in _points(outline)],
         "outlineEdges": [edge.record() for edge in outline],
         "outlineCutouts": [[rounded_point(p) for p in _points(loop)] for loop in cutouts],
         "outlineLines": [edge.line() for edge in edges],
-        "outlineClosed": closed,
+        "outlineClosed": is_closed,
         "outlineProblem": problem,
     }
 
 
 def _why_open(loops, loose):
-    """None when the largest loop is the board's edge. A window in the board is not, where the edge itself is open."""
+    """None when the largest loop is the board's edge.
+
+    Where the edge itself has a gap, its lines are loose, and the largest loop is no more than a window in the board.
+    """
+    if not loops and not loose:
+        return "the dimension layer is empty"
     if loops:
-        loose = _drawn_like(loops[0], loose)
-        # Not so what touches the edge, such as a V-cut that reaches over it.
+        # What touches the loop is no edge round it, but a V-cut, say, that reaches over it.
         inside = Copper("edge", "", None, _points(loops[0]), filled=True)
-        loose = [edge for edge in loose if gap(_line(edge), inside, _SAME_POINT_MM) >= _SAME_POINT_MM]
+        loose = [
+            edge
+            for edge in _drawn_like(loops[0], loose)
+            if gap(_line(edge), inside, _SAME_POINT_MM) >= _SAME_POINT_MM
+        ]
         if _spread(loose) < _LEAST_AREA:
             return None
-    ends = Counter(tuple(rounded_point(point)) for edge in loose for point in (edge.start, edge.end))
-    ends = [place for place, count in ends.items() if count == 1]
+    points = Counter(tuple(rounded_point(point)) for edge in loose for point in (edge.start, edge.end))
+    ends = [point for point, count in points.items() if count == 1]
     nearest = min(itertools.combinations(ends, 2), key=lambda pair: math.dist(*pair), default=ends)
     return f"the lines of the dimension layer do not close: they end at {' and '.join(map(_place, nearest))}"
 
 
 def _spread(edges):
-    """0 for lines in one row; else some mm2, in whatever order they come."""
+    """0 for lines in one row. Others span some mm2 with the first one's start, in whatever order they come."""
     return sum(abs(area([edges[0].start, *edge.points(), edge.end])) for edge in edges)
 
 
@@ -99,9 +119,11 @@ def _boards_beside(loops):
     ring = _points(loops[0])
     edge = Copper("edge", "", None, [*ring, ring[0]])
 
+    def is_off_edge(point):
+        return gap(Copper("edge", "", None, [point]), edge, _SAME_POINT_MM) >= _SAME_POINT_MM
+
     def is_beside(loop):
-        points = [Copper("edge", "", None, [point]) for point in _points(loop)]
-        off_edge = [point.points[0] for point in points if gap(point, edge, _SAME_POINT_MM) >= _SAME_POINT_MM]
+        off_edge = list(filter(is_off_edge, _points(loop)))
         return bool(off_edge) and not any(contains(ring, point) for point in off_edge)
 
     beside = next((loop for loop in loops[1:] if _drawn_like(loops[0], loop) and is_beside(loop)), None)
@@ -163,14 +185,10 @@ def _edges(shapes, placement, layer=_DIMENSION_LAYER):
     for shape in shapes:
         if shape.get("layer") != layer:
             continue
-        width = number(shape, "width")
         if shape.tag == "wire":
-            start = placement.point((number(shape, "x1"), number(shape, "y1")))
-            end = placement.point((number(shape, "x2"), number(shape, "y2")))
-            curve = number(shape, "curve")
-            edges.append(Edge(start, end, -curve if placement.mirrored else curve, width))
+            edges.append(Edge.of(shape, placement))
         elif shape.tag == "circle":
-            x, y, radius = (number(shape, name) for name in ("x", "y", "radius"))
+            x, y, radius, width = (number(shape, name) for name in ("x", "y", "radius", "width"))
             left, right = placement.point((x - radius, y)), placement.point((x + radius, y))
             edges += [Edge(left, right, 180.0, width), Edge(right, left, 180.0, width)]
     return [edge for edge in edges if math.dist(edge.start, edge.end) > 1e-9]
@@ -180,90 +198,116 @@ def without_repeats(edges):
     """Drops lines that were drawn twice, in either direction."""
     seen, kept = set(), []
     for edge in edges:
-        keys = {
-            (*(round(c, 3) for c in (*e.start, *e.end)), round(e.curve, 1)) for e in (edge, edge.reversed())
-        }
-        if seen.isdisjoint(keys):
+        both_ways = {_rounded(edge), _rounded(edge.reversed())}
+        if seen.isdisjoint(both_ways):
             kept.append(edge)
-        seen |= keys
+        seen |= both_ways
     return kept
+
+
+def _rounded(edge):
+    return (*(round(coordinate, 3) for coordinate in (*edge.start, *edge.end)), round(edge.curve, 1))
 
 
 def loops_of(edges):
     """Joins edges end to end. Gives the closed loops, and the edges that are on none."""
-    nodes = _Nodes()
-    at_node = defaultdict(list)  # node: the edges that end there, turned to start there
-    for edge in edges:
-        at_node[nodes.of(edge.start)].append(edge)
-        at_node[nodes.of(edge.end)].append(edge.reversed())
-
-    def take(edge):
-        at_node[nodes.of(edge.start)].remove(edge)
-        at_node[nodes.of(edge.end)].remove(edge.reversed())
-
-    loose = []
-    ends = [node for node, leaving in at_node.items() if len(leaving) == 1]
-    while ends:
-        node = ends.pop()
-        if len(at_node[node]) != 1:
-            continue
-        edge = at_node[node][0]
-        take(edge)
-        loose.append(edge)
-        ends.append(nodes.of(edge.end))
-
-    loops = []
-    for start, leaving in at_node.items():
+    graph = _Graph(edges)
+    loops, loose = [], _take_dead_ends(graph)
+    for place, leaving in graph.leaving.items():
         if not leaving:
             continue
-        joined = _joined_nodes(start, at_node, nodes)
-        if any(len(at_node[node]) > 2 for node in joined):
-            around, inner = _around({edge for node in joined for edge in at_node[node]}, nodes)
+        joined = graph.joined_to(place)
+        if all(len(graph.leaving[one]) == 2 for one in joined):
+            loops.append(_take_loop(graph, place))
+        else:
+            around, inner = _around(graph, joined)
             loops += around
             loose += inner
-            for node in joined:
-                at_node[node] = []
-            continue
-        loop = []
-        while at_node[start if not loop else nodes.of(loop[-1].end)]:
-            edge = at_node[start if not loop else nodes.of(loop[-1].end)][0]
-            take(edge)
-            # Starts where the last edge ended, so that the ring has no gap.
-            loop.append(replace(edge, start=loop[-1].end) if loop else edge)
-        loops.append(loop)
+            for one in joined:
+                graph.leaving[one] = []
     return loops, loose
 
 
-def _joined_nodes(start, at_node, nodes):
-    found, new = {start}, [start]
-    while new:
-        for edge in at_node[new.pop()]:
-            node = nodes.of(edge.end)
-            if node not in found:
-                found.add(node)
-                new.append(node)
-    return found
+class _Graph:
+    """The edges by the places where they end. `leaving` has each edge twice: once for either end, from which it leaves.
+
+    Ends that all but touch are at one place. Places are numbers.
+    """
+
+    def __init__(self, edges):
+        self._cells = defaultdict(list)  # (point, its place) by the square in which it lies
+        self._count = 0
+        self.leaving = defaultdict(list)
+        for edge in edges:
+            self.leaving[self.place(edge.start)].append(edge)
+            self.leaving[self.place(edge.end)].append(edge.reversed())
+
+    def place(self, point):
+        column, row = (math.floor(c / _SAME_POINT_MM) for c in point)
+        for cell in itertools.product((column - 1, column, column + 1), (row - 1, row, row + 1)):
+            for other, place in self._cells[cell]:
+                if math.dist(other, point) <= _SAME_POINT_MM:
+                    return place
+        self._cells[column, row].append((point, self._count))
+        self._count += 1
+        return self._count - 1
+
+    def take(self, edge):
+        self.leaving[self.place(edge.start)].remove(edge)
+        self.leaving[self.place(edge.end)].remove(edge.reversed())
+
+    def joined_to(self, start):
+        """All places that edges lead to from there."""
+        found, new = {start}, [start]
+        while new:
+            for edge in self.leaving[new.pop()]:
+                place = self.place(edge.end)
+                if place not in found:
+                    found.add(place)
+                    new.append(place)
+        return found
 
 
-def _around(edges, nodes):
+def _take_dead_ends(graph):
+    """Takes away the edges that end in nothing, and then those that ended at them."""
+    taken = []
+    ends = [place for place, leaving in graph.leaving.items() if len(leaving) == 1]
+    while ends:
+        leaving = graph.leaving[ends.pop()]
+        if len(leaving) == 1:
+            edge = leaving[0]
+            graph.take(edge)
+            taken.append(edge)
+            ends.append(graph.place(edge.end))
+    return taken
+
+
+def _take_loop(graph, place):
+    loop = []
+    while graph.leaving[place]:
+        edge = graph.leaving[place][0]
+        graph.take(edge)
+        # Starts where the last edge ended, so that the ring has no gap.
+        loop.append(replace(edge, start=loop[-1].end) if loop else edge)
+        place = graph.place(edge.end)
+    return loop
+
+
+def _around(graph, places):
     """Of lines that branch, such as boards side by side with a V-cut between them: what lies around all, and the rest.
 
-    `edges` holds each line in both directions.
+    The lines divide the plane into faces. One walks round a face by turning left wherever lines branch.
     """
-    leaving = defaultdict(list)  # node: the edges that leave it, by their direction
-    for edge in edges:
-        leaving[nodes.of(edge.start)].append(edge)
-    for turns in leaving.values():
-        turns.sort(key=_direction)
-
+    edges = {edge for place in places for edge in graph.leaving[place]}
+    by_direction = {place: sorted(graph.leaving[place], key=_direction) for place in places}
     faces, seen = [], set()
     for first in sorted(edges, key=lambda edge: (edge.start, edge.end)):
         face, edge = [], first
         while edge not in seen:
             seen.add(edge)
             face.append(edge)
-            turns = leaving[nodes.of(edge.end)]
-            edge = turns[turns.index(edge.reversed()) - 1]  # the first on the left
+            leaving = by_direction[graph.place(edge.end)]
+            edge = leaving[leaving.index(edge.reversed()) - 1]  # the first on the left
         if face:
             faces.append(face)
     # What is enclosed runs counter-clockwise; the way round all of it runs clockwise.

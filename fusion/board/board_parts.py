@@ -2,10 +2,13 @@
 
 from collections import defaultdict
 from dataclasses import dataclass
+from typing import NamedTuple
 from xml.etree.ElementTree import Element
 
+from board_copper import EVERY_LAYER
 from board_geometry import (
     Placement,
+    area,
     bounds,
     circle_points,
     contains,
@@ -19,12 +22,17 @@ from board_outline import closed_rings, lines_on
 from eagle_form import TOP, copper_names, is_copper, layer_at_place, number, place_of_layer
 from fitted_parts import has_solder, is_fitted
 
-
 _MILLING_LAYER = "46"
-# A pad's switch for an opening, and the layers on which a footprint may draw that opening itself.
-_OPENINGS = {"mask": ("stop", ("29", "30")), "paste": ("cream", ("31", "32"))}
 _BODY_LAYERS = ("51", "21")
 _LEAST_BODY = 0.05  # of the largest line's area, and of the box round the pads: a smaller one is a mark
+
+
+class _Opening(NamedTuple):
+    switch: str  # a pad's own attribute for it
+    layers: tuple  # on which a footprint may draw it itself
+
+
+_OPENINGS = {"mask": _Opening("stop", ("29", "30")), "paste": _Opening("cream", ("31", "32"))}
 
 
 @dataclass(frozen=True)
@@ -102,14 +110,13 @@ def component_record(part):
 def drawn_bodies(part):
     """The closed lines that show where the part itself is: the innermost, since others show the room round it.
 
-    None where all that is closed are marks, such as the dot at pin 1: many outlines have gaps.
+    There are none where all that is closed are marks, such as the dot at pin 1: many outlines have gaps.
     """
-    between_pads = _area_between_pads(part.package)
     for layer in _BODY_LAYERS:
         rings = closed_rings(part.package, part.placement, layer)
-        areas = [_area(ring) for ring in rings]
-        rings = [ring for ring, area in zip(rings, areas) if area > _LEAST_BODY * max(*areas, between_pads)]
-        inner = [ring for ring in rings if not any(_is_within(other, ring) for other in rings if other is not ring)]
+        largest = max([_area_between_pads(part.package), *map(_size, rings)])
+        rings = [ring for ring in rings if _size(ring) > _LEAST_BODY * largest]
+        inner = [ring for ring in rings if not any(_is_within(other, ring) for other in rings)]
         if inner:
             return [[rounded_point(point) for point in ring] for ring in inner]
     return []
@@ -124,41 +131,42 @@ def _area_between_pads(package):
     return (x1 - x0) * (y1 - y0)
 
 
-def _area(ring):
-    return abs(sum(a[0] * b[1] - b[0] * a[1] for a, b in zip(ring, [*ring[1:], ring[0]]))) / 2
+def _size(ring):
+    return abs(area(ring))
 
 
 def _is_within(ring, other):
-    return _area(ring) < _area(other) and all(contains(other, point) for point in ring)
+    return _size(ring) < _size(other) and all(contains(other, point) for point in ring)
 
 
 def closed_openings(package, pad):
-    """The openings that a pad lacks: of the solder mask, and of the stencil for paste."""
-    lacking = [name for name, (switch, _) in _OPENINGS.items() if pad.get(switch) == "no"]
-    if pad.tag == "pad":
-        lacking = [name for name in lacking if name == "mask"]
-    if not lacking or not has_solder(package):
+    """The openings that a pad lacks: "mask", of the solder mask, and "paste", of the stencil."""
+    kinds = ("mask",) if pad.tag == "pad" else ("mask", "paste")
+    closed = [kind for kind in kinds if pad.get(_OPENINGS[kind].switch) == "no"]
+    if not closed or not has_solder(package):
         return []
+    return [kind for kind in closed if not _is_opened_otherwise(package, pad, _OPENINGS[kind])]
+
+
+def _is_opened_otherwise(package, pad, opening):
+    """Whether the footprint draws the opening itself, or the pad lies in that of another one, as thermal vias do."""
+    openings = [shape for shape in package if shape.get("layer") in opening.layers]
+    if pad.tag == "pad":
+        openings += [shape for shape in package if shape.tag == "smd" and shape.get(opening.switch) != "no"]
     half = max(number(pad, "dx"), number(pad, "dy"), number(pad, "diameter"), number(pad, "drill")) / 2
     x, y = number(pad, "x"), number(pad, "y")
+    return any(_reaches_into(shape, (x - half, y - half, x + half, y + half)) for shape in openings)
 
-    def reaches(shape):
-        if shape.tag == "smd":
-            size = (number(shape, "dx") / 2, number(shape, "dy") / 2)
-            x0, y0, x1, y1 = (number(shape, at) + sign * mm for sign in (-1, 1) for at, mm in zip("xy", size))
-        elif shape.tag in ("wire", "rectangle", "polygon", "circle"):
-            x0, y0, x1, y1 = bounds(drawn_points(shape, Placement()))
-        else:
-            return False
-        return x0 <= x + half and x1 >= x - half and y0 <= y + half and y1 >= y - half
 
-    def is_opened(name):
-        switch, layers = _OPENINGS[name]
-        # Vias of a thermal pad lie in its opening.
-        in_pads = [one for one in package if pad.tag == "pad" and one.tag == "smd" and one.get(switch) != "no"]
-        return any(reaches(shape) for shape in (*in_pads, *(one for one in package if one.get("layer") in layers)))
-
-    return [name for name in lacking if not is_opened(name)]
+def _reaches_into(shape, box):
+    if shape.tag == "smd":
+        x, y, half = number(shape, "x"), number(shape, "y"), (number(shape, "dx") / 2, number(shape, "dy") / 2)
+        x0, y0, x1, y1 = x - half[0], y - half[1], x + half[0], y + half[1]
+    elif shape.tag in ("wire", "rectangle", "polygon", "circle"):
+        x0, y0, x1, y1 = bounds(drawn_points(shape, Placement()))
+    else:
+        return False
+    return x0 <= box[2] and x1 >= box[0] and y0 <= box[3] and y1 >= box[1]
 
 
 class PadReader:
@@ -172,44 +180,38 @@ class PadReader:
 
         An area that covers a surface pad is that pad's real shape.
         """
-        pads = [pad for shape in part.package for pad in self._pad_of(part, shape)]
-        for ring in closed_rings(part.package, part.placement, _MILLING_LAYER):
-            for pad in pads:
-                if pad["drill"] and contains(ring, pad.get("holeAt", pad["at"])):
-                    pad["slot"] = [rounded_point(p) for p in ring]
+        pads = []
+        for shape in part.package:
+            if shape.tag == "pad":
+                pads.append(self._pad(part, shape))
+            elif shape.tag == "smd" and self._rules.copper_layer(part.layer(shape)):
+                pads.append(self._smd(part, shape))
+        _add_slots(part, pads)
         drawn = []
         for shape in part.package:
             layer = self._rules.copper_layer(part.layer(shape))
             if layer is None or shape.tag not in ("polygon", "rectangle", "circle", "wire"):
                 continue
             points = drawn_points(shape, part.placement)
-            if len(points) < 2:
-                continue
-            # A pad that goes through the board has the area on this layer only.
-            covered = [pad for pad in pads if pad["layer"] == layer and "copperPoints" not in pad and _is_area(shape)]
-            covered = [pad for pad in covered if all(contains(points, corner) for corner in _corners(pad))]
+            covered = _covered_pads(pads, points, layer) if _is_area(shape) else []
             for pad in covered:
                 pad.update(copperPoints=[rounded_point(p) for p in points], customShape=True)
-            if not covered:
+            if not covered and len(points) > 1:
                 drawn.append((shape, layer))
         return pads, drawn
-
-    def _pad_of(self, part, shape):
-        if shape.tag == "pad":
-            yield self._pad(part, shape)
-        elif shape.tag == "smd" and self._rules.copper_layer(part.layer(shape)):
-            yield self._smd(part, shape)
 
     def _smd(self, part, smd):
         layer = self._rules.copper_layer(part.layer(smd))
         roundness = number(smd, "roundness", self._rules.number("srRoundness"))
         shape = "round" if roundness >= 100 else "roundrect" if roundness > 0 else "rect"
-        record = self._record(part, smd, (0.0, 0.0), (number(smd, "dx"), number(smd, "dy")), layer, 0.0, shape)
+        size = (number(smd, "dx"), number(smd, "dy"))
+        record = self._record(part, smd, size, shape, layer)
         if shape == "roundrect":
             record["roundness"] = roundness
         return record
 
     def _pad(self, part, pad):
+        """A pad with a hole, on all layers."""
         drill = number(pad, "drill")
         diameter = self._rules.diameter(drill, "Pad", number(pad, "diameter"))
         drawn = pad.get("shape", "round")
@@ -221,18 +223,18 @@ class PadReader:
             length *= 1 + self._rules.number("psElongationOffset", 100) / 100
             offset = (length - diameter) / 2
         shape = {"square": "rect", "octagon": "octagonal"}.get(drawn, "round")
-        record = self._record(part, pad, (offset, 0.0), (length, diameter), "*.Cu", drill, shape)
+        record = self._record(part, pad, (length, diameter), shape, EVERY_LAYER, drill, offset)
         if offset:
             record["holeAt"] = record["at"]
         placed = next((one for one in part.element.findall("pad") if one.get("name") == pad.get("name")), None)
         return record | self._rules.inner_sizes(drill, "Pad", diameter if drawn == "round" else None, placed)
 
-    def _record(self, part, pad, copper_offset, size, layer, drill, shape):
+    def _record(self, part, pad, size, shape, layer, drill=0.0, offset=0.0):
+        """`offset` is how far the copper's middle lies beside the hole, in the direction of its length."""
         name = pad.get("name", "")
-        closed = closed_openings(part.package, pad)
         place = part.placement.placed(Placement.of(pad))
-        x, y = rounded_point(place.point(copper_offset))
-        return {
+        x, y = rounded_point(place.point((offset, 0.0)))
+        record = {
             "ref": part.ref,
             "name": name,
             "key": f"{part.ref}.{name}",
@@ -246,8 +248,29 @@ class PadReader:
             "drill": rounded(drill),
             "net": self._nets.get((part.ref, name), ""),
             "shape": shape,
-            **({"closed": closed} if closed else {}),
         }
+        if closed := closed_openings(part.package, pad):
+            record["closed"] = closed
+        return record
+
+
+def _add_slots(part, pads):
+    """A line that is milled round the hole of a pad makes it a slot."""
+    for ring in closed_rings(part.package, part.placement, _MILLING_LAYER):
+        for pad in pads:
+            if pad["drill"] and contains(ring, pad.get("holeAt", pad["at"])):
+                pad["slot"] = [rounded_point(p) for p in ring]
+
+
+def _covered_pads(pads, area_points, layer):
+    """The surface pads of the layer that lie in the area, and have no shape of their own yet."""
+    return [
+        pad
+        for pad in pads
+        if pad["layer"] == layer
+        and "copperPoints" not in pad
+        and all(contains(area_points, corner) for corner in _corners(pad))
+    ]
 
 
 def _is_area(shape):

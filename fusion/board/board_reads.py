@@ -77,15 +77,15 @@ def read_diff_pairs(board, args):
     """Fusion makes a pair of the nets NAME_P and NAME_N."""
     names = set(board.model["nets"])
     pairs = [
-        {"name": name[:-2], "pos": name, "neg": f"{name[:-1]}N"}
+        {"name": name.removesuffix("_P"), "pos": name, "neg": f"{name.removesuffix('_P')}_N"}
         for name in board.model["nets"]
-        if name.endswith("_P") and f"{name[:-1]}N" in names
+        if name.endswith("_P") and f"{name.removesuffix('_P')}_N" in names
     ]
-    wanted = (args.get("pos"), args.get("neg"))
-    if any(wanted) and wanted not in [(pair["pos"], pair["neg"]) for pair in pairs]:
+    pos, neg = args.get("pos"), args.get("neg")
+    if (pos or neg) and (pos, neg) not in [(pair["pos"], pair["neg"]) for pair in pairs]:
         raise Refused(
             "not_supported",
-            f"{wanted[0]} and {wanted[1]} are no pair to Fusion: it pairs nets by their names, NAME_P with NAME_N",
+            f"{pos} and {neg} are no pair to Fusion: it pairs nets by their names, NAME_P with NAME_N",
             _hint="Give them such names in the schematic; the board follows.",
         )
     return {"count": len(pairs), "pairs": pairs}
@@ -96,22 +96,23 @@ def read_diff_pairs(board, args):
 
 def read_sections(board, args):
     wanted = args.get("sections")
-    names = [name.strip() for name in wanted.split(",") if name.strip()] if isinstance(wanted, str) else list(_SECTIONS)
+    names = list(_SECTIONS)
+    if isinstance(wanted, str):
+        names = [name.strip() for name in wanted.split(",") if name.strip()]
     unknown = [name for name in names if name not in _SECTIONS]
     if unknown:
         raise Refused("bad_args", f"No section {unknown[0]}: sections are {', '.join(_SECTIONS)}")
     limit = count_of(args, "limit", None)
-    data = {name: _SECTIONS[name](board) for name in names}
-    return {
-        "counts": board.model["counts"],
-        "data": {
-            name: {key: value[:limit] if isinstance(value, list) else value for key, value in section.items()}
-            for name, section in data.items()
-        },
-    }
+    data = {name: _cut_lists(_SECTIONS[name](board), limit) for name in names}
+    return {"counts": board.model["counts"], "data": data}
+
+
+def _cut_lists(section, limit):
+    return {key: value[:limit] if isinstance(value, list) else value for key, value in section.items()}
 
 
 def _members(*names):
+    """A section that has these members of the board model."""
     return lambda board: {name: board.model[name] for name in names}
 
 

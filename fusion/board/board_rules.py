@@ -54,7 +54,8 @@ class DesignRules:
 
     def diameter(self, drill, kind, given=0.0):
         """The copper around a hole. `kind` is Pad or Via: the rules widen what is drawn smaller."""
-        return rounded(max(given, self._ringed(drill, {"Pad": "PadTop", "Via": "ViaOuter"}[kind])))
+        place = {"Pad": "PadTop", "Via": "ViaOuter"}[kind]
+        return rounded(max(given, self._with_ring(drill, place)))
 
     @property
     def edge_clearance(self):
@@ -66,20 +67,21 @@ class DesignRules:
         most = max(least, self.length(f"rlMax{place}", 0.508))
         return {"ratio": self.number(f"rv{place}", 0.25), "leastMm": least, "mostMm": most}
 
-    def inner_sizes(self, drill, kind, round_size, holder):
-        """{"innerSizes": {layer: diameter}} of the inner layers where it isn't that of a round outer shape.
+    def inner_sizes(self, drill, kind, round_size, element):
+        """{"innerSizes": {layer: diameter}} of the inner layers where a pad or via has another size than outside.
 
-        There a pad or via is round and as large as the rules say, however it is drawn. Where `holder`, the element of
-        the via or of the placed pad, removes the ring, only the hole is left.
+        There it is round and as large as the rules say, however it is drawn. `round_size` is its diameter outside; None
+        when it isn't round. `element` is the via's, or the placed pad's: where it removes the ring, only the hole is
+        left.
         """
-        rings = () if holder is None else holder.findall("annularRing/layer[@remove='yes']")
+        rings = () if element is None else element.findall("annularRing/layer[@remove='yes']")
         bare = {int(number(ring, "layer")) for ring in rings}
-        ringed = rounded(self._ringed(drill, f"{kind}Inner"))
-        sizes = {self._names[layer]: drill if layer in bare else ringed for layer in self.copper_numbers[1:-1]}
+        with_ring = rounded(self._with_ring(drill, f"{kind}Inner"))
+        sizes = {self._names[layer]: drill if layer in bare else with_ring for layer in self.copper_numbers[1:-1]}
         sizes = {layer: size for layer, size in sizes.items() if size != round_size}
         return {"innerSizes": sizes} if sizes else {}
 
-    def _ringed(self, drill, place):
+    def _with_ring(self, drill, place):
         ring = self.ring(place)
         return drill + 2 * min(max(ring["ratio"] * drill, ring["leastMm"]), ring["mostMm"])
 
@@ -102,14 +104,14 @@ class NetClasses:
         self._of_net = {s.get("name"): int(number(s, "class")) for s in board.findall("signals/signal")}
         for row in self.rows:
             row["nets"] = sorted(net for net, of_net in self._of_net.items() if of_net == row["number"])
-        self._apart = {
+        self._apart_mm = {
             (one["number"], other["number"]): _clearance_of_classes(one, other)
             for one, other in itertools.product(self.rows, repeat=2)
         }
 
     def clearance(self, one, other):
         """Between two nets; copper without a net counts as the default class."""
-        return self._apart.get((self._of_net.get(one, 0), self._of_net.get(other, 0)), 0.0)
+        return self._apart_mm.get((self._of_net.get(one, 0), self._of_net.get(other, 0)), 0.0)
 
     def width(self, net):
         """The least that the net's tracks may have."""
@@ -122,14 +124,17 @@ class NetClasses:
             {
                 "nets": row["nets"],
                 "widthMm": row["widthMm"],
-                "apartMm": [self._apart[row["number"], number] for number in numbers],
+                "apartMm": [self._apart_mm[row["number"], number] for number in numbers],
             }
             for row in self.rows
         ]
 
 
 def _clearance_of_classes(one, other):
-    """A class that names only its own distance keeps it from all others."""
-    told = [a["clearances"].get(str(b["number"])) for a, b in ((one, other), (other, one))]
-    told = [mm for mm in told if mm is not None]
-    return max(told or [row["clearances"].get(str(row["number"]), 0.0) for row in (one, other)])
+    """What either class tells of the other; else the larger of the distances that they keep from their own nets."""
+
+    def told(row, of):
+        return row["clearances"].get(str(of["number"]))
+
+    between = [mm for mm in (told(one, other), told(other, one)) if mm is not None]
+    return max(between or [told(one, one) or 0.0, told(other, other) or 0.0])

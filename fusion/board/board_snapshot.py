@@ -60,10 +60,12 @@ class OpenBoard:
     def keys(self):
         """What every answer says of the board."""
         file = file_of(self.document)
-        return {
+        keys = {
             "boardId": file.id if file else f"unsaved:{self.document.name}:{identity(self.document)}",
             **told(self.document),
             "design": design_key(self.document),
             "revision": self.model["revision"],
-            **{name: self.model[name] for name in ("copperWarning",) if name in self.model},
         }
+        if "copperWarning" in self.model:
+            keys["copperWarning"] = self.model["copperWarning"]
+        return keys

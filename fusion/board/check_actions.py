@@ -42,12 +42,14 @@ def _checked_board(app, args):
 
 
 def _drc_answer(board, found, args):
-    airwires = max(board.connections["unconnected"], sum(one.where == _AIRWIRES and not one.approved for one in found))
-    # Else a short circuit would be cut off behind what was approved.
+    reported_airwires = sum(one.where == _AIRWIRES and not one.approved for one in found)
+    airwires = max(board.connections["unconnected"], reported_airwires)
+    # `limit` must cut off what was approved, and no short circuit.
     found = worst_first(one for one in found if one.where != _AIRWIRES)
     errors, warnings = counts(found)
     limit = count_of(args, "limit", _LISTED)
     there = fixed_copper(board.model)
+    # Fusion's check doesn't look at texts.
     shorts = texts_across_nets(board.model["copperTexts"], there + poured_copper(board.zones))
     errors += len(shorts)
     violations = [_short(one) for one in shorts] + [_violation(board, there, one) for one in found[:limit]]
@@ -68,7 +70,7 @@ def _drc_answer(board, found, args):
 
 
 def _short(text):
-    """As `_violation`."""
+    """A text that joins nets, told as a violation."""
     return {
         "rule": f"The copper text {text['text']!r} joins nets",
         "code": "",
@@ -100,12 +102,12 @@ def _violation(board, there, finding):
 def _objects(there, layer, at):
     """The two pieces of copper that are nearest to the place, of two nets."""
     place = Copper("", "", frozenset([layer]), [at])
-    near = [(gap(place, copper, _BESIDE_MM), str(copper), copper) for copper in there if copper.shares_layer(place)]
-    nearest = {}
-    for distance, _, copper in sorted(near, key=lambda one: one[:2]):
-        if distance < _BESIDE_MM:
-            nearest.setdefault(copper.net, copper)
-    return list(nearest.values())[:2]
+    near = [copper for copper in there if copper.shares_layer(place) and gap(place, copper, _BESIDE_MM) < _BESIDE_MM]
+    near.sort(key=lambda copper: (gap(place, copper, _BESIDE_MM), str(copper)))
+    nearest_of = {}  # by net
+    for copper in near:
+        nearest_of.setdefault(copper.net, copper)
+    return list(nearest_of.values())[:2]
 
 
 def run_erc(app, args):

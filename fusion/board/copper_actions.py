@@ -36,15 +36,15 @@ def place_vias(edit, args):
         raise Refused("invalid_args", "vias is [{net, x, y, size, drill}, ...]")
     for index, via in enumerate(vias):
         check_members(via, f"vias[{index}]", ("net", "x", "y", "size", "drill"))
-    planned, there = [], 0
-    for via in vias:
-        via = _planned_via(edit.board, via)
-        if any(_same_hole(via, other) for other in edit.board.model["vias"] + planned):
-            there += 1
+    planned, already_there = [], 0
+    for row in vias:
+        via = _planned_via(edit.board, row)
+        if any(_is_same_hole(via, other) for other in edit.board.model["vias"] + planned):
+            already_there += 1
         else:
             planned.append(via)
     if not planned:
-        return {"applied": 0, "failed": 0, "alreadyThere": there, "mutated": False}
+        return {"applied": 0, "failed": 0, "alreadyThere": already_there, "mutated": False}
     clearances = Clearances(edit.board)
     copper = [piece for via in planned for piece in new_via_copper(via, edit.board.rules)]
     shorts = clearances.shorts(copper)
@@ -59,11 +59,14 @@ def place_vias(edit, args):
     wrong = unexpected(edit.before.model, edit.board.model, {"vias": planned})
     if wrong:
         edit.undo(f"Of {len(planned)} vias, not all landed: {wrong}")
-    return {"applied": len(planned), "failed": 0, "alreadyThere": there}
+    return {"applied": len(planned), "failed": 0, "alreadyThere": already_there}
 
 
-def _same_hole(one, other):
-    """A second via there would have its hole drilled twice."""
+def _is_same_hole(one, other):
+    """Whether the other via is there already: a second one would have its hole drilled twice.
+
+    Another via of the same net in that place is refused.
+    """
     if one["net"] != other["net"] or math.dist(place_of(one), place_of(other)) > _SAME_PLACE_MM:
         return False
     if other["layers"] != one["layers"] or abs(other["drill"] - one["drill"]) > 0.001:
@@ -87,12 +90,14 @@ def _planned_via(board, via):
 
 def remove_items(edit, args):
     board = edit.board
-    named = [name for name in ("tracks", "vias") if args.get(name)]
-    if not named:
+    gone = {}
+    if args.get("tracks"):
+        tracks = rows(args, "tracks", "net", "layer", "start", "end", listed=True)
+        gone["tracks"] = [_track_there(board, row) for row in tracks]
+    if args.get("vias"):
+        gone["vias"] = [_via_there(board, row) for row in rows(args, "vias", "net", "x", "y", listed=True)]
+    if not gone:
         raise bad_args("tracks is [{net, layer, start, end}, ...], vias is [{net, x, y}, ...]: name one at least")
-    there = {"tracks": _track_there, "vias": _via_there}
-    members = {"tracks": ("net", "layer", "start", "end"), "vias": ("net", "x", "y")}
-    gone = {name: [there[name](board, row) for row in rows(args, name, *members[name], listed=True)] for name in named}
     tracks, vias = gone.get("tracks", []), gone.get("vias", [])
     lines = [on_layers([track["layerId"]], f"RIPUP {at_point(_click(board.model, track))}") for track in tracks]
     lines += [on_layers([VIA_LAYER], f"RIPUP {at_point(place_of(via))}") for via in vias]
@@ -123,19 +128,21 @@ def _via_there(board, row):
 
 
 def _click(model, track):
-    """Where a click means this track or arc: its middle, or else where the net's other tracks are farther away."""
+    """Where a click means this track or arc: in its middle, unless another track of its net is near there."""
     if "center" in track:
         sweep = (track["endAngle"] - track["startAngle"]) % 360 or 360
         x, y = turned((track["radius"], 0), track["startAngle"] + sweep / 2)
         return track["center"]["x"] + x, track["center"]["y"] + y
+    same_net = {"net": track["net"], "layer": track["layer"]}
+    others = [ends_of(other) for other in model["tracks"] if other is not track and alike(other, same_net)]
+
+    def room(place):
+        """How far the others are away, as far as that counts."""
+        return min([_FAR_ENOUGH_MM, *(point_distance(place, *ends) for ends in others)])
+
     (x0, y0), (x1, y1) = ends_of(track)
     places = [(x0 + part * (x1 - x0), y0 + part * (y1 - y0)) for part in _PLACES_TO_CLICK]
-    others = [ends_of(other) for other in model["tracks"] if other is not track and alike(other, _net_and_layer(track))]
-    return max(places, key=lambda place: min([point_distance(place, *ends) for ends in others] + [_FAR_ENOUGH_MM]))
-
-
-def _net_and_layer(track):
-    return {name: track[name] for name in ("net", "layer")}
+    return max(places, key=room)
 
 
 def set_track_width(edit, args):
@@ -144,38 +151,39 @@ def set_track_width(edit, args):
     if not nets:
         raise bad_args("net or nets names whose tracks are to change")
     only = layer(edit.board, args["layer"]) if args.get("layer") else None
-    model = edit.board.model
-    staying = []
-
-    def changes(track):
-        is_asked = "ref" not in track and track["net"] in nets and only in (None, track["layer"])
-        return is_asked and abs(track["width"] - width) > 1e-4 and track not in staying
 
     def to_change(model):
-        return list(filter(changes, model["tracks"] + model["arcs"]))
+        """The tracks and arcs that have another width, without those that footprints draw."""
+        return [
+            track
+            for track in model["tracks"] + model["arcs"]
+            if "ref" not in track
+            and track["net"] in nets
+            and only in (None, track["layer"])
+            and abs(track["width"] - width) > 1e-4
+        ]
 
-    tracks = to_change(model)
-    if not tracks:
+    asked = to_change(edit.board.model)
+    if not asked:
         return {"changed": 0, "mutated": False}
-    tight = _without_room(edit.board, tracks, width, nets)
-    staying += [track for track, _ in tight]
-    tracks = to_change(model)
+    without_room = _without_room(edit.board, asked, width, nets)
+    staying = [track for track, _ in without_room]
+    tracks = [track for track in asked if track not in staying]
     if not tracks:
-        refuse_conflicts([conflict for _, conflict in tight])
-    by_layer = {}
+        refuse_conflicts([conflict for _, conflict in without_room])
+    clicks = {}  # by layer
     for track in tracks:
-        by_layer.setdefault(track["layerId"], []).append(_click(model, track))
-    edit.run([on_layers([number], f"CHANGE WIDTH {width:.4f}mm {at_points(at)}") for number, at in by_layer.items()])
-    wrong = _unexpected_widths(model, edit.board.model, nets, changes, width)
+        clicks.setdefault(track["layerId"], []).append(_click(edit.board.model, track))
+    edit.run([on_layers([number], f"CHANGE WIDTH {width:.4f}mm {at_points(at)}") for number, at in clicks.items()])
+    left = [track for track in to_change(edit.board.model) if track not in staying]
+    wrong = _unexpected_widths(edit, nets, tracks, left, width)
     if wrong:
         edit.undo(wrong[0].upper() + wrong[1:])
-    answer = {"changed": len(tracks) - len(to_change(edit.board.model))}
-    if tight:
-        answer["noRoom"] = [
-            {**conflict, "width": track["width"]} for track, conflict in tight[:MOST_LISTED]
-        ]
+    answer = {"changed": len(tracks) - len(left)}
+    if without_room:
+        answer["noRoom"] = [{**conflict, "width": track["width"]} for track, conflict in without_room[:MOST_LISTED]]
         answer["warning"] = (
-            f"{len(tight)} of {len(tight) + len(tracks)} tracks stay as wide as they were: other copper is too close."
+            f"{len(staying)} of {len(asked)} tracks stay as wide as they were: other copper is too close."
         )
     return answer
 
@@ -184,39 +192,40 @@ def _without_room(board, tracks, width, nets):
     """(the track, what is too close) for those that can't be that wide beside the others."""
     clearances = Clearances(board)
     pads = pads_copper(board.model, [pad for pad in board.model["pads"] if pad["net"] in nets])
-    tight = []
+    without_room = []
     for track in tracks:
         if track["width"] < width:
             wide = {**track, "width": width}
             copper = arc_copper(wide) if "center" in wide else track_copper(wide)
             conflicts = clearances.conflicts([copper], pads)
             if conflicts:
-                tight.append((track, conflicts[0]))
+                without_room.append((track, conflicts[0]))
             else:
                 clearances.keep(copper)
-    return tight
+    return without_room
 
 
-def _unexpected_widths(before, after, nets, changes, width):
-    """What is other than asked.
+def _unexpected_widths(edit, nets, changed, left, width):
+    """What is other than asked; `left` are the tracks that still have another width.
 
     A track that lies in another one of its net may stay narrower: no click can tell it from that one, and the copper is
     as wide as asked.
     """
-    (old, others), (new, others_after) = (_parted(model, nets) for model in (before, after))
-    asked = [{**track, "width": width} if changes(track) else track for track in old]
-    too_wide = any(changes(track) and track["width"] > width for track in new)
-    if too_wide or not covers(new, asked) or not covers(old + asked, new):
+    before, after = edit.before.model, edit.board.model
+    old = [track for track in before["tracks"] if track["net"] in nets]
+    new = [track for track in after["tracks"] if track["net"] in nets]
+    asked = [{**track, "width": width} if track in changed else track for track in old]
+    is_too_wide = any(track["width"] > width for track in left)
+    if is_too_wide or not covers(new, asked) or not covers(old + asked, new):
         return "tracks read back other than asked"
-    old_arcs = list(filter(changes, before["arcs"]))
-    arcs = {"arcs": [{**arc, "width": width} for arc in old_arcs]}, {"arcs": old_arcs}
-    return unexpected(others, others_after, *arcs)
+    old_arcs = [arc for arc in before["arcs"] if arc in changed]
+    new_arcs = [{**arc, "width": width} for arc in old_arcs]
+    others_before, others_after = _without_tracks(before, nets), _without_tracks(after, nets)
+    return unexpected(others_before, others_after, {"arcs": new_arcs}, {"arcs": old_arcs})
 
 
-def _parted(model, nets):
-    """The tracks of these nets, and the model without them."""
-    tracks = [track for track in model["tracks"] if track["net"] in nets]
-    return tracks, {**model, "tracks": [track for track in model["tracks"] if track["net"] not in nets]}
+def _without_tracks(model, nets):
+    return {**model, "tracks": [track for track in model["tracks"] if track["net"] not in nets]}
 
 
 def autoroute(edit, args):

@@ -37,6 +37,29 @@ class Move:
 
 def copy_routing(edit, args):
     board = edit.board
+    source, targets, anchor = _read_channels(board, args)
+    refs = [part["ref"] for part in source]
+    tracks, vias, copied, left_out = [], [], [], 0
+    for target in targets:
+        move = _move(source[anchor], target[anchor])
+        nets = _matching_nets(board, source, target, move)
+        new_tracks, new_vias, not_copied = _copies(board, refs, nets, move)
+        tracks += new_tracks
+        vias += new_vias
+        left_out = max(left_out, not_copied)
+        copied.append({"target": [part["ref"] for part in target], "tracks": len(new_tracks), "vias": len(new_vias)})
+    answer = {"copied": copied}
+    if left_out:
+        answer["_hint"] = f"{left_out} arcs and blind or buried vias of the source were not copied: draw them by hand."
+    if not tracks and not vias:
+        return {**answer, "mutated": False, **board.connections}
+    placed = {part["ref"] for target in targets for part in target}
+    draw(edit, tracks, vias, [pad for pad in board.model["pads"] if pad["ref"] in placed])
+    return {**answer, **edit.board.connections}
+
+
+def _read_channels(board, args):
+    """(the source's parts, those of each target, the anchor's place in these lists)"""
     parts = {part["ref"]: part for part in board.model["components"]}
     targets = args.get("targets")
     if not isinstance(targets, list) or not targets:
@@ -47,25 +70,10 @@ def copy_routing(edit, args):
     anchor = named("part", args.get("anchor", refs[0]), refs)
     if anchor is None:
         raise bad_args(f"anchor {args['anchor']} is not in source")
-    index = refs.index(anchor)
-    tracks, vias, copied, left_out = [], [], [], 0
     for target in targets:
         if len(target) != len(source):
             raise bad_args(f"A target has {len(target)} parts, the source {len(source)}")
-        move = _move(source[index], target[index])
-        nets = _matching_nets(board, source, target, move)
-        new_tracks, new_vias, left_out = _copies(board, refs, nets, move)
-        tracks += new_tracks
-        vias += new_vias
-        copied.append({"target": [part["ref"] for part in target], "tracks": len(new_tracks), "vias": len(new_vias)})
-    answer = {"copied": copied}
-    if left_out:
-        answer["_hint"] = f"{left_out} arcs and blind or buried vias of the source were not copied: draw them by hand."
-    if not tracks and not vias:
-        return {**answer, "mutated": False, **board.connections}
-    placed = {part["ref"] for target in targets for part in target}
-    draw(edit, tracks, vias, [pad for pad in board.model["pads"] if pad["ref"] in placed])
-    return {**answer, **edit.board.connections}
+    return source, targets, refs.index(anchor)
 
 
 def _channel(parts, refs, what):
@@ -114,31 +122,32 @@ def _copies(board, refs, nets, move):
 
     The third is how much of its copper can't be copied.
     """
-    pads = [pad for pad in board.model["pads"] if pad["ref"] in refs]
+    own_pads = [pad for pad in board.model["pads"] if pad["ref"] in refs]
     leaving = {pad["net"] for pad in board.model["pads"] if pad["ref"] not in refs}
-    x0, y0, x1, y1 = bounds([(pad["x"], pad["y"]) for pad in pads])
+    x0, y0, x1, y1 = bounds([(pad["x"], pad["y"]) for pad in own_pads])
+
+    def is_inside(point):
+        x, y = point
+        return x0 - _MARGIN_MM <= x <= x1 + _MARGIN_MM and y0 - _MARGIN_MM <= y <= y1 + _MARGIN_MM
 
     def belongs(net, points):
-        if net not in nets:
-            return False
-        return net not in leaving or all(
-            x0 - _MARGIN_MM <= x <= x1 + _MARGIN_MM and y0 - _MARGIN_MM <= y <= y1 + _MARGIN_MM for x, y in points
-        )
+        return net in nets and (net not in leaving or all(map(is_inside, points)))
 
-    tracks = [
-        track_record(nets[track["net"]], track["layer"], track["width"], *map(move.point, ends_of(track)))
-        for track in own_tracks(board.model)
-        if belongs(track["net"], ends_of(track))
-    ]
-    source_vias = [via for via in board.model["vias"] if belongs(via["net"], [place_of(via)])]
-    vias = [
-        via_record(board, nets[via["net"]], move.point(place_of(via)), via["size"], via["drill"])
-        for via in source_vias
-        if via["layers"] == _THROUGH
-    ]
+    tracks = [track for track in own_tracks(board.model) if belongs(track["net"], ends_of(track))]
+    vias = [via for via in board.model["vias"] if belongs(via["net"], [place_of(via)])]
+    through_vias = [via for via in vias if via["layers"] == _THROUGH]
     arcs = [arc for arc in board.model["arcs"] if "ref" not in arc and belongs(arc["net"], arc_copper(arc).points)]
-    left_out = len(arcs) + len(source_vias) - len(vias)
-    return _new(tracks, board.model["tracks"]), _new(vias, board.model["vias"]), left_out
+
+    new_tracks = [
+        track_record(nets[track["net"]], track["layer"], track["width"], *map(move.point, ends_of(track)))
+        for track in tracks
+    ]
+    new_vias = [
+        via_record(board, nets[via["net"]], move.point(place_of(via)), via["size"], via["drill"])
+        for via in through_vias
+    ]
+    left_out = len(arcs) + len(vias) - len(through_vias)
+    return _new(new_tracks, board.model["tracks"]), _new(new_vias, board.model["vias"]), left_out
 
 
 def _new(records, there):

@@ -19,8 +19,9 @@ from route_net import ends_of
 
 _MOST_CLASSES = 16
 _PADS, _AIRWIRES = 17, 19
+_LENGTHS = ("width", "clearance", "drill")  # of a class, in the order in which CLASS takes them
 
-# The class's member for each kind of rule, and where rules keep its value.
+# For each kind of rule the class's member, and the arguments that can hold its value, the first one that is there.
 _KINDS = {
     "width": ("width", ("min", "minWidth", "preferred", "width")),
     "diffpair": ("width", ("minWidth", "min", "width")),
@@ -35,13 +36,13 @@ def add_rule(edit, args):
     kind = str(args.get("kind", "width")).lower()
     if kind not in _KINDS:
         raise Refused("not_supported", f"Fusion's net classes hold no {kind} rule: kind is {', '.join(_KINDS)}")
-    member, names = _KINDS[kind]
-    given = next((name for name in names if args.get(name) is not None), "min")
+    member, arguments = _KINDS[kind]
+    given = next((argument for argument in arguments if args.get(argument) is not None), "min")
     value = number_of(args, given, what=f"the least {member} in mm")
     if value < 0:
         raise bad_args(f"{given} is the least {member} in mm, not {value}")
-    name = args.get("name")
-    nets = texts(args, "nets") or re.findall(r"InNet\('([^']+)'\)", str(args.get("scope1") or args.get("scope") or ""))
+    name, scope = args.get("name"), str(args.get("scope1") or args.get("scope") or "")
+    nets = texts(args, "nets") or re.findall(r"InNet\('([^']+)'\)", scope)
     if args.get("layer"):
         # One class serves all layers, so it holds the least that any of them asks for.
         name = str(name).removesuffix(f" {args.get('toolLayer') or args['layer']}")
@@ -52,7 +53,7 @@ def add_rule(edit, args):
 
 
 def write_net_class(edit, args):
-    names = [name for name in ("width", "clearance", "drill") if args.get(name) is not None]
+    names = [name for name in _LENGTHS if args.get(name) is not None]
     values = {name: number_of(args, name, what="a length in mm") for name in names}
     if any(value < 0 for value in values.values()):
         raise bad_args("width, clearance and drill are lengths in mm")
@@ -73,27 +74,36 @@ def _classes(board):
 
 
 def _write_class(edit, name, nets, values):
+    """Makes the class, or changes it, and puts the nets into it. `values` are its new lengths, {member: mm}."""
     if not isinstance(name, str) or not name.strip():
         raise bad_args("name is the net class's name")
     nets = [net(edit.board, one) for one in nets]
-    known = {row["number"]: row for row in _classes(edit.board)}
-    there = named("net_class", name, [row["name"] for row in known.values()])
-    number = next((number for number, row in known.items() if row["name"] == there), None)
-    if number is None:
-        number = next((free for free in range(1, _MOST_CLASSES) if free not in known), None)
-        if number is None:
-            raise Refused("no_free_class", f"The board has {len(known)} net classes already, and can't have more")
-    old = known.get(number, {"name": name, "width": 0.0, "clearance": 0.0, "drill": 0.0, "nets": [], "clearances": {}})
+    classes = {row["number"]: row for row in _classes(edit.board)}
+    number = _number_of_class(classes, name)
+    unused = {"name": name, **dict.fromkeys(_LENGTHS, 0.0), "nets": []}
+    old = classes.get(number, unused)
     new = {**old, **{member: round(value, 4) for member, value in values.items()}}
     lines = []
-    if number not in known or new != old:
-        lengths = " ".join(in_mm(new[member]) for member in ("width", "clearance", "drill"))
+    if number not in classes or new != old:
+        lengths = " ".join(in_mm(new[member]) for member in _LENGTHS)
         lines.append(f"CLASS {number} {quoted(old['name'])} {lengths}")
     joining = [one for one in nets if one not in old["nets"]]
     lines += [_on_net(edit.board, one, f"CHANGE CLASS {number}") for one in joining]
     edit.run(lines)
     _check(edit, number, new, joining)
     return {"class": old["name"], "number": number, "nets": sorted({*old["nets"], *joining}), "mutated": bool(lines)}
+
+
+def _number_of_class(classes, name):
+    """That of the class with this name, else the first free one."""
+    known = named("net_class", name, [row["name"] for row in classes.values()])
+    for number, row in classes.items():
+        if row["name"] == known:
+            return number
+    for number in range(1, _MOST_CLASSES):
+        if number not in classes:
+            return number
+    raise Refused("no_free_class", f"The board has {len(classes)} net classes already, and can't have more")
 
 
 def _on_net(board, name, command):
@@ -114,16 +124,19 @@ def _on_net(board, name, command):
 
 
 def _check(edit, number, wanted, joining):
+    """Undoes the edit unless that class is as wanted, and the others have only lost the nets that joined it."""
     before = {row["number"]: row for row in _classes(edit.before)}
     after = {row["number"]: row for row in _classes(edit.board)}
-    expected = {
-        other: {**row, "nets": [one for one in row["nets"] if one not in joining]}
-        for other, row in before.items()
-        if other != number
-    }
-    written = after.pop(number, {"nets": []})
-    lengths = all(abs(written.get(member, -1) - wanted[member]) < 1e-3 for member in ("width", "clearance", "drill"))
-    if after != expected or not lengths or set(written["nets"]) != {*wanted["nets"], *joining}:
+    before.pop(number, None)
+    for row in before.values():
+        row["nets"] = [one for one in row["nets"] if one not in joining]
+    written = after.pop(number, None)
+    is_as_wanted = (
+        written is not None
+        and all(abs(written[member] - wanted[member]) < 1e-3 for member in _LENGTHS)
+        and set(written["nets"]) == {*wanted["nets"], *joining}
+    )
+    if after != before or not is_as_wanted:
         edit.undo("The net classes did not read back as asked")
     wrong = unexpected(edit.before.model, edit.board.model)
     if wrong:

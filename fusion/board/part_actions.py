@@ -22,7 +22,7 @@ _FOLLOWING = ("pads", "tracks", "arcs", "polygons", "outlineEdges")  # what a pa
 
 def move_parts(edit, args):
     parts = {part["ref"]: part for part in edit.board.model["components"]}
-    moves = {}
+    moves = {}  # {designator: (the part, where it is to stand)}
     for row in rows(args, "parts", "ref", "x", "y", "rotation", "side"):
         part = _part(parts, row.get("ref"))
         moves[part["ref"]] = (part, _target(part, row))
@@ -75,9 +75,11 @@ def _target(part, row):
 
 
 def _lines(board, part, target):
-    name = quoted(part["ref"])
-    lines = [f"MIRROR {name}"] if target["side"] != part["side"] else []
-    if lines or abs(target["rotation"] - part["rotation"]) > 1e-4:
+    name, lines = quoted(part["ref"]), []
+    changes_side = target["side"] != part["side"]
+    if changes_side:
+        lines.append(f"MIRROR {name}")
+    if changes_side or abs(target["rotation"] - part["rotation"]) > 1e-4:
         element = next(one for one in board.content.iterfind("elements/element") if one.get("name") == part["ref"])
         spin = "S" if element.get("rot", "").startswith("S") else ""  # its texts may stand on their head
         side = "M" if target["side"] == "bottom" else ""
@@ -93,9 +95,9 @@ def _check(edit, moves):
     astray = [ref for ref, (_, target) in moves.items() if not alike(there.get(ref), target)]
     if astray:
         edit.undo(f"{', '.join(astray)} did not read back where asked")
-    moved = [(part, {**part, **target}) for part, target in moves.values()]
-    changed = {"components": [new for _, new in moved]}, {"components": [old for old, _ in moved]}
-    wrong = unexpected(before, after, *changed, free=_FOLLOWING)
+    old = [part for part, _ in moves.values()]
+    new = [{**part, **target} for part, target in moves.values()]
+    wrong = unexpected(before, after, {"components": new}, {"components": old}, free=_FOLLOWING)
     if wrong or _contacts(before, moves) != _contacts(after, moves):
         edit.undo(wrong or "Other pads moved, or the nets changed")
 

@@ -28,8 +28,8 @@ _SAME_HEADING, _SAME_PLACE_MM = math.radians(15), 0.01
 
 def apply_pours(edit, args):
     new = [_pour(edit.board, row) for row in rows(args, "pours", "net", "layer", "points", "name", *_SETTINGS)]
-    for index, (record, _) in enumerate(new):
-        others = edit.board.zones + [other for other, _ in new[:index]]
+    others = list(edit.board.zones)
+    for record, _ in new:
         taken = {zone["rank"] for zone in others if _compete(edit.board, record, zone)}
         if record["rank"] is None:
             record["rank"] = max(taken, default=0) + 1  # what is there already keeps its copper
@@ -40,6 +40,7 @@ def apply_pours(edit, args):
                 f"{sorted(taken)}: it needs another one, from 1 to {_LAST_RANK}",
                 _hint="Give it a free rank, or change theirs with fusion_change_pours.",
             )
+        others.append(record)
     _draw(edit, new)
     return {
         "applied": len(new),
@@ -51,7 +52,7 @@ def apply_pours(edit, args):
 def _pour(board, row):
     """(the record as it will read back, the settings that the record doesn't hold)"""
     points = row.get("points") or board.model["outline"]
-    if not (row.get("points") or board.model["outlineClosed"]):
+    if not row.get("points") and not board.model["outlineClosed"]:
         raise Refused(
             "no_outline",
             f"A pour without points fills the whole board, whose edge is open: {board.model['outlineProblem']}",
@@ -60,7 +61,8 @@ def _pour(board, row):
         )
     rank = None if row.get("rank") is None else _rank(row["rank"])
     record = _record(board, row, points, length(row, "width", _WIDTH_MM), rank)
-    record["isolate"] = length(row, "isolate") if row.get("isolate") else 0.0
+    if row.get("isolate"):
+        record["isolate"] = length(row, "isolate")
     return record, {"orphans": flag(row, "removeDead") is False, "thermals": flag(row, "thermals") is not False}
 
 
@@ -106,7 +108,7 @@ def _compete(board, one, other):
 
 
 def place_teardrops(edit, args):
-    """They come first, so pours of other nets with the first rank make room."""
+    """They get the first rank, so pours of other nets that have it go one rank back."""
     board, width = edit.board, edit.board.rules.length("msWidth") or _WIDTH_MM
     teardrops = args.get("teardrops")
     if not isinstance(teardrops, list) or not teardrops or not all(isinstance(row, dict) for row in teardrops):
@@ -120,11 +122,14 @@ def place_teardrops(edit, args):
     if not new:
         return {**counts, "ranksRaised": 0, "mutated": False}
     planes = [zone for zone in board.zones if "teardrop" not in zone]
-    first = [zone for zone in planes if zone["rank"] == 1]
-    crowded = {zone["layer"] for zone in first if any(_compete(board, record, zone) for record, _ in new)}
-    behind = [zone for layer_name in sorted(crowded) for zone in _up_to_a_free_rank(planes, layer_name)]
-    _draw(edit, new, [(zone, {"rank": zone["rank"] + 1}) for zone in behind])
-    return {**counts, "ranksRaised": len(behind)}
+    in_the_way = [
+        zone for zone in planes if zone["rank"] == 1 and any(_compete(board, record, zone) for record, _ in new)
+    ]
+    going_back = []
+    for on_layer in sorted({zone["layer"] for zone in in_the_way}):
+        going_back += _up_to_a_free_rank(planes, on_layer)
+    _draw(edit, new, [(zone, {"rank": zone["rank"] + 1}) for zone in going_back])
+    return {**counts, "ranksRaised": len(going_back)}
 
 
 def _up_to_a_free_rank(planes, on_layer):
@@ -151,37 +156,49 @@ def _same_teardrop(one, other):
     if (one["net"], one["layer"]) != (other["net"], other["layer"]):
         return False
     (tip, heading), (other_tip, other_heading) = _tip(one), _tip(other)
-    return math.cos(heading - other_heading) > math.cos(_SAME_HEADING) and any(
-        gap(Copper("", "", None, [place]), drawn_pour(area), _SAME_PLACE_MM) < _SAME_PLACE_MM
-        for place, area in ((tip, other), (other_tip, one))
-    )
+    if math.cos(heading - other_heading) <= math.cos(_SAME_HEADING):
+        return False
+    return _lies_in(tip, other) or _lies_in(other_tip, one)
+
+
+def _lies_in(place, teardrop):
+    return gap(Copper("", "", None, [place]), drawn_pour(teardrop), _SAME_PLACE_MM) < _SAME_PLACE_MM
 
 
 def _tip(teardrop):
     """The middle of its narrow end, and in which direction that lies."""
     points = teardrop["points"]
-    end = points[2:4] if teardrop.get("kind") == "copper" else min(_edges(points), key=lambda edge: math.dist(*edge))
-    tip, middle = ([sum(values) / len(values) for values in zip(*some)] for some in (end, points))
-    return tuple(tip), math.atan2(tip[1] - middle[1], tip[0] - middle[0])
+    if teardrop.get("kind") == "copper":  # Fusion's own, which begin at the pad
+        narrow_end = points[2:4]
+    else:
+        narrow_end = min(_edges(points), key=lambda edge: math.dist(*edge))
+    tip, middle = _middle(narrow_end), _middle(points)
+    return tip, math.atan2(tip[1] - middle[1], tip[0] - middle[0])
+
+
+def _middle(points):
+    return tuple(sum(coordinates) / len(points) for coordinates in zip(*points))
 
 
 def change_pours(edit, args):
     changes = []
     for row in rows(args, "pours", "net", "layer", *_SETTINGS):
         settings = _settings(row)
-        zones = _zones_of(edit.board, [row.get("net")], row.get("layer"))
-        if "rank" in settings and any(
-            other["rank"] == settings["rank"] and _compete(edit.board, zone, other)
-            for zone in zones
-            for other in edit.board.zones
-        ):
-            raise Refused("no_free_rank", f"A pour of another net has the rank {settings['rank']} where they overlap")
-        due = [(zone, {name: value for name, value in settings.items() if zone[name] != value}) for zone in zones]
-        changes += [(zone, others) for zone, others in due if others]
+        for zone in _zones_of(edit.board, [row.get("net")], row.get("layer")):
+            if "rank" in settings:
+                _refuse_taken_rank(edit.board, zone, settings["rank"])
+            due = {name: value for name, value in settings.items() if zone[name] != value}
+            if due:
+                changes.append((zone, due))
     if not changes:
         return {"changed": 0, "mutated": False}
     _draw(edit, [], changes)
     return {"changed": len(changes)}
+
+
+def _refuse_taken_rank(board, zone, rank):
+    if any(other["rank"] == rank and _compete(board, zone, other) for other in board.zones):
+        raise Refused("no_free_rank", f"A pour of another net has the rank {rank} where they overlap")
 
 
 def _settings(row):
@@ -199,17 +216,18 @@ def _settings(row):
 
 def remove_pours(edit, args):
     zones = _zones_of(edit.board, texts(args, "nets", "net"), args.get("layer"))
-    teardrops = [zone for zone in zones if "teardrop" in zone]
     only = args.get("only")
     if only not in (None, "pours", "teardrops"):
         raise bad_args("only is pours or teardrops")
-    if only is None and 0 < len(teardrops) < len(zones):
+    teardrops = [zone for zone in zones if "teardrop" in zone]
+    pours = [zone for zone in zones if "teardrop" not in zone]
+    if only is None and teardrops and pours:
         raise Refused(
             "ambiguous",
-            f"These nets have {len(teardrops)} teardrops and {len(zones) - len(teardrops)} other pours",
+            f"These nets have {len(teardrops)} teardrops and {len(pours)} other pours",
             _hint='Say which to remove: only "teardrops" or only "pours".',
         )
-    gone = teardrops if only == "teardrops" else [zone for zone in zones if only is None or zone not in teardrops]
+    gone = {None: zones, "pours": pours, "teardrops": teardrops}[only]
     if not gone:
         raise Refused("no_such_item", f"These nets have no {only}")
     edit.run([_at_edge(edit.board, zone, "DELETE", shift=True) for zone in gone])
@@ -232,18 +250,21 @@ def _zones_of(board, nets, on_layer):
 
 
 def _draw(edit, new, changes=()):
-    """Draws new pours, and gives others new settings: `changes` are (the pour, {what: value})."""
+    """Draws new pours, (record, switches) each, and gives others new settings: `changes` are (the pour, settings)."""
     lines = [
         _at_edge(edit.board, zone, f"CHANGE {name.upper()} {_value(value)}")
         for zone, settings in changes
         for name, value in settings.items()
     ]
-    edit.run(lines + [_line(edit.board, *pour) for pour in new])
-    redrawn = [(zone, settings) for zone, settings in changes if not settings.keys() <= {"thermals", "orphans"}]
-    before = [_drawing(zone) for zone, _ in redrawn]
-    after = [{name: settings.get(name, zone[name]) for name in _drawing(zone)} for zone, settings in redrawn]
-    added = {"polygons": [record for record, _ in new] + after}
-    wrong = unexpected(edit.before.model, edit.board.model, added, {"polygons": before})
+    edit.run(lines + [_line(edit.board, record, switches) for record, switches in new])
+    removed, added = [], [record for record, _ in new]
+    for zone, settings in changes:
+        old = _drawing(zone)
+        settings = {name: value for name, value in settings.items() if name in old}
+        if settings:
+            removed.append(old)
+            added.append({**old, **settings})
+    wrong = unexpected(edit.before.model, edit.board.model, {"polygons": added}, {"polygons": removed})
     if wrong:
         edit.undo(wrong[0].upper() + wrong[1:])
     for zone, settings in changes:
@@ -252,6 +273,7 @@ def _draw(edit, new, changes=()):
 
 
 def _line(board, record, switches):
+    """The command for a new pour. `switches` are settings that its record doesn't hold."""
     settings = {"pour": "solid", "rank": record["rank"], "isolate": record["isolate"], **switches}
     changes = "; ".join(f"CHANGE {name.upper()} {_value(value)}" for name, value in settings.items())
     ring = at_points([*record["points"], record["points"][0]])
@@ -267,9 +289,9 @@ def _value(value):
 
 
 def _drawing(zone):
-    """The pour as the board model has it; its other settings tell whether it is a teardrop."""
-    other = ("thermals", "orphans", "filled", "fills", "teardrop")
-    return {name: value for name, value in zone.items() if name not in other}
+    """What is compared of a pour after an edit (board_changes.py)."""
+    left_out = ("thermals", "orphans", "filled", "fills", "teardrop")
+    return {name: value for name, value in zone.items() if name not in left_out}
 
 
 def _at_edge(board, zone, command, shift=False):
@@ -280,7 +302,7 @@ def _at_edge(board, zone, command, shift=False):
         if other is not zone and other["layer"] == zone["layer"]
         for edge in _edges(other["points"])
     ]
-    middles = [((a[0] + b[0]) / 2, (a[1] + b[1]) / 2) for a, b in _edges(zone["points"])]
+    middles = list(map(_middle, _edges(zone["points"])))
     best = max(middles, key=lambda place: min((point_distance(place, *edge) for edge in others), default=0.0))
     click = at_point(best).replace("(", "(S ") if shift else at_point(best)
     return on_layers([zone["layerId"]], f"{command} {click}")

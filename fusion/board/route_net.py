@@ -58,14 +58,14 @@ def draw(edit, tracks, vias, end_pads=()):
     copper += [piece for via in vias for piece in new_via_copper(via, edit.board.rules)]
     refuse_conflicts(Clearances(edit.board).conflicts(copper, pads_copper(edit.board.model, end_pads)))
     crossed = _crossed_pours(edit.board, copper)
-    pieces = _pieces(edit, crossed) if crossed else {}
+    pieces_before = _pieces(edit, crossed) if crossed else {}
     edit.run(_track_lines(edit.board, tracks) + via_lines(edit.board, vias))
     wrong = unexpected(edit.before.model, edit.board.model, {"tracks": tracks, "vias": vias})
     if wrong:
         edit.undo(wrong[0].upper() + wrong[1:])
     if crossed:
         for name, count in _pieces(edit, crossed).items():
-            if count > pieces[name]:
+            if count > pieces_before[name]:
                 edit.undo(f"The route splits the pour of {name}: its pads would lie on {count} separate pieces")
 
 
@@ -105,12 +105,13 @@ def _crossed_pours(board, copper):
 
 def _track_lines(board, tracks):
     """One command for tracks that follow each other."""
-    chains = []
+    chains = []  # [((net, layer, width), points)]
     for track in tracks:
         start, end = ends_of(track)
         kind = (track["net"], track["layer"], track["width"])
-        if chains and chains[-1][0] == kind and chains[-1][1][-1] == start:
-            chains[-1][1].append(end)
+        last_kind, last_points = chains[-1] if chains else (None, None)
+        if kind == last_kind and start == last_points[-1]:
+            last_points.append(end)
         else:
             chains.append((kind, [start, end]))
     lines = []
@@ -162,8 +163,8 @@ def read_route(board, args):
     if not isinstance(paths, list) or not paths or not all(isinstance(path, list) and len(path) > 1 for path in paths):
         raise bad_args(f"paths is [[{_STOP}, ...], ...], each with two stops or more")
     name = net(board, args.get("net"))
-    width = max(board.rules.length("msWidth", DEFAULT_WIDTH_MM), NetClasses(board.content).width(name))
-    route = Route(name, length(args, "width", width), size, drill)
+    least_width = max(board.rules.length("msWidth", DEFAULT_WIDTH_MM), NetClasses(board.content).width(name))
+    route = Route(name, length(args, "width", least_width), size, drill)
     for path in paths:
         _add_path(board, route, path, args.get("layer"))
     return route
@@ -172,11 +173,12 @@ def read_route(board, args):
 def _add_path(board, route, path, default_layer):
     stops = [_stop(board, route, stop, default_layer) for stop in path]
     for (start, start_layer), (end, end_layer) in zip(stops, stops[1:]):
+        changes_layer = start_layer and end_layer and start_layer != end_layer
         if math.dist(start, end) < 1e-6:
-            if start_layer and end_layer and start_layer != end_layer:
+            if changes_layer:
                 _add_via(board, route, start)
             continue
-        if start_layer and end_layer and start_layer != end_layer:
+        if changes_layer:
             raise bad_args(f"From {list(start)} to {list(end)} the layer changes: a via needs two stops at one place")
         on_layer = start_layer or end_layer or layer(board, default_layer)
         route.tracks.append(track_record(route.net, on_layer, route.width, start, end))
@@ -202,9 +204,10 @@ def _stop(board, route, stop, default_layer):
 
 
 def _add_via(board, route, place):
-    """None where the net already goes through the board."""
-    through = [via for via in board.model["vias"] + route.vias if via["layers"] == ["F.Cu", "B.Cu"]]
-    there = [via["position"] for via in through if via["net"] == route.net]
-    there += [pad for pad in board.model["pads"] if pad["layer"] == EVERY_LAYER and pad["net"] == route.net]
-    if not any(math.dist(place, (one["x"], one["y"])) < 0.01 for one in there):
+    """Not where the net goes through the board already, by another via or by a pad."""
+    vias = [via for via in board.model["vias"] + route.vias if via["net"] == route.net]
+    there = [place_of(via) for via in vias if via["layers"] == ["F.Cu", "B.Cu"]]
+    pads = [pad for pad in board.model["pads"] if pad["net"] == route.net]
+    there += [(pad["x"], pad["y"]) for pad in pads if pad["layer"] == EVERY_LAYER]
+    if not any(math.dist(place, other) < 0.01 for other in there):
         route.vias.append(via_record(board, route.net, place, route.via_size, route.via_drill))

@@ -26,12 +26,12 @@ def apply_silkscreen(edit, args):
     labels = _labels(edit.board)
     wanted = {}
     for row in rows(args, "names", "ref", "x", "y", "size", "rotation"):
-        label = labels.get(row.get("ref"))
-        if label is None:
+        part = labels.get(row.get("ref"))
+        if part is None:
             raise Refused("unknown_part", f"The board has no part {row.get('ref')}")
-        if "x" not in label["name"]:
+        if "x" not in part["name"]:
             raise Refused("no_designator", f"{row['ref']} shows no designator: its footprint has no text >NAME")
-        wanted[row["ref"]] = _target(label["name"], row)
+        wanted[row["ref"]] = _target(part["name"], row)
     smashed = [ref for ref in wanted if not labels[ref]["smashed"]]
     if smashed:
         edit.run([f"SMASH {quoted(ref)}" for ref in smashed])
@@ -53,6 +53,7 @@ def apply_silkscreen(edit, args):
 
 
 def _labels(board):
+    """{designator: the part's row in the silk state}, which tells where its labels stand."""
     return {part["ref"]: part for part in silk_state(board.content)["components"]}
 
 
@@ -64,6 +65,7 @@ def _target(label, row):
 
 
 def _movable_texts(board, refs):
+    """{designator: the element of its text}, for smashed parts."""
     return {
         element.get("name"): attribute
         for element in board.content.iterfind("elements/element")
@@ -74,18 +76,19 @@ def _movable_texts(board, refs):
 
 
 def _lines(text, target):
-    """Each click is on the text's origin, which only the last command moves."""
+    """What brings the designator's text to its target. Each click is on its origin, which only the last one moves."""
     place = Placement.of(text)
-    here = at_point((place.x, place.y))
+    here, there = at_point((place.x, place.y)), at_point((target["x"], target["y"]))
     commands = []
     if text.get("align", "bottom-left") != "bottom-left":
         commands.append(f"CHANGE ALIGN bottom-left {here}")
     if abs(number(text, "size") - target["size"]) > 1e-4:
         commands.append(f"CHANGE SIZE {target['size']:.4f}mm {here}")
     if abs(place.degrees % 360 - target["rotation"]) > 1e-4:
-        commands.append(f"ROTATE ={'M' if place.mirrored else ''}R{target['rotation']:g} {here}")
-    if here != at_point((target["x"], target["y"])):
-        commands.append(f"MOVE {here} {at_point((target['x'], target['y']))}")
+        side = "M" if place.mirrored else ""
+        commands.append(f"ROTATE ={side}R{target['rotation']:g} {here}")
+    if here != there:
+        commands.append(f"MOVE {here} {there}")
     return [on_layers([text.get("layer")], command) for command in commands]
 
 
@@ -106,19 +109,9 @@ def remove_graphics(edit, args):
     loose = [shape for shape in edit.board.content.iterfind("plain/*") if shape.tag in _KINDS]
     chosen = []
     for row in rows(args, "items", "kind", "x", "y", "layer", listed=True):
-        layers = (str(row["layer"]),) if row.get("layer") else _SILK_LAYERS
-        place = point(row, "items")
-        found = [
-            shape
-            for shape in loose
-            if shape.tag == row.get("kind") and shape.get("layer") in layers and alike(_first_place(shape), place)
-        ]
-        if not found:
-            raise Refused("no_such_item", f"There is no loose {row.get('kind')} at {list(place)} on the silkscreen")
-        if len({_text(shape) for shape in found}) > 1 and not _all_asked(args["items"], row, found):
-            raise Refused("ambiguous", f"{len(found)} {row['kind']}s begin at {list(place)}: name them all, or none")
-        chosen.append(found[0])
-        loose.remove(found[0])
+        shape = _named_shape(loose, row, args["items"])
+        chosen.append(shape)
+        loose.remove(shape)
     edit.run([on_layers([shape.get("layer")], f"DELETE {at_point(_on_it(shape))}") for shape in chosen])
     left = Counter(map(_text, edit.before.content.iterfind("plain/*"))) - Counter(map(_text, chosen))
     wrong = unexpected(edit.before.model, edit.board.model)
@@ -127,11 +120,22 @@ def remove_graphics(edit, args):
     return {"removed": len(chosen)}
 
 
-def _all_asked(items, row, found):
-    """Whether as many things are named there as are left."""
+def _named_shape(loose, row, items):
+    """The one that the row names. Where several begin there, `items` must name them all."""
+    layers = (str(row["layer"]),) if row.get("layer") else _SILK_LAYERS
+    place = point(row, "items")
+    found = [
+        shape
+        for shape in loose
+        if shape.tag == row.get("kind") and shape.get("layer") in layers and alike(_first_place(shape), place)
+    ]
+    if not found:
+        raise Refused("no_such_item", f"There is no loose {row.get('kind')} at {list(place)} on the silkscreen")
     names = ("kind", "x", "y", "layer")
-    same = [one for one in items if all(one.get(name) == row.get(name) for name in names)]
-    return len(same) >= len(found)
+    same_rows = [one for one in items if all(one.get(name) == row.get(name) for name in names)]
+    if len({_text(shape) for shape in found}) > 1 and len(same_rows) < len(found):
+        raise Refused("ambiguous", f"{len(found)} {row['kind']}s begin at {list(place)}: name them all, or none")
+    return found[0]
 
 
 def _first_place(shape):
