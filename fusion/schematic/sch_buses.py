@@ -30,14 +30,19 @@ def bus_members(name):
     """The nets in a bus: D[0..3],CLK has D0 to D3 and CLK. A name for the whole can stand before a colon."""
     members = []
     for part in re.split(r"[,\s]+", name.split(":", 1)[-1].strip("{} ")):
-        span = re.fullmatch(r"(.*)\[(\d+)\.\.(\d+)\](.*)", part)
-        first, last = (int(span[2]), int(span[3])) if span else (0, 0)
-        if not span or max(first, last) > _HIGHEST_INDEX:
-            members += [part] if part else []
-            continue
-        step = 1 if last >= first else -1
-        members += [f"{span[1]}{index}{span[4]}" for index in range(first, last + step, step)]
+        if part:
+            members += _spelled_out(part)
     return members
+
+
+def _spelled_out(part):
+    """D[0..3] as D0, D1, D2 and D3; whatever else is one member."""
+    span = re.fullmatch(r"(.*)\[(\d+)\.\.(\d+)\](.*)", part)
+    if not span or max(int(span[2]), int(span[3])) > _HIGHEST_INDEX:
+        return [part]
+    first, last = int(span[2]), int(span[3])
+    step = 1 if last >= first else -1
+    return [f"{span[1]}{index}{span[4]}" for index in range(first, last + step, step)]
 
 
 def _is_member(member, bus):
@@ -50,7 +55,7 @@ def sch_bus(edit, args):
     if len(points) < 2:
         sfail("bad_args", expected)
     label = str(args.get("label") or "")
-    name = quoted(label) + " " if label else ""
+    name = f"{quoted(label)} " if label else ""
     # A bus that meets another one could make Fusion ask whether to join them.
     edit.commands = [confirmed("NO", straight(f"BUS {name}{at_points(points)}"))]
     if label:
@@ -101,19 +106,23 @@ def _plan_entry(sheet, entry):
     member = text_of(entry.get("member"))
     if not member:
         wire = _the_line([wire for wire in sheet.wires if wire.passes(at)], "net", at, "Pass member.")
-        member = wire and wire.net
-    if not member:
-        sfail("bad_args", f"No wire ends at {at}: give member (the bus member the entry carries)")
+        if wire is None:
+            sfail("bad_args", f"No wire ends at {at}: give member (the bus member the entry carries)")
+        member = wire.net
     if not _is_member(member, bus.net):
         known = ", ".join(bus_members(bus.net))[:200]
         sfail("not_a_member", f"{member} is not a member of bus {bus.net} ({known})")
-    return {"id": wire_id("entry", at, end), "at": at, "end": end, "onBus": bus.id, "member": str(member)}
+    return {"id": wire_id("entry", at, end), "at": at, "end": end, "onBus": bus.id, "member": member}
 
 
 def _the_line(wires, kind, point, hint):
-    """One of the wires, which all have to be of one net or bus; None without any."""
-    lines = list({wire.net: wire for wire in wires}.values())
-    return the_one(kind, f"{point[0]:g}, {point[1]:g}", lines, lambda wire: {"name": wire.net, "id": wire.id}, hint)
+    """One of the wires at the point, which all have to be of one net or bus; None without any."""
+    one_of_each = list({wire.net: wire for wire in wires}.values())
+
+    def told(wire):
+        return {"name": wire.net, "id": wire.id}
+
+    return the_one(kind, f"{point[0]:g}, {point[1]:g}", one_of_each, told, hint)
 
 
 def _way_onto_bus(sheet, at, end):
@@ -132,6 +141,7 @@ def _member_line(member, points):
 
 
 def _refuse_strays(edit, asked, nets):
+    """Undoes the edit when something else than the `asked` pins and these `nets` has changed."""
     strays = moved_pins(edit.sheet, edit.now, asked, nets)
     if strays:
         edit.undo(f"Pins {', '.join(strays[:8])} of other nets were joined as well")
@@ -204,56 +214,64 @@ def _plan_connection(edit, room, buses, pin, member, entry_side):
     if isinstance(net, str) and not same_net(net, member):
         sfail("pin_on_other_net", f"already on net {net}: wiring it to {member} would join the two")
     room.nets.join(member, net)
-    entry, way = _way_to_bus(room, min(buses, key=lambda wire: wire.distance(pin["at"])), pin, member, entry_side)
-    room.add_wire([entry, *reversed(way)], member)
-    leg = way[-2:] if len(way) > 1 else [way[0], entry]
+    bus = min(buses, key=lambda wire: wire.distance(pin["at"]))
+    way = _way_from_bus(room, bus, pin, member, entry_side)
+    room.add_wire(way, member)
+    leg = way[1:3] if len(way) > 2 else way  # the label stands on the wire behind the entry, if there is one
+    leg = leg[::-1]
     label = _label_along(room, leg, member)
     lies_on = room.covered(label_box(member, label))
     room.add_label(member, label_box(member, label))
     edit.commands += [
-        _member_line(member, [entry, *reversed(way)]),
+        _member_line(member, way),
         f"LABEL {label['rot']} {at_point(room.clear_point(*leg))} {at_point((label['x'], label['y']))};",
     ]
     row = {
         "pin": asked,
         "member": member,
-        "wireId": wire_id("wire", *leg) if len(way) > 1 else None,
-        "entryId": wire_id("entry", entry, way[-1]),
+        "wireId": wire_id("wire", *leg) if len(way) > 2 else None,
+        "entryId": wire_id("entry", way[0], way[1]),
         "name": pin_name(pin),
         "pad": pin["number"],
     }
-    return pin, row | ({"liesOn": lies_on} if lies_on else {})
+    if lies_on:
+        row["liesOn"] = lies_on
+    return pin, row
 
 
-def _way_to_bus(room, bus, pin, member, entry_side):
-    """(where the entry leaves the bus, the way from the pin to the entry): straight off the pin, or further along."""
-    start, entries = tuple(pin["at"]), []
+def _way_from_bus(room, bus, pin, member, entry_side):
+    """Where the entry leaves the bus, where it ends, and the way on to the pin: straight, or from further along."""
+    to_pin, along = tuple(pin["at"]), (1, 0) if _is_level(bus) else (0, 1)
     for step in sorted(range(-_ASIDE, _ASIDE + 1), key=abs):
-        beside = shifted(start, (1, 0) if _is_level(bus) else (0, 1), step * _ENTRY)
-        entry, end = _entry_points(bus, beside, entry_side)
-        entries.append(entry)
-        for first in (first_leg(pin), "v", "h") if bus.passes(entry) else ():
-            way = corners(start, end, first)
+        entry, end = _entry_points(bus, shifted(to_pin, along, step * _ENTRY), entry_side)
+        if not bus.passes(entry):
+            continue
+        for first in (first_leg(pin), "v", "h"):
+            way = corners(to_pin, end, first)
             others = {*room.touched(way, member), *room.touched([end, entry], member)} - {f"a wire of {bus.net}"}
             if not others and not room.crossed(way):
-                return entry, way
-    if not bus.passes(entries[0]):
-        where = f"{rounded(entries[0])}, past the bus"
+                return [entry, *reversed(way)]
+    straight_off, _ = _entry_points(bus, to_pin, entry_side)
+    if not bus.passes(straight_off):
+        where = f"{rounded(straight_off)}, past the bus"
         sfail("entry_off_bus", f"entry_off_bus: the entry would end at {where}: extend it with sch_bus first")
     sfail("no_room", f"No way from {pin_name(pin)} to the bus is free: use its net's name (fusion_sch_connect)")
 
 
 def _label_along(room, leg, member):
     """Where the label of a wire lies on least."""
-    upright = abs(leg[1][0] - leg[0][0]) < abs(leg[1][1] - leg[0][1])
-    labels = [
-        {"x": x, "y": y, "rot": turn}
-        for part in (0.5, 0.25, 0, 0.75, 1)
-        for x, y in [[a + (b - a) * part for a, b in zip(*leg)]]
-        for turn in (("R90", "R270") if upright else ("R0", "R180"))
-    ]
-    boxes = [label_box(member, label) for label in labels]
-    return min(zip(labels, boxes), key=lambda one: (len(room.covered(one[1])), room.crowding(one[1])))[0]
+    start, end = leg
+    is_upright = abs(end[0] - start[0]) < abs(end[1] - start[1])
+    labels = []
+    for part in (0.5, 0.25, 0, 0.75, 1):
+        x, y = (a + (b - a) * part for a, b in zip(start, end))
+        labels += [{"x": x, "y": y, "rot": turn} for turn in (("R90", "R270") if is_upright else ("R0", "R180"))]
+
+    def cost(label):
+        box = label_box(member, label)
+        return len(room.covered(box)), room.crowding(box)
+
+    return min(labels, key=cost)
 
 
 def _is_level(bus):

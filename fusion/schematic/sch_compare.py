@@ -2,6 +2,7 @@
 
 import math
 
+from board_geometry import fill_line
 from sch_geometry import NEAR, shifted
 
 _ROUNDING = 2 * NEAR  # a slanted wire that was split doesn't meet quite on its old line
@@ -17,6 +18,7 @@ _ASPECTS = {
 
 
 def changed_aspects(before, after, except_for=()):
+    """The names of what differs between two readings of a sheet, without those in `except_for`."""
     return [name for name, same in _ASPECTS.items() if name not in except_for and not same(before, after)]
 
 
@@ -63,12 +65,8 @@ def covers(wires, others, by_net=True):
 
 def _is_covered(line, wires):
     length = math.dist(line.start, line.end)
-    reached = 0.0
-    for start, end in sorted(filter(None, (_common_piece(line, wire, length) for wire in wires))):
-        if start > reached + _ROUNDING:
-            break
-        reached = max(reached, end)
-    return reached >= length - _ROUNDING
+    pieces = [_common_piece(line, wire, length) for wire in wires]
+    return fill_line(filter(None, pieces), length, _ROUNDING)
 
 
 def _common_piece(line, wire, length):
@@ -76,8 +74,12 @@ def _common_piece(line, wire, length):
     if length <= NEAR:
         return None
     direction = [(b - a) / length for a, b in zip(line.start, line.end)]
-    along = [sum((e - s) * d for s, e, d in zip(line.start, end, direction)) for end in (wire.start, wire.end)]
-    start, end = max(min(along), 0.0), min(max(along), length)
+
+    def along(point):
+        return sum((p - s) * d for p, s, d in zip(point, line.start, direction))
+
+    ends = sorted((along(wire.start), along(wire.end)))
+    start, end = max(ends[0], 0.0), min(ends[1], length)
     if end - start <= NEAR:
         return None
     points = [shifted(line.start, direction, distance) for distance in (start, end)]

@@ -11,51 +11,56 @@ from sch_reading import sfail
 from sch_routes import moved_pins, same_net
 from sch_sheet import pin_key, pin_name
 from sch_shorts import Groups
-from sch_stubs import tidy_stubs
+from sch_stubs import WantedStub, tidy_stubs
 
 
 def sch_connect(edit, args):
     expected = "connections is [{designator, pin, net, kind?: label|power|port|wire, stubMil?}]"
     connections = rows_of(args.get("connections"), expected, ("designator", "pin", "net", "kind", "stubMil"))
-    nets = {}  # of the pins in this call, by their keys
+    net_of = {}  # what this call says of each pin
 
     def read(connection):
-        pin, net, *rest = _read_connection(edit.sheet, connection)
-        taken = nets.setdefault(pin_key(pin), net)
-        if not same_net(taken, net):
-            sfail("pin_on_other_net", f"{pin_name(pin)} can't be on both {taken} and {net}")
-        return connection, (pin, net, *rest)
+        wanted = _read_connection(edit.sheet, connection)
+        taken = net_of.setdefault(pin_key(wanted.pin), wanted.net)
+        if not same_net(taken, wanted.net):
+            sfail("pin_on_other_net", f"{pin_name(wanted.pin)} can't be on both {taken} and {wanted.net}")
+        return connection, wanted
 
     asked, failed = each_of(connections, read, _told)
-    room, stubs, without = tidy_stubs(edit.sheet, [one for _, one in asked])
-    failed += [{**_told(asked[index][0]), **reason(answer)} for index, answer in without.items()]
-    if not stubs:
+    room, stub_of, refusal_of = tidy_stubs(edit.sheet, [wanted for _, wanted in asked])
+    failed += [{**_told(asked[index][0]), **reason(answer)} for index, answer in refusal_of.items()]
+    if not stub_of:
         refuse_all("No connection could be made", failed)
-    rows = [_row(stub, asked[index][0]) for index, stub in stubs.items()]
-    stubs = list(stubs.values())
+    rows = [_row(stub, asked[index][0]) for index, stub in stub_of.items()]
+    stubs = list(stub_of.values())
     edit.commands = [command for stub in stubs for command in stub.commands(room)]
     if edit.dry_run:
         return edit.plan(results=rows, failed=failed)
     edit.run()
     _check_stubs(edit, stubs)
-    new_nets = sorted({stub.net for stub in stubs if stub.net.upper() not in edit.before.net_names})
-    still_open = _still_open(edit, stubs)
-    return edit.reply(
-        connected=len(rows),
-        results=[{**row, "result": "ok"} for row in rows],
-        failed=failed,
-        **({"newNets": new_nets} if new_nets else {}),
-        **({"stillOpen": still_open} if still_open else {}),
-        _hint="Nets with the same name connect across the sheets; check with fusion_run_erc. A pin that already had a "
-        "wire got a second stub only when it was on the same net."
-        + " newNets: no net was called so. If a pin was to join one that is there, it hasn't." * bool(new_nets)
-        + " stillOpen: the symbol shows these pins by the same name, and they are on no net. Post them as connections "
-        "if they belong there, as a chip's further grounds do." * bool(still_open),
+    answer = {
+        "connected": len(rows),
+        "results": [{**row, "result": "ok"} for row in rows],
+        "failed": failed,
+    }
+    hint = (
+        "Nets with the same name connect across the sheets; check with fusion_run_erc. A pin that already had a wire "
+        "got a second stub only when it was on the same net."
     )
+    if new_nets := sorted({stub.net for stub in stubs if stub.net.upper() not in edit.before.net_names}):
+        answer["newNets"] = new_nets
+        hint += " newNets: no net was called so. If a pin was to join one that is there, it hasn't."
+    if still_open := _still_open(edit, stubs):
+        answer["stillOpen"] = still_open
+        hint += (
+            " stillOpen: the symbol shows these pins by the same name, and they are on no net. Post them as "
+            "connections if they belong there, as a chip's further grounds do."
+        )
+    return edit.reply(**answer, _hint=hint)
 
 
 def _told(connection):
-    """As it was posted, for who looks for his own row."""
+    """As it was posted, so that the caller finds his own row."""
     return {**{key: connection.get(key) for key in ("designator", "pin", "net")}, "kind": _kind(connection)}
 
 
@@ -64,7 +69,6 @@ def _kind(connection):
 
 
 def _read_connection(sheet, connection):
-    """(pin, net, kind, length of the wire or None)"""
     kind = _kind(connection)
     if kind == "noerc":
         sfail(
@@ -90,7 +94,7 @@ def _read_connection(sheet, connection):
         length = number_of(connection, "stubMil", "stubMil is a number") * MIL
         if length <= 0:
             sfail("bad_args", "stubMil is above 0")
-    return pin, net, kind, length
+    return WantedStub(pin, net, kind, length)
 
 
 def _row(stub, connection):
@@ -106,7 +110,9 @@ def _row(stub, connection):
         "name": stub.pin["name"],
         "pad": stub.pin["number"],
     }
-    return row | ({"liesOn": stub.lies_on} if stub.lies_on else {})
+    if stub.lies_on:
+        row["liesOn"] = stub.lies_on
+    return row
 
 
 def _check_stubs(edit, stubs):
@@ -131,10 +137,17 @@ def _check_stubs(edit, stubs):
 
 
 def _still_open(edit, stubs):
-    """Rows for the pins that look connected to who reads names: GND@2, where only GND was."""
-    nets = {(stub.pin["ref"], stub.pin["gate"], shown_name(stub.pin["pin"])): stub.net for stub in stubs}
-    twins = [(pin, nets.get((pin["ref"], pin["gate"], shown_name(pin["pin"])))) for pin in edit.now.pins]
-    return [{"designator": pin["ref"], "pin": pin["name"], "net": net} for pin, net in twins if net and not pin["net"]]
+    """Rows for the open pins that the symbol shows by the name of one that was connected: GND@2 beside GND@1."""
+
+    def shown(pin):
+        return pin["ref"], pin["gate"], shown_name(pin["pin"])
+
+    net_of = {shown(stub.pin): stub.net for stub in stubs}
+    return [
+        {"designator": pin["ref"], "pin": pin["name"], "net": net_of[shown(pin)]}
+        for pin in edit.now.pins
+        if not pin["net"] and shown(pin) in net_of
+    ]
 
 
 def _missing_labels(edit, stubs):

@@ -15,7 +15,7 @@ from sch_room import Room
 from sch_routes import corners, first_leg, free_way, moved_pins, part_and_pin, points_of
 from sch_sheet import pin_key, pin_name, sheets_with
 from sch_shorts import Groups, is_given_name, supply_nets
-from sch_stubs import tidy_stub
+from sch_stubs import WantedStub, tidy_stub
 from sch_wires import junction_command
 
 
@@ -120,7 +120,7 @@ def _labelled_ends(edit, room, pair, start, end):
         net = _new_name(edit, start)
     room.nets.join(net, room.net_of(start))
     ends = (start,) if same(start["at"], end["at"]) else (start, end)  # one wire joins pins on one spot
-    stubs = tuple(tidy_stub(room, pin, net) for pin in ends)
+    stubs = tuple(tidy_stub(room, WantedStub(pin, net)) for pin in ends)
     for stub in stubs:
         edit.commands += stub.commands(room)
     return Route(pair, start, end, [], [], [name for stub in stubs for name in stub.lies_on], stubs)

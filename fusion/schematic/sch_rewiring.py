@@ -12,7 +12,7 @@ from sch_geometry import NEAR, same
 from sch_room import GRID, Room
 from sch_routes import corners, free_way, same_net
 from sch_sheet import Sheet
-from sch_stubs import tidy_stub, turn_towards
+from sch_stubs import WantedStub, tidy_stub, turn_towards
 
 _NEAREST = 5  # pins of a net to which a way is tried
 _GAPS = (3 * GRID, 2 * GRID, GRID)  # beside a pin that is cut off, so that it has room for a wire of its own
@@ -114,7 +114,7 @@ def _connect(sheet, room, pin, net, was):
                 room.add_wire(way, net)
                 return [_net(net, way)]
     try:
-        return tidy_stub(room, pin, net).commands(room)
+        return tidy_stub(room, WantedStub(pin, net)).commands(room)
     except Refused:  # no room for a label
         pass
     others = [other for other in sheet.pins if same_net(other["net"], net)]

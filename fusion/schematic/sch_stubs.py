@@ -1,5 +1,6 @@
 """A short wire out of a pin, with a label that points away from the part."""
 
+import math
 from typing import NamedTuple
 
 from editor_commands import at_point, at_points, confirmed, quoted
@@ -19,6 +20,13 @@ _TRIES = 5
 _ON_A_SYMBOL, _IN_THE_WAY = 100, 50
 
 
+class WantedStub(NamedTuple):
+    pin: dict
+    net: str
+    kind: str = "label"  # "port" has a cross-reference, "wire" no label
+    length: float = None  # mm; then the wire is straight
+
+
 class Stub(NamedTuple):
     pin: dict
     net: str
@@ -29,52 +37,52 @@ class Stub(NamedTuple):
     def commands(self, room):
         commands = [confirmed("YES", f"NET {quoted(self.net)} {at_points(self.way)}")]
         if self.label:
-            options = "XREF " * (self.label["xref"] == "yes") + self.label["rot"]
+            options = self.label["rot"]
+            if self.label["xref"] == "yes":
+                options = f"XREF {options}"
             on_wire = room.clear_point(*self.way[-2:])
             commands.append(f"LABEL {options} {at_point(on_wire)} {at_point(self.way[-1])};")
         return commands
 
 
-def tidy_stubs(sheet, asked):
-    """For (pin, net, kind, length) each: the room with all of them, {index: stub}, and {index: why there is none}.
+def tidy_stubs(sheet, wanted):
+    """The room with all of them, {index: stub}, and {index: why there is none}.
 
     What finds no room goes before the others the next time.
     """
-    order, best = list(range(len(asked))), None
+    order, best, fewest = list(range(len(wanted))), None, math.inf
     for _ in range(_TRIES):
-        room, stubs, failed = Room(sheet), {}, {}
-        for pin, net, *_ in asked:  # pins that face each other can be meant for one net
-            room.nets.join(net, room.net_of(pin))
+        room, stubs, refusals = Room(sheet), {}, {}
+        for one in wanted:  # pins that face each other can be meant for one net
+            room.nets.join(one.net, room.net_of(one.pin))
         for index in order:
             try:
-                stubs[index] = tidy_stub(room, *asked[index])
+                stubs[index] = tidy_stub(room, wanted[index])
             except Refused as refused:
-                failed[index] = refused.answer
-        if best is None or len(failed) < len(best[2]):
-            best = room, dict(sorted(stubs.items())), failed
-        if not failed:
+                refusals[index] = refused.answer
+        if len(refusals) < fewest:
+            best, fewest = (room, dict(sorted(stubs.items())), refusals), len(refusals)
+        if not refusals:
             break
-        order.sort(key=lambda index: index not in failed)
+        order.sort(key=lambda index: index not in refusals)
     return best
 
 
-def tidy_stub(room, pin, net, kind="label", length=None):
-    """The one that lies on least; as long as asked, and straight, where there is a `length`."""
-    best, least = None, None
+def tidy_stub(room, wanted):
+    """The one that lies on least. It is added to the room."""
+    pin, net = wanted.pin, wanted.net
+    best, least = None, math.inf
     near = room.within([*shifted(pin["at"], (-_REACH, -_REACH)), *shifted(pin["at"], (_REACH, _REACH))])
-    for way, side in _ways(pin, length):
-        if length is None and near.touched(way, net):
+    for way, side in _ways(pin, wanted.length):
+        if wanted.length is None and near.touched(way, net):
             continue
-        x, y = way[-1]
-        label = {"x": x, "y": y, "rot": _TURNS[side], "xref": "yes" if kind == "port" else "no"}
-        box, texts = label_box(net, label), []
-        lies_on, crowding = near.crossed(way), near.crossings(way) + _IN_THE_WAY * near.shut_in(way, pin)
-        if kind != "wire":
-            lies_on, crowding = list(dict.fromkeys(lies_on + near.covered(box))), crowding + near.crowding(box)
-            texts = near.texts_under(box)
-        cost = len(lies_on) * _ON_A_SYMBOL + crowding
-        if best is None or cost < least:
-            best, least = Stub(pin, net, way, None if kind == "wire" else label, lies_on + texts), cost
+        label = None
+        if wanted.kind != "wire":
+            x, y = way[-1]
+            label = {"x": x, "y": y, "rot": _TURNS[side], "xref": "yes" if wanted.kind == "port" else "no"}
+        lies_on, texts, cost = _what_is_there(near, pin, net, way, label)
+        if cost < least:
+            best, least = Stub(pin, net, way, label, lies_on + texts), cost
         if not cost:
             break
     if best is None:
@@ -85,19 +93,34 @@ def tidy_stub(room, pin, net, kind="label", length=None):
     return best
 
 
+def _what_is_there(room, pin, net, way, label):
+    """(the symbols, the texts under the label, what it costs): 0 where wire and label lie on nothing."""
+    symbols, texts = room.crossed(way), []
+    crowding = room.crossings(way) + _IN_THE_WAY * room.shut_in(way, pin)
+    if label:
+        box = label_box(net, label)
+        symbols = list(dict.fromkeys(symbols + room.covered(box)))
+        texts = room.texts_under(box)
+        crowding += room.crowding(box)
+    return symbols, texts, len(symbols) * _ON_A_SYMBOL + crowding
+
+
 def turn_towards(start, end):
     """How a label turns that runs on in the direction of a wire from start to end."""
     x, y = end[0] - start[0], end[1] - start[1]
-    return _TURNS[("right" if x > 0 else "left") if abs(x) >= abs(y) else ("top" if y > 0 else "bottom")]
+    if abs(x) >= abs(y):
+        return _TURNS["right" if x > 0 else "left"]
+    return _TURNS["top" if y > 0 else "bottom"]
 
 
 def _ways(pin, length):
     """(way, the side to which its label points): straight ones, then those with a corner."""
     start, side = tuple(pin["at"]), pin["side"]
-    for steps in (length / GRID,) if length else _STRAIGHT:
-        yield [start, shifted(start, OUTWARD[side], steps * GRID)], side
     if length:
+        yield [start, shifted(start, OUTWARD[side], length)], side
         return
+    for steps in _STRAIGHT:
+        yield [start, shifted(start, OUTWARD[side], steps * GRID)], side
     for out in (1, 2, 3, 0.5):
         corner = shifted(start, OUTWARD[side], out * GRID)
         for along in range(1, 9):

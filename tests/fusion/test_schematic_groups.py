@@ -56,6 +56,13 @@ class Buses(WiringTest):
         self.assertEqual(self.refusal("sch_connect_to_bus", pins=["R2.2"]), "entry_off_bus")
         self.assertEqual(self.refusal("sch_connect_to_bus", pins=["R2.1"]), "pin_on_other_net")
 
+    def test_a_member_gets_its_label_where_another_wire_crosses_its_own(self):
+        """The middle of the wire from R1.1 to the bus is at (15.24, 36.83)."""
+        self.type("NET 'X' (10mm 36.83mm) (20mm 36.83mm);")
+        self.verb("sch_connect_to_bus", pins=["R1.1"], members=["D1"])
+        labels = self.verb("sch_items", kinds=["labels"])["labels"]
+        self.assertEqual([label["text"] for label in labels], ["OUT", "D1"])
+
 
 class Labels(WiringTest):
     def labels(self):
