@@ -53,13 +53,15 @@ def rows_of(value, expected, members=None):
     """A list of objects with something in it; other members than these are ignored. `expected` is "NAME is [{...}]"."""
     if not isinstance(value, list) or not value or not all(isinstance(row, dict) for row in value):
         sfail("bad_args", expected)
-    for index, row in enumerate(value if members else []):
-        check_members(row, f"{expected.split()[0]}[{index}]", members)
+    if members:
+        name = expected.split()[0]
+        for index, row in enumerate(value):
+            check_members(row, f"{name}[{index}]", members)
     return value
 
 
 def each_of(rows, plan, told):
-    """What `plan` makes of each row that can be done; of each other one what `told` says of it, with the reason."""
+    """(what `plan` makes of the rows, the `failed` ones): a row that it refuses is told by `told`, with the reason."""
     planned, failed = [], []
     for row in rows:
         try:
@@ -90,29 +92,42 @@ def pick_sheet(sheets, args):
         sfail("no_sheet", "The schematic has no sheets")
     wanted = args.get("sheet")
     if wanted is None:
-        wanted = _sheet_with(sheets, args)
-    if isinstance(wanted, str):
-        described = [(sheet.findtext("description") or "").strip() for sheet in sheets]
-        if whole_number_in(wanted) is None and wanted.strip():
-            found = [i + 1 for i, text in enumerate(described) if text.lower() == wanted.strip().lower()]
-            told = "Pass the number of the sheet."
-            wanted = the_one("sheet", wanted, found, lambda i: {"sheet": i, "description": described[i - 1]}, told)
-    wanted = whole_number_in(wanted)
-    if wanted is None:
+        number = _sheet_with_what_is_named(sheets, args)
+    elif isinstance(wanted, str) and wanted.strip() and whole_number_in(wanted) is None:
+        number = _sheet_described_as(sheets, wanted)
+    else:
+        number = whole_number_in(wanted)
+    if number is None:
         sfail("no_sheet", f"sheet is the sheet number (1 to {len(sheets)}) or its description")
-    if not 1 <= wanted <= len(sheets):
-        sfail("no_sheet", f"Sheet {wanted} does not exist: the schematic has {len(sheets)} sheet(s)")
-    return wanted, sheets[wanted - 1]
+    if not 1 <= number <= len(sheets):
+        sfail("no_sheet", f"Sheet {number} does not exist: the schematic has {len(sheets)} sheet(s)")
+    return number, sheets[number - 1]
 
 
-def _sheet_with(sheets, args):
-    """The first sheet that has all parts that the call names, else any of them; without parts, the same with nets."""
-    rows = [args, *(row for rows in args.values() if isinstance(rows, list) for row in rows if isinstance(row, dict))]
+def _sheet_described_as(sheets, wanted):
+    """Its number; None without one."""
+    descriptions = {number: (sheet.findtext("description") or "").strip() for number, sheet in enumerate(sheets, 1)}
+    found = [number for number, text in descriptions.items() if text.lower() == wanted.strip().lower()]
+
+    def told(number):
+        return {"sheet": number, "description": descriptions[number]}
+
+    return the_one("sheet", wanted, found, told, "Pass the number of the sheet.")
+
+
+def _sheet_with_what_is_named(sheets, args):
+    """The number of the first sheet with all parts that the call names, else with any of them.
+
+    Where it names no parts, the same with nets. Without either it is 1.
+    """
+    lists = [value for value in args.values() if isinstance(value, list)]
+    rows = [args, *(row for one in lists for row in one if isinstance(row, dict))]
     named = {name.split(".")[0] for row in rows for key in _PART_KEYS for name in names_of(row.get(key))}
-    there = [{instance.get("part") for instance in sheet.findall("instances/instance")} for sheet in sheets]
+    on_sheets = [{instance.get("part") for instance in sheet.findall("instances/instance")} for sheet in sheets]
     if not named:
         named = {name.upper() for row in rows for name in names_of(row.get("net"))}
-        there = [{line.get("name").upper() for line in (*sheet.iter("net"), *sheet.iter("bus"))} for sheet in sheets]
-    found = [number for number, names in enumerate(there, 1) if named <= names]
-    found += [number for number, names in enumerate(there, 1) if named & names]
-    return found[0] if found else 1
+        lines = [[*sheet.iter("net"), *sheet.iter("bus")] for sheet in sheets]
+        on_sheets = [{line.get("name").upper() for line in on_sheet} for on_sheet in lines]
+    with_all = [number for number, names in enumerate(on_sheets, 1) if named <= names]
+    with_any = [number for number, names in enumerate(on_sheets, 1) if named & names]
+    return next(iter(with_all + with_any), 1)

@@ -6,7 +6,7 @@
 from refusals import Refused
 from sch_arguments import errors_of, rows_of
 from sch_editor import TakenBack, take_back
-from sch_engine import Edit, UndoSteps, carry_out, refuse_file, refuse_stale, what_stays
+from sch_engine import Edit, EditStays, carry_out, refuse_file, refuse_stale, what_stays
 from sch_reading import read_document, sch_doc, sch_snapshot, sfail
 
 _SHARED = ("expectDocument", "sheet")
@@ -22,18 +22,16 @@ def sch_batch(app, args, edits):
     _refuse_other_designs(app, ops, shared, start)
     if args.get("dryRun") is True:
         return _planned(app, ops, shared, edits, start)
-    UndoSteps.typed = 0
-    results, now = [], start
+    results, now, steps = [], start, 0
     for index, (name, own_args) in enumerate(ops):
-        steps_before = UndoSteps.typed
         edit = Edit(app, {**shared, **own_args}, now)
-        output, now = _run_op(edit, edits[name]), edit.after
+        output = _run_op(edit, edits[name])
+        now = edit.after
         if output.get("success") is False:
-            # An op that was refused has undone its own commands, unless it says otherwise.
-            stays = output.get("mutated") or any(one in output["error"] for one in ("left in place", "unknown state"))
-            if not stays:
-                UndoSteps.typed = steps_before
-            return _failed(app, start, index, name, output, results)
+            if output.get("mutated"):  # else it has undone its own commands
+                steps += edit.steps
+            return _failed(app, start, steps, index, name, output, results)
+        steps += edit.steps
         results.append({"op": name, "output": output})
     return {
         "success": True,
@@ -76,6 +74,8 @@ def _run_op(edit, action):
     """The op's reply; an error is one as well, and so is a list of which not all could be done."""
     try:
         output = carry_out(edit, action)
+    except EditStays as refused:
+        return {**refused.answer, "mutated": True}
     except Refused as refused:
         return refused.answer
     except Exception as error:  # the ops before this one must not stay because of it
@@ -90,21 +90,24 @@ def _run_op(edit, action):
 
 
 def _planned(app, ops, shared, edits, start):
-    outputs = [(name, _run_op(Edit(app, {**shared, **args, "dryRun": True}, start), edits[name])) for name, args in ops]
+    results = []
+    for name, own_args in ops:
+        edit = Edit(app, {**shared, **own_args, "dryRun": True}, start)
+        results.append({"op": name, "output": _run_op(edit, edits[name])})
     return {
         "success": True,
         "mutated": False,
         "dryRun": True,
         **start.keys,
-        "results": [{"op": name, "output": output} for name, output in outputs],
+        "results": results,
         "_hint": "Each op planned against the sheet as it is now (a dry run writes nothing, so an op that needs an "
         "earlier op's part or wire plans against the sheet without it).",
     }
 
 
-def _failed(app, start, index, name, output, results):
+def _failed(app, start, steps, index, name, output, results):
     """Undoes the ops before the failed one, and says what stays when that fails as well."""
-    taken = _undo_all(app, start)
+    taken = _undo_all(app, start, steps)
     answer = {"success": False, "errorCode": "batch_failed", "failedOp": index, "mutated": False, "results": results}
     why = f"op {index} ({name}) failed: {output.get('error')}"
     op_error = {key: value for key, value in output.items() if key not in ("success", "mutated")}
@@ -130,9 +133,9 @@ def _failed(app, start, index, name, output, results):
     }
 
 
-def _undo_all(app, start):
+def _undo_all(app, start, steps):
     """Where the ops changed nothing, an UNDO would take the user's own earlier edit."""
-    if not UndoSteps.typed:
+    if not steps:
         return TakenBack(True, 0, start)
     try:
         now = read_document(app, start.document)
@@ -140,4 +143,4 @@ def _undo_all(app, start):
         return TakenBack(False, 0, None, str(error))
     if now.state == start.state:
         return TakenBack(True, 0, now)
-    return take_back(app, start.document, UndoSteps.typed, start.state)
+    return take_back(app, start.document, steps, start.state)

@@ -17,6 +17,11 @@ from sch_reading import sfail
 from sch_sheet import Sheet, sheets_with
 from sch_sheet_reads import PAGE_KEYS
 
+_ORDERED_ANEW = (
+    "orderedAnew: numbersDropped would still buy the old product. Pass those of the new one as well, where it has any."
+)
+_COMMENT = "COMMENT is an attribute beside the parts' values, which stay on the bill: VALUE changes them."
+
 # Attributes
 
 
@@ -63,25 +68,25 @@ def sheet_params(edit, args):
     wanted = _parameters(args.get("params"), "params is {name: value}, or name=value pairs separated by ;")
     if not designators or not wanted:
         sfail("bad_args", "designators and params are required")
-    lib, due, lost = edit.before.lib, {}, []
-    wanted_parts = list(dict.fromkeys(names_of(designators)))
-    names = [name for name in wanted_parts if name in lib.parts]
-    missing = [name for name in wanted_parts if name not in lib.parts]
+    lib = edit.before.lib
+    designators = list(dict.fromkeys(names_of(designators)))
+    names = [name for name in designators if name in lib.parts]
+    missing = [name for name in designators if name not in lib.parts]
     if not names:
         sfail("designator_not_found", f"None of {', '.join(missing)} is in the schematic")
     value = wanted.get("VALUE")  # the part's own: as an attribute it would be on no bill
+    if value is not None:
+        edit.commands = [value_command(name, value) for name in names]
+    due_of, lost = {}, []  # {designator: {attribute: text}}, and whose order numbers go
     for name in names:
-        part = lib.parts[name]
-        has, after = lib.attributes(part), attributes_after(lib, part, wanted)
-        left = {key for key in after if after[key] == has.get(key, "") and key not in wanted}
-        due[name] = {key: text for key, text in after.items() if key not in left | {"VALUE"}}
-        if numbers := dropped({key: text for key, text in has.items() if key not in wanted}, after):
+        has, after = lib.attributes(lib.parts[name]), attributes_after(lib, lib.parts[name], wanted)
+        due_of[name] = _to_set(has, after, wanted)
+        edit.commands += [attribute_command(quoted(name), key, text) for key, text in due_of[name].items()]
+        not_given_anew = {key: text for key, text in has.items() if key not in wanted}
+        if numbers := dropped(not_given_anew, after):
             lost.append({"designator": name, **numbers})
-    edit.commands = [value_command(name, value) for name in names if value is not None] + [
-        attribute_command(quoted(name), key, text) for name in names for key, text in due[name].items()
-    ]
     told = {"orderedAnew": lost} if lost else {}
-    hints = [_ORDERED_ANEW] * bool(lost)
+    hints = [_ORDERED_ANEW] if lost else []
     if value is None and is_quantity(wanted.get("COMMENT", "")):
         hints.append(_COMMENT)
     if hints:
@@ -89,18 +94,12 @@ def sheet_params(edit, args):
     if edit.dry_run:
         return edit.plan(updated=names, notFound=missing, **told)
     edit.run()
-    now = edit.after.lib
-    wrong = [f"{name}.VALUE" for name in names if value is not None and now.parts[name].get("value", "") != value] + [
-        f"{name}.{key}"
-        for name in names
-        for key, text in due[name].items()
-        if now.attributes(now.parts[name]).get(key) != text
-    ]
+    wrong = [key for name in names for key in _not_as_due(edit.after.lib, name, value, due_of[name])]
     if wrong:
         edit.undo(f"attributes {', '.join(wrong[:5])} did not read back")
     by_sheet = {}
-    for part in names:
-        by_sheet.setdefault(next(iter(sheets_with(edit.before, part)), None), []).append(part)
+    for name in names:
+        by_sheet.setdefault(next(iter(sheets_with(edit.before, name)), None), []).append(name)
     done = [
         {"sheet": number, "designators": parts, "paramsSet": len(parts) * len(wanted)}
         for number, parts in by_sheet.items()
@@ -108,10 +107,22 @@ def sheet_params(edit, args):
     return edit.reply(updated=names, notFound=missing, sheets=done, **told)
 
 
-_ORDERED_ANEW = (
-    "orderedAnew: numbersDropped would still buy the old product. Pass those of the new one as well, where it has any."
-)
-_COMMENT = "COMMENT is an attribute beside the parts' values, which stay on the bill: VALUE changes them."
+def _to_set(has, after, wanted):
+    """The attributes that were asked for, and those that become others with them."""
+    return {
+        key: text
+        for key, text in after.items()
+        if key != "VALUE" and (key in wanted or text != has.get(key, ""))
+    }
+
+
+def _not_as_due(lib, name, value, due):
+    part = lib.parts[name]
+    has = lib.attributes(part)
+    wrong = [f"{name}.{key}" for key, text in due.items() if has.get(key) != text]
+    if value is not None and part.get("value", "") != value:
+        wrong.insert(0, f"{name}.VALUE")
+    return wrong
 
 
 # Sheets

@@ -11,15 +11,16 @@ from refusals import Refused
 from sch_arguments import pick_sheet
 from sch_compare import changed_aspects
 from sch_editor import sheet_shown, show_sheet, take_back
-from sch_reading import read_document, sch_snapshot, sfail
+from sch_reading import SchError, read_document, sch_snapshot, sfail
 from sch_sheet import Sheet
 from sch_shorts import cuts, shorts
 
 
-class UndoSteps:
-    """Steps that UNDO has to take back, over all edits of this call."""
+class EditStays(SchError):
+    """A failed edit that could not be undone, wholly or at all."""
 
-    typed = 0
+    def __init__(self, message):
+        super().__init__("readback_mismatch", message)
 
 
 class Edit:
@@ -32,7 +33,7 @@ class Edit:
         self.before = self.after = before or sch_snapshot(app, args)
         refuse_stale(self.before, args)
         self.commands = []
-        self.steps = 0
+        self.steps = 0  # that UNDO has to take back
         self.refusal = None  # what Fusion said to a command that it didn't take
 
     @cached_property
@@ -44,7 +45,7 @@ class Edit:
         return Sheet(self.after, self.sheet.number, self.after.sheets[self.sheet.number - 1])
 
     def run(self):
-        """Types the commands and reads the sheet back. Called again, it makes a further pass of the same edit."""
+        """Types the commands and reads the sheet back."""
         try:
             self._type_commands()
         except RuntimeError as error:
@@ -56,18 +57,22 @@ class Edit:
             for command in self.commands:
                 if not command.startswith("GROUP"):
                     self.steps += 1
-                    UndoSteps.typed += 1
                 type_line(self.app, command)
 
     def on_sheets(self, lines):
         """The commands of [(sheet's number, command)], each with its sheet shown; at the end, the edit's own is."""
         commands, shown = [], self.sheet.number
         for number, command in lines:
-            commands += [show_sheet(number)] * (number != shown) + [command]
+            if number != shown:
+                commands.append(show_sheet(number))
+            commands.append(command)
             shown = number
-        return commands + [show_sheet(self.sheet.number)] * (shown != self.sheet.number)
+        if shown != self.sheet.number:
+            commands.append(show_sheet(self.sheet.number))
+        return commands
 
     def again(self, commands):
+        """A further pass of the same edit."""
         self.commands = commands
         self.run()
 
@@ -76,7 +81,7 @@ class Edit:
             self.after = read_document(self.app, self.before.document)
         except (Refused, RuntimeError, OSError) as error:
             why = f"The schematic could not be read back after the edit ({error}), which is in an unknown state"
-            sfail("readback_mismatch", f"{why}. Check it in Fusion")
+            raise EditStays(f"{why}. Check it in Fusion") from None
         self.__dict__.pop("now", None)  # it is made anew from what was read
 
     def undo(self, why):
@@ -96,8 +101,7 @@ class Edit:
         how = f"so the {taken.steps} steps undone were redone"
         if taken.problem:
             how = f"which ended with: {taken.problem}"
-        sfail(
-            "readback_mismatch",
+        raise EditStays(
             f"{why}; UNDO did not return the schematic to its revision before the edit, {how}: the edit is {where}. "
             f"{what_stays(self.before, taken.snapshot)}. Check it in Fusion",
         )

@@ -1,6 +1,6 @@
 """The box round all that is drawn on a sheet, estimated from the file for when Fusion doesn't tell."""
 
-from board_geometry import Placement
+from board_geometry import Placement, anchor_in_text
 from sch_geometry import at, box_round, ends, shifted
 from sch_library import named, transform
 from sch_reading import sfail
@@ -29,12 +29,11 @@ def text_length(text, size):
 
 
 def text_corners(element, text):
-    """Of a text, whose anchor is where its alignment says: at the lower left without one."""
+    """The corners of the box that a text takes."""
     size = float(element.get("size", TEXT_SIZE))
     length = text_length(text, size)
-    up, _, across = element.get("align", "bottom-left").partition("-")  # "center" is both
-    x = {"left": 0, "right": -length}.get(across, -length / 2)
-    y = {"bottom": 0, "top": -size}.get(up, -size / 2)
+    across, up = anchor_in_text(element)
+    x, y = -across * length, -up * size
     placement = Placement.of(element)
     return [placement.point(corner) for corner in ((x, y), (x + length, y), (x + length, y + size), (x, y + size))]
 

@@ -22,9 +22,17 @@ def is_order_number(name):
 
 
 def _source(name):
-    """Whose number an attribute holds: MAKER, STORE or a shop, as MOUSER; MOUSER2 is that of a second product."""
+    """Whose number an attribute holds: MAKER, STORE or a shop, as MOUSER; MOUSER2 is that of a second product.
+
+    None for an attribute that holds no order number.
+    """
     known = re.fullmatch(ORDER_NUMBER, re.sub("[^A-Z0-9]", "", name.upper()))
-    return known and (SAME_SHOP.get(known[1], known[1]) or known[2] and "STORE" or "MAKER") + known[3]
+    if not known:
+        return None
+    shop, store, rank = known.groups()
+    if shop:
+        return SAME_SHOP.get(shop, shop) + rank
+    return ("STORE" if store else "MAKER") + rank
 
 
 def order_numbers(attributes):
@@ -38,24 +46,44 @@ def numbers_lost(has, wanted, called=""):
     `has` are those of now, with the VALUE that it is bought as; what it is `called` can tell its ratings. Whatever was
     missing is only added, and a new number replaces the old one under whatever name a library has for it.
     """
-    old, new = _values(has, wanted)
-    told = [called, *(text for name, text in has.items() if not is_order_number(name) and not _is_link(text))]
-    is_other = bool(old and new) and not means_the_same(new, old, " ".join(told))
     numbers = order_numbers(has)
-    for name, number in order_numbers(wanted).items():
-        same = [text for other, text in numbers.items() if _source(other) == _source(name) and not _is_link(text)]
-        replaced = [numbers[name]] if name in numbers else same
-        is_other |= bool(replaced) and number not in replaced and not _is_link(number)
-    left = {name: number for name, number in numbers.items() if name not in wanted and number not in wanted.values()}
-    return left if is_other else {}
+    new_numbers = order_numbers(wanted)
+    is_other_product = _is_other_value(has, wanted, called) or any(
+        _is_other_number(name, number, numbers) for name, number in new_numbers.items()
+    )
+    if not is_other_product:
+        return {}
+    return {name: number for name, number in numbers.items() if name not in wanted and number not in wanted.values()}
+
+
+def _is_other_value(has, wanted, called):
+    old, new = _values(has, wanted)
+    if not old or not new:
+        return False
+    described = [text for name, text in has.items() if not is_order_number(name) and not _is_link(text)]
+    return not means_the_same(new, old, " ".join([called, *described]))
+
+
+def _is_other_number(name, number, old_numbers):
+    """Whether the new number takes the place of another one: of that name, or else from the same source."""
+    if name in old_numbers:
+        replaced = [old_numbers[name]]
+    else:
+        replaced = [old for key, old in old_numbers.items() if _source(key) == _source(name) and not _is_link(old)]
+    return bool(replaced) and number not in replaced and not _is_link(number)
 
 
 def _values(has, wanted):
-    """The old one and the new one. Some libraries have them as COMMENT, which can also say something else."""
-    old, new = (each.get("VALUE", "").strip() for each in (has, wanted))
-    comments = has.get("COMMENT", ""), wanted.get("COMMENT", "")
-    is_value = all(map(is_quantity, comments)) and (not old or same_value(old, comments[0]))
-    return comments if is_value and (not new or same_value(new, old)) else (old, new)
+    """The old value and the new one. Some libraries have them as COMMENT, which can also say something else."""
+    old, new = has.get("VALUE", "").strip(), wanted.get("VALUE", "").strip()
+    old_comment, new_comment = has.get("COMMENT", ""), wanted.get("COMMENT", "")
+    comments_are_values = (
+        is_quantity(old_comment)
+        and is_quantity(new_comment)
+        and (not old or same_value(old, old_comment))
+        and (not new or same_value(new, old))
+    )
+    return (old_comment, new_comment) if comments_are_values else (old, new)
 
 
 def _is_link(text):
@@ -76,21 +104,24 @@ def means_the_same(value, old, product=""):
     A rating that is added must be that of the `product`, where this text about it tells one: 10uF/25V isn't 10UF-6.3V.
     """
     new, old, known = _words(value), _words(old), _words(product)
-    rated = {unit for _, unit in known if unit}
-    return new <= old or old <= new and all(word in known for word in new - old if word[1] in rated)
+    if new <= old:
+        return True
+    told_units = {unit for _, unit in known if unit}
+    return old <= new and all(word in known for word in new - old if word[1] in told_units)
 
 
 def is_quantity(text):
     """Whether it is one with a letter, as 4k7 and "100 nF" are, and nothing else."""
-    return bool(re.search(r"[^\W\d_]", text)) and all(re.fullmatch(r"\d[\d.e+-]*", word) for word, _ in _words(text))
+    has_letter = re.search(r"[^\W\d_]", text) is not None
+    return has_letter and all(re.fullmatch(r"\d[\d.e+-]*", word) for word, _ in _words(text))
 
 
 def _words(text):
     """{(word, unit)}: quantities as numbers, with the unit of a rating; all else in capitals."""
-    text = re.sub("[ΩΩ]", "ohm", re.sub("[µμ]", "u", text))
+    text = re.sub("[\u2126\u03a9]", "ohm", re.sub("[\u00b5\u03bc]", "u", text))  # either has two codes
     text = re.sub(SPACE_IN_QUANTITY, r"\1\2", text)
-    words = re.findall(r"(?:[^\W_]|%|(?<!\w)\.(?=\d)|(?<=\d)[.,](?=\d))+", text)
-    return {_word(word.replace(",", ".")) for word in words}
+    letter, point = r"[^\W_]|%", r"(?<!\w)\.(?=\d)|(?<=\d)[.,](?=\d)"
+    return {_word(word.replace(",", ".")) for word in re.findall(f"(?:{letter}|{point})+", text)}
 
 
 def _word(word):
@@ -99,6 +130,7 @@ def _word(word):
     quantity = re.fullmatch(QUANTITY, word)
     if not quantity:
         return word.upper(), ""
-    power = POWERS.get(quantity[2] if quantity[2] in "mM" else quantity[2].upper(), 0)
-    unit = quantity[3].upper()
-    return f"{float(quantity[1]) * 10**power:.6g}", unit if unit in RATINGS else ""
+    number, prefix, unit = quantity.groups()
+    power = POWERS.get(prefix if prefix == "m" else prefix.upper(), 0)
+    unit = unit.upper()
+    return f"{float(number) * 10**power:.6g}", unit if unit in RATINGS else ""
