@@ -5,6 +5,9 @@ from xml.etree.ElementTree import Element
 from eagle_form import TOP, number
 from sch_library import attributes_of, named
 
+# What a pad has that doesn't say otherwise.
+_USUAL = {"shape": "round", "rot": "R0", "stop": "yes", "cream": "yes"}
+
 
 class BoardFacts:
     """Of a variant of a deviceset, in one technology. `variant` is None when a damaged copy lacks it."""
@@ -63,6 +66,3 @@ def _pad(element):
     rest = [element.get(name, usual) for name, usual in _USUAL.items()]
     name = element.get("name") or "hole at {:g}, {:g}".format(*sizes)
     return name, (element.tag, *sizes, on_top, *rest)
-
-
-_USUAL = {"shape": "round", "rot": "R0", "stop": "yes", "cream": "yes"}

@@ -16,6 +16,8 @@ from sch_reading import sfail
 from use_library import use_library
 
 _BRACKETS = re.compile(r"[()]")
+# What two versions of a component can differ in, as people call it.
+_FACTS = {"footprint": "footprints", "pinPads": "pads on its pins", "pads": "pads"}
 
 
 class Source:
@@ -52,13 +54,18 @@ def library_source(lib, args):
 
 
 def _with_component(held, symbol):
-    """A design can hold several libraries of one name, each with some of its parts."""
+    """The one that has the component: a design can hold several libraries of one name, each with some of its parts."""
     first, *others = [source for source in held if source.deviceset(symbol) is not None] or held[:1]
+    differing = [other for other in others if _facts(other, symbol) != _facts(first, symbol)]
+
+    def told(source):
+        return {"library": source.name, "urn": source.element.get("urn")}
+
     return the_one(
         "library",
         f"{first.name} with {symbol}",
-        [first, *(other for other in others if _facts(other, symbol) != _facts(first, symbol))],
-        lambda source: {"library": source.name, "urn": source.element.get("urn")},
+        [first, *differing],
+        told,
         "Fusion's commands know a library by its name alone, and these differ in the component: place it in Fusion.",
     )
 
@@ -125,10 +132,13 @@ class Device:
         if part is not None and not self.is_component_of(part):
             part = None
         self.product = the_product(self.deviceset, args, value, part)
-        self._typed = self._typed_product()
+        self._typed = self._product_to_type()
 
-    def _typed_product(self):
-        """What ADD and REPLACE are given: they do nothing for a name with parentheses, which CHANGE PACKAGE takes."""
+    def _product_to_type(self):
+        """The one that ADD and REPLACE are given; `commands_after` makes the part the right one.
+
+        They do nothing for a name with parentheses, which CHANGE PACKAGE takes.
+        """
         if not _BRACKETS.search(self.product.full_name):
             return self.product
         plain = [one for one in products_of(self.deviceset) if not _BRACKETS.search(one.full_name)]
@@ -206,9 +216,6 @@ def refuse_other_version(edit, name, device):
             f"holds another version of the library {source.name} (fusion_sch_update_from_library shows the "
             "differences). Update it in Fusion first: Library Manager > Update"
         )
-
-
-_FACTS = {"footprint": "footprints", "pinPads": "pads on its pins", "pads": "pads"}
 
 
 def _pin_names(pins):

@@ -38,54 +38,66 @@ class _Change(NamedTuple):
 def sch_edit_label(edit, args):
     expected = "edits is [{net, id or at; moveTo or by; rotation?; rename?}]"
     edits = rows_of(args.get("edits"), expected, ("net", "id", "at", "moveTo", "by", "rotation", "rename"))
-    rest, names = list(edit.sheet.labels), {}
-    planned, failed = each_of(edits, lambda row: _planned(edit, rest, names, row), lambda row: {"edit": row})
+    staying = list(edit.sheet.labels)
+    new_name_of_line = {}  # {(name, whether it is a bus): its new name}
+    planned, failed = each_of(
+        edits, lambda row: _planned(edit, staying, new_name_of_line, row), lambda row: {"edit": row}
+    )
     if not planned:
         refuse_all("No label edit applies", failed)
     changes = [change for changes in planned for change in changes]
-    renamed = {net for (net, _), new in names.items() if net != new}
-    if both := renamed & set(names.values()):
+    given_away = {net for (net, _), new in new_name_of_line.items() if net != new}
+    if both := given_away & set(new_name_of_line.values()):
         sfail("bad_args", f"{', '.join(both)} gets another name and gives its own away: post them one after the other")
     edit.commands = [command for change in changes for command in _commands(change)]
-    for (net, bus), new in names.items():
+    for (net, bus), new in new_name_of_line.items():
         edit.commands += _rename_commands(edit, net, bus, new)
     if not edit.commands:
         sfail("nothing_to_do", "Each label is as asked")
-    new_names = {net: new for (net, _), new in names.items()}
-    changes += [_Change(label, label.at, label.rotation) for label in rest if label.net in new_names]
+    new_names = {net: new for (net, _), new in new_name_of_line.items()}
+    changes += [_Change(label, label.at, label.rotation) for label in staying if label.net in new_names]
     edited = [change.row(new_names) for change in changes]
-    labelled = {change.label.net for change in changes}
+    with_label = {change.label.net for change in changes}
     edited += [
         {"id": None, "net": net, "to": None, "rotation": None, "rename": new}
         for net, new in new_names.items()
-        if net not in labelled
+        if net not in with_label
     ]
     if edit.dry_run:
         return edit.plan(edited=edited, failed=failed)
     edit.run()
     _check(edit, changes, new_names)
-    joined = {new.upper() for net, new in new_names.items() if not same_net(new, net)} & edit.before.net_names
-    return edit.reply(edited=edited, failed=failed, **({"netsJoined": sorted(joined)} if joined else {}))
+    answer = {"edited": edited, "failed": failed}
+    really_new = {new.upper() for net, new in new_names.items() if not same_net(new, net)}
+    if joined := really_new & edit.before.net_names:
+        answer["netsJoined"] = sorted(joined)
+    return edit.reply(**answer)
 
 
-def _planned(edit, rest, names, row):
-    """How the labels that the row names move, which leave `rest`; `names` gets {(net, bus): new name}."""
-    labels = _named_labels(rest, row)
+def _planned(edit, staying, new_name_of_line, row):
+    """The changes of the labels that the row names, which are taken out of `staying`.
+
+    `new_name_of_line` gets the new name that the row gives to their nets and buses.
+    """
+    labels = _named_labels(staying, row)
     new = str(row.get("rename") or "").strip()
-    stays = all(row.get(key) is None for key in ("moveTo", "by", "rotation"))
+    moves = any(row.get(key) is not None for key in ("moveTo", "by", "rotation"))
     lines = {(label.net, label.bus) for label in labels}
-    if not labels and new and stays and row.get("net"):  # a net can be renamed that has no label here
+    if not labels and new and not moves and row.get("net"):  # a net can be renamed that has no label here
         lines = {(one.net, one.bus) for one in edit.sheet.segments if same_net(one.net, str(row["net"]))}
-    if not labels and not lines:
+    if not lines:
         sfail("label_not_found", "no label matches")
-    for net, bus in lines if new else ():
-        if names.get((net, bus), new) != new:
-            sfail("bad_args", f"{net} can't be called both {names[net, bus]} and {new}")
-        _refuse_stale_symbols(edit.before, net, new)
-    changes = [] if stays else [_moved(label, row) for label in labels]
-    names.update(dict.fromkeys(lines if new else (), new))
+    if new:
+        for net, bus in lines:
+            other = new_name_of_line.get((net, bus), new)
+            if other != new:
+                sfail("bad_args", f"{net} can't be called both {other} and {new}")
+            _refuse_stale_symbols(edit.before, net, new)
+    changes = [_moved(label, row) for label in labels] if moves else []
+    if new:
+        new_name_of_line.update(dict.fromkeys(lines, new))
     for change in changes:
-        rest.remove(change.label)
+        staying.remove(change.label)
     return changes
 
 
@@ -163,18 +175,21 @@ def _rename_commands(edit, net, bus, new):
 
 
 def _check(edit, changes, names):
+    """Undoes the edit unless the labels are as asked, and nothing else has changed. `names` are {net: new name}."""
     found = Counter(_row(label.at, label.rotation, label.net) for label in edit.now.labels)
-    found.subtract(
+    asked = Counter(
         _row(change.to, change.rotation, names.get(change.label.net, change.label.net)) for change in changes
     )
-    wrong = [row for row, count in found.items() if count < 0]
-    if wrong:
-        edit.undo(f"Labels {', '.join(point_id('label', row[:2]) for row in wrong)} did not read back as asked")
-    same_wires = same_cover(edit.sheet.wires, edit.now.wires, by_net=not names)
-    same_labels = _places(edit.sheet, [change.label.at for change in changes]) == _places(
-        edit.now, [change.to for change in changes]
-    )
-    if not same_wires or not same_labels or edit.changed("wires", "labels", "buses", *["junctions"] * bool(names)):
+    if missing := asked - found:
+        edit.undo(f"Labels {', '.join(point_id('label', row[:2]) for row in missing)} did not read back as asked")
+    others_before = _places(edit.sheet.labels) - _places(change.label for change in changes)
+    others_now = _places(edit.now.labels) - Counter(tuple(rounded(change.to, 3)) for change in changes)
+    may_change = ("wires", "labels", "buses", "junctions") if names else ("wires", "labels", "buses")
+    if (
+        others_before != others_now
+        or not same_cover(edit.sheet.wires, edit.now.wires, by_net=not names)
+        or edit.changed(*may_change)
+    ):
         edit.undo("Wires or parts changed while editing labels")
     there = {segment.net.upper() for segment in edit.now.segments}
     lost = [net for net, new in names.items() if new.upper() not in there]
@@ -190,11 +205,8 @@ def _row(point, rotation, net):
     return *rounded(point, 3), rotation, net.upper()
 
 
-def _places(sheet, without):
-    """Where the other labels stand."""
-    return Counter(tuple(rounded(label.at, 3)) for label in sheet.labels) - Counter(
-        tuple(rounded(point, 3)) for point in without
-    )
+def _places(labels):
+    return Counter(tuple(rounded(label.at, 3)) for label in labels)
 
 
 LABEL_EDITS = {"sch_edit_label": sch_edit_label}

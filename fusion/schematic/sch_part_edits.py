@@ -1,30 +1,26 @@
 """Edits of placed parts.
 
-  sch_edit           edits [{designator, action: move (x, y mil), moveBy (dx, dy mil), rotate (degrees),
-                     designator (to), comment (text) or delete}] -> applied, results, pinsOnOtherNets
-  annotate           numbers the designators that end in "?" -> planned or renamed, skippedMultiPart
-  sch_reset_fields   references? or all, fields? -> reset, untouched
+  sch_edit   edits [{designator, action: move (x, y mil), moveBy (dx, dy mil), rotate (degrees),
+             designator (to), comment (text) or delete}] -> applied, results, pinsOnOtherNets
+  annotate   numbers the designators that end in "?" -> planned or renamed, skippedMultiPart
 """
 
-import re
 from dataclasses import dataclass
+from typing import NamedTuple
 
 from argument_values import check_members
 from board_geometry import Placement
 from editor_commands import at_point, confirmed, quoted
 from refusals import the_one
-from sch_arguments import each_of, names_of, number_of, refuse_all, rows_of, text_of
+from sch_arguments import each_of, number_of, refuse_all, rows_of, text_of
 from sch_followers import Motion, commands_along
-from sch_geometry import MIL, at, rounded, same, shifted
-from sch_library import named, transform
+from sch_geometry import MIL, at, rounded, shifted
 from sch_order_numbers import order_numbers
 from sch_placing import check_designator
 from sch_products import attribute_commands, attributes_after, dropped, value_command
 from sch_reading import sfail
 from sch_room import Room
 from sch_sheet import Sheet
-
-# Parts
 
 _MEMBERS = {  # of an edit, by its action
     "move": ("x", "y"),
@@ -63,8 +59,23 @@ class _Part:
 
     def placed_name(self, gate):
         """What MOVE and ROTATE take."""
-        is_alone = [one.sheet for one in self.gates].count(gate.sheet) == 1
-        return quoted(self.old_name + gate.name * (not is_alone))
+        is_alone_there = [one.sheet for one in self.gates].count(gate.sheet) == 1
+        return quoted(self.old_name if is_alone_there else self.old_name + gate.name)
+
+
+class _Planned(NamedTuple):
+    """An edit that can be done."""
+
+    part: _Part
+    sheet: int
+    row: dict  # as it was posted
+
+    @property
+    def action(self):
+        return self.row["action"]
+
+    def told(self):
+        return {"designator": self.row["designator"], "check": self.action}
 
 
 def sch_edit(edit, args):
@@ -73,7 +84,7 @@ def sch_edit(edit, args):
     def plan(row):
         part, gates = _meant(parts, str(row.get("designator") or ""), edit)
         lines.extend((gates[0].sheet, line) for line in _commands(parts, part, gates, row))
-        return part, gates, row
+        return _Planned(part, gates[0].sheet, row)
 
     rows = rows_of(args.get("edits"), "edits is [{designator, action, ...}]")
     for row in rows:
@@ -81,50 +92,59 @@ def sch_edit(edit, args):
             check_members(row, f"{row.get('designator')}: {row['action']}", ("designator", "action", *members))
     planned, failed = each_of(rows, plan, lambda row: {"edit": row})
     taken = _keep_taken_names(parts)
-    for part, gates, row in list(planned):
-        if row["action"] == "designator" and part.old_name in taken:
-            planned.remove((part, gates, row))
-            error = f"{taken[part.old_name]} is taken"
-            failed.append({"edit": row, "error": error, "code": "designator_taken"})
+    for one in list(planned):
+        if one.action == "designator" and one.part.old_name in taken:
+            planned.remove(one)
+            error = f"{taken[one.part.old_name]} is taken"
+            failed.append({"edit": one.row, "error": error, "code": "designator_taken"})
     if not planned:
         refuse_all("No edit applies", failed)
     edit.commands = edit.on_sheets(lines + _labels_along(edit.before, parts))
     lost = _drop_numbers(edit, parts)
     edit.commands += _rename_commands(parts)
-    answer = [{"designator": row["designator"], "check": row["action"]} for _, _, row in planned]
     if edit.dry_run:
-        return edit.plan(planned=answer, failed=failed, **lost)
+        return edit.plan(planned=[one.told() for one in planned], failed=failed, **lost)
     edit.run()
+    _check(edit, parts, planned)
+    answer = {
+        "applied": len(planned),
+        "failed": failed,
+        "results": [
+            {**one.told(), "result": "ok", **lies_on} for one, lies_on in zip(planned, _what_lies_under(edit, planned))
+        ],
+        **lost,
+    }
+    # A pin that comes to lie on a wire is connected with it, without a question.
+    if joined := _joined_pins(edit, parts):
+        answer["pinsOnOtherNets"] = joined
+    return edit.reply(**answer)
+
+
+def _check(edit, parts, planned):
     now = {part.name.upper(): part for part in _parts_of(edit.after) if part.gates}
     wrong = [part.old_name for part in parts if part.gates and not _is_as_planned(part, now, parts)]
     if wrong:
-        placed = any(row["check"] in _PLACING for row in answer)
-        why = " (Fusion leaves a part alone whose pin or wire would land on another net)" if placed else ""
+        why = ""
+        if any(one.action in _PLACING for one in planned):
+            why = " (Fusion leaves a part alone whose pin or wire would land on another net)"
         edit.undo(f"parts {', '.join(wrong)} did not read back as asked{why}")
-    joined = _joined_pins(edit, parts)
-    return edit.reply(
-        applied=len(planned),
-        failed=failed,
-        results=[{**row, "result": "ok"} | what for row, what in zip(answer, _what_lies_under(edit, planned))],
-        **lost,
-        # A pin that comes to lie on a wire is connected with it, without a question.
-        **({"pinsOnOtherNets": joined} if joined else {}),
-    )
 
 
 def _what_lies_under(edit, planned):
-    """For each edit. Fusion sets a part down on anything."""
-    rooms = {}
-    for part, gates, row in planned:
-        number = gates[0].sheet
-        if part.deleted or row["action"] not in _PLACING:
+    """For each edit {liesOn} with what its part has come to stand on: Fusion sets a part down on anything."""
+    rooms = {}  # {sheet: (before, now)}
+    for one in planned:
+        if one.part.deleted or one.action not in _PLACING:
             yield {}
             continue
-        if number not in rooms:
-            rooms[number] = [Room(Sheet(one, number, one.sheets[number - 1])) for one in (edit.before, edit.after)]
-        before, now = rooms[number]
-        known = before.under(part.old_name)
-        lies_on = [what for what in now.under(part.name) if what not in known]
+        if one.sheet not in rooms:
+            rooms[one.sheet] = [
+                Room(Sheet(snapshot, one.sheet, snapshot.sheets[one.sheet - 1]))
+                for snapshot in (edit.before, edit.after)
+            ]
+        before, now = rooms[one.sheet]
+        known = before.under(one.part.old_name)
+        lies_on = [what for what in now.under(one.part.name) if what not in known]
         yield {"liesOn": lies_on} if lies_on else {}
 
 
@@ -145,15 +165,16 @@ def _meant(parts, name, edit):
     be a part's new name. `sheet` is only asked for a part that has gates on several.
     """
     left = [part for part in parts if part.gates and not part.deleted]
-    called = [part for part in left if part.old_name == name] or [part for part in left if part.name == name]
-    number, is_given = edit.sheet.number, edit.args.get("sheet") is not None
-    found = [(part, part.gates) for part in called]
-    found = found or [(part, [gate]) for part in left for gate in part.gates if name == f"{part.old_name}.{gate.name}"]
+    named = [part for part in left if part.old_name == name] or [part for part in left if part.name == name]
+    found = [(part, part.gates) for part in named]
+    if not found:
+        found = [(part, [gate]) for part in left for gate in part.gates if name == f"{part.old_name}.{gate.name}"]
     for part, gates in found:
-        on = [gate.sheet for gate in gates]
-        if number in on or not is_given:
-            chosen = number if number in on else min(on)
-            return part, [gate for gate in gates if gate.sheet == chosen]
+        sheets = [gate.sheet for gate in gates]
+        if edit.sheet.number in sheets:
+            return part, [gate for gate in gates if gate.sheet == edit.sheet.number]
+        if edit.args.get("sheet") is None:
+            return part, [gate for gate in gates if gate.sheet == min(sheets)]
     sfail("designator_not_found", f"no part {name} on this sheet{edit.sheet.elsewhere(name)}")
 
 
@@ -172,7 +193,8 @@ def _commands(parts, part, gates, row):
         hint = "Gates turn one at a time: pass designator as a candidate has it."
         gate = the_one("gate", row["designator"], gates, lambda gate: _told(part, gate), hint)
         gate.angle = number_of(row, "degrees", "degrees is a number") % 360
-        return [confirmed("NO", f"ROTATE ={'M' * gate.mirrored}R{gate.angle:g} {part.placed_name(gate)}")]
+        side = "M" if gate.mirrored else ""
+        return [confirmed("NO", f"ROTATE ={side}R{gate.angle:g} {part.placed_name(gate)}")]
     if row["designator"] not in (part.old_name, part.name):
         sfail("bad_args", f"{action} is for the whole part: name it {part.name}")
     if action == "designator":
@@ -257,11 +279,12 @@ def _rename_commands(parts):
     taken, commands = {part.old_name.upper() for part in left}, []
     while renamed:
         old = next((old for old, new in renamed.items() if new.upper() not in taken - {old.upper()}), None)
-        new = renamed.pop(old) if old else None
-        if old is None:
-            old, last = renamed.popitem()
-            new = next(name for number in range(1, len(taken) + 2) if (name := f"{old}_{number}").upper() not in taken)
-            renamed[new] = last
+        if old is None:  # each of them waits for another one's name
+            old, name_to_be = renamed.popitem()
+            new = _next_free(f"{old}_", taken)
+            renamed[new] = name_to_be
+        else:
+            new = renamed.pop(old)
         taken = taken - {old.upper()} | {new.upper()}
         commands.append(name_command(old, new))
     return commands
@@ -272,11 +295,15 @@ def name_command(old, new):
 
 
 def _is_as_planned(part, now, parts):
+    """`now` has the placed parts as they are, by their names in capitals."""
     found = now.get(part.name.upper())
     if part.deleted:
-        return found is None or any(one.name == part.name and not one.deleted for one in parts)
-    gates = {gate.name: gate for gate in found.gates} if found else {}
-    return gates.keys() == {gate.name for gate in part.gates} and found.value == part.value and all(
+        another_has_its_name = any(one.name == part.name and not one.deleted for one in parts)
+        return found is None or another_has_its_name
+    if found is None or found.value != part.value:
+        return False
+    gates = {gate.name: gate for gate in found.gates}
+    return gates.keys() == {gate.name for gate in part.gates} and all(
         _stands_as(gates[gate.name], gate) for gate in part.gates
     )
 
@@ -329,101 +356,4 @@ def _next_free(prefix, used):
     return next(name for number in range(1, len(used) + 2) if (name := f"{prefix}{number}").upper() not in used)
 
 
-# Smashed texts
-
-
-def sch_reset_fields(edit, args):
-    wanted = names_of(args.get("references"))
-    if not wanted and not args.get("all"):
-        sfail("bad_args", "Give references, or all:true")
-    placed = {instance.get("part") for instance in edit.sheet.instances}
-    missing = [name for name in wanted if name not in placed]
-    if missing:
-        where = edit.sheet.elsewhere(*missing)
-        sfail("designator_not_found", f"No part {', '.join(missing)} on sheet {edit.sheet.number}{where}")
-    fields = [_FIELDS.get(name.lower(), name.upper()) for name in names_of(args.get("fields")) or ["name", "value"]]
-    homes, moves, untouched = [], [], []
-    for instance in edit.sheet.instances:
-        for field in fields if not wanted or instance.get("part") in wanted else []:
-            home, why = _home(edit.before.lib, instance, field)
-            row = {"ref": instance.get("part"), "field": field}
-            if why:
-                untouched.append({**row, "why": why})
-            elif _field_commands(_field(instance, field), home):
-                moves.append((_field(instance, field), home))
-                homes.append((row, instance.get("gate"), home))
-            else:
-                untouched.append({**row, "why": "already where the symbol puts it"})
-    edit.commands = _commands_home(moves)
-    answer = {"reset": [row for row, _, _ in homes], "untouched": untouched}
-    if not homes:
-        return edit.unchanged(**answer, saved=False)
-    if edit.dry_run:
-        return edit.plan(**answer)
-    edit.run()
-    now = {(one.get("part"), one.get("gate")): one for one in edit.now.instances}
-    wrong = [
-        f"{row['ref']}.{row['field']}"
-        for row, gate, home in homes
-        if _field_commands(_field(now[row["ref"], gate], row["field"]), home)
-    ]
-    if wrong:
-        edit.undo(f"Fields {', '.join(wrong[:8])} did not read back where the symbol puts them")
-    if edit.changed():
-        edit.undo(f"Something besides the fields changed ({edit.what_changed()})")
-    return edit.reply(**answer)
-
-
-_FIELDS = {"designator": "NAME", "name": "NAME", "value": "VALUE"}
-_ASIDE = (0.9, 0.9)  # mm, off the usual grids
-
-
-def _field(instance, field):
-    """The smashed text of that name; None when the symbol's own text is drawn."""
-    found = named(instance, "attribute", field)
-    return None if found is None or found.get("x") is None else found
-
-
-def _home(lib, instance, field):
-    """(point, rotation, alignment) of the symbol's text, or None with the reason."""
-    if _field(instance, field) is None:
-        return None, "not smashed: already where the symbol puts it"
-    symbol = lib.symbol_of(instance)
-    texts = [] if symbol is None else symbol.findall("text")
-    text = next((text for text in texts if (text.text or "").strip().upper() == f">{field}"), None)
-    if text is None:
-        return None, f"the symbol has no >{field} text"
-    outer, inner = Placement.of(instance), Placement.of(text)
-    angle = (outer.degrees + (-inner.degrees if outer.mirrored else inner.degrees)) % 360
-    rotation = f"{'M' * (outer.mirrored != inner.mirrored)}R{angle:g}"
-    return (rounded(transform(instance, at(text))), rotation, text.get("align", "bottom-left")), None
-
-
-def _commands_home(moves):
-    """For [(text, home)]. A text is taken by a click, so one that stands where another belongs steps aside first."""
-    aside, onward = [], []
-    for field, home in moves:
-        start = at(field)
-        if not same(start, home[0]) and any(same(start, other[0]) for _, other in moves):
-            start = shifted(start, _ASIDE)
-            aside.append(confirmed("NO", f"MOVE {at_point(at(field))} {at_point(start)}"))
-        onward += _field_commands(field, home, start)
-    return aside + onward
-
-
-def _field_commands(field, home, start=None):
-    """What brings the text home, from `start` or from where it stands; nothing when it is there."""
-    if field is None:  # the symbol's own text is drawn
-        return []
-    point, rotation, align = home
-    commands = []
-    if not same(at(field), point):
-        commands.append(confirmed("NO", f"MOVE {at_point(start or at(field))} {at_point(point)}"))
-    if re.sub("^S", "", field.get("rot", "R0")) != rotation:
-        commands.append(f"ROTATE ={rotation} {at_point(point)};")
-    if field.get("align", "bottom-left") != align:
-        commands.append(f"CHANGE ALIGN {align} {at_point(point)};")
-    return commands
-
-
-PART_EDITS = {"annotate": annotate, "sch_edit": sch_edit, "sch_reset_fields": sch_reset_fields}
+PART_EDITS = {"annotate": annotate, "sch_edit": sch_edit}

@@ -27,6 +27,10 @@ from sch_shorts import Groups, is_given_name
 
 _LOWER_LEFT = (25.4, 25.4)  # mm
 _FARTHEST = 1950  # mm; beyond 2 m Fusion drops a part without a word, and its name stays unusable
+_WIRE_IT = (
+    "Then wire it: fusion_sch_connect {expectDocument, connections:[{designator, pin, net}]}. Fusion adds it to the "
+    "board as well (beside the outline): place it with fusion_move_parts."
+)
 
 
 def sch_place_part(edit, args):
@@ -38,14 +42,17 @@ def sch_place_part(edit, args):
     adds_gate = placed is not None and device.is_of(placed) and gate not in gates_placed(edit.before, wanted)
     name = wanted if adds_gate else _designator(lib.parts, wanted, device.deviceset.get("prefix") or "U")
     point = _point(edit, device, gate, args, {">NAME": name, ">VALUE": value or device.product.value})
-    named_gate = gate if adds_gate or gate != device.gates[0].get("name") else None
-    edit.commands = [_add_command(device, name, named_gate, args, point)]
+    # Without a gate, Fusion begins with the first.
+    typed_gate = gate if adds_gate or gate != device.gates[0].get("name") else None
+    edit.commands = [_add_command(device, name, typed_gate, args, point)]
     if adds_gate:
         value = value or placed.get("value", "")
         has, due = lib.attributes(placed), attributes_after(lib, placed, {"VALUE": value})
     else:
-        edit.commands += device.commands_after(name) + [value_command(name, value)] * bool(value)
         has, due = device.product.attributes, device.product.attributes_with(value)
+        edit.commands += device.commands_after(name)
+        if value:
+            edit.commands.append(value_command(name, value))
     answer = {
         "designator": name,
         "libref": device.name,
@@ -58,34 +65,35 @@ def sch_place_part(edit, args):
     if edit.dry_run:
         return edit.plan(**answer)
     load(edit.app, edit.before.document, device.source)
-    name = _add(edit, name, named_gate, device, adds_gate)
+    answer["designator"] = name = _add(edit, name, typed_gate, device, adds_gate)
     give(edit, name, value or device.product.value, due)
     # A pin that comes to lie on a wire is connected with it, without a question.
-    joined = [pin_name(pin) for pin in _new_pins(edit, name) if pin["net"]]
-    lies_on = Room(edit.now).under(name)
-    return edit.reply(
-        **answer | {"designator": name},
-        **({"pinsOnOtherNets": joined} if joined else {}),
-        **({"liesOn": lies_on} if lies_on else {}),
-        **_gates_to_place(edit.after, name, device),
-    )
+    if joined := [pin_name(pin) for pin in _new_pins(edit, name) if pin["net"]]:
+        answer["pinsOnOtherNets"] = joined
+    if lies_on := Room(edit.now).under(name):
+        answer["liesOn"] = lies_on
+    return edit.reply(**answer, **_gates_to_place(edit.after, name, device))
 
 
 def _add(edit, name, gate, device, adds_gate):
-    """Answers the part's name as Fusion writes it."""
+    """Types the commands, and undoes them unless they added just that. Answers the part's name as Fusion writes it."""
     edit.run()
     new = new_parts(edit)
     if device.source.path and not new and not adds_gate:
         not_loaded(device.source)
-    complete = [one.upper() for one in new or [name]] == [name.upper()] and bool(new) != adds_gate
+    if adds_gate:
+        is_complete = not new
+    else:
+        is_complete = [one.upper() for one in new] == [name.upper()]
     name = new[0] if new else name
     pins = _new_pins(edit, name)
     names_wires = any(pin["electrical"] == "supply" for pin in pins)
+    may_change = ("parts", "wires", "labels") if names_wires else ("parts",)
     if (
-        not complete
+        not is_complete
         or not device.is_of(edit.after.lib.parts[name])
         or gate and gate not in gates_placed(edit.after, name)
-        or edit.changed("parts", *["wires", "labels"] * names_wires)
+        or edit.changed(*may_change)
     ):
         edit.undo(f"{name} did not read back as the one part added ({device.product.full_name})")
     refuse_other_version(edit, name, device)
@@ -108,7 +116,7 @@ def _point(edit, device, gate, args, words):
 
 
 def _free_spot(edit, device, gate, args, words):
-    """Where the gate's symbol, with `words` for its texts, touches nothing.
+    """Where the gate's symbol touches nothing; `words` is what its texts will say, {placeholder: text}.
 
     That is near the sheet's lower left corner, or beside a frame that is full.
     """
@@ -119,8 +127,8 @@ def _free_spot(edit, device, gate, args, words):
     frame, room = frame_of(edit.before, edit.sheet), Room(edit.sheet)
     spot = room.free_spot(box, pins, _LOWER_LEFT, frame and frame["rect"])
     if spot is None and frame:
-        _, low, right, _ = frame["rect"]
-        beside = [round((edge + 25.4) / GRID) * GRID for edge in (right - box[0], low - box[1])]
+        _, bottom, right, _ = frame["rect"]
+        beside = [round((edge + 25.4) / GRID) * GRID for edge in (right - box[0], bottom - box[1])]
         spot = room.free_spot(box, pins, beside)
     if spot is None:
         sfail("no_room", "No free place was found on the sheet: pass x and y, or another sheet")
@@ -129,19 +137,15 @@ def _free_spot(edit, device, gate, args, words):
 
 def _outline(symbol, instance, words):
     """The box round a symbol with its texts, and its pins that will have labels. A supply symbol is a label itself."""
+    points = outline_points(symbol)
+    for text in symbol.findall("text"):
+        written = text.text or ""
+        points += text_corners(text, words.get(written.upper()) or written)
+    box = box_round([transform(instance, point) for point in points or [(0, 0)]])
     pins = symbol.findall("pin")
-    written = [(text, text.text or "") for text in symbol.findall("text")]
-    texts = [corner for text, word in written for corner in text_corners(text, words.get(word.upper()) or word)]
-    points = outline_points(symbol) + texts
-    rows = [{"at": transform(instance, at(pin)), "side": pin_side(instance, pin)} for pin in pins]
-    is_supply = {pin.get("direction") for pin in pins} == {"sup"}
-    return box_round([transform(instance, point) for point in points or [(0, 0)]]), [] if is_supply else rows
-
-
-_WIRE_IT = (
-    "Then wire it: fusion_sch_connect {expectDocument, connections:[{designator, pin, net}]}. Fusion adds it to the "
-    "board as well (beside the outline): place it with fusion_move_parts."
-)
+    if {pin.get("direction") for pin in pins} == {"sup"}:
+        return box, []
+    return box, [{"at": transform(instance, at(pin)), "side": pin_side(instance, pin)} for pin in pins]
 
 
 def _gates_to_place(snapshot, name, device):
@@ -170,7 +174,6 @@ def _new_pins(edit, name):
 
 def _designator(parts, wanted, prefix):
     """The name as given, or the lowest free number of a prefix."""
-    wanted = str(wanted or "")
     taken = {name.upper() for name in parts}
     if not wanted or wanted.endswith("?"):
         prefix = wanted.rstrip("?") or prefix
@@ -195,7 +198,6 @@ def _gate(device, part_id):
 
 
 def _add_command(device, name, gate, args, point):
-    """Without a gate, Fusion begins with the first."""
     words = [quoted(word) for word in (device.reference, name, gate) if word]
     return confirmed("YES", f"ADD {' '.join(words)} R{_rotation(args)} {at_point(point)}")
 

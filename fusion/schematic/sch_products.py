@@ -81,17 +81,8 @@ def the_product(deviceset, args, value="", part=None):
     Where those differ in their own values, as regulators do, the caller is asked.
     """
     products = products_of(deviceset)
-    name, footprint, device = deviceset.get("name"), str(args.get("footprint") or ""), args.get("device")
-    fitting = [one for one in products if footprint.lower() in ("", one.footprint.lower())]
-    if not fitting:
-        packages = ", ".join(dict.fromkeys(one.footprint or "-" for one in products))
-        sfail("unknown_footprint", f"{name} has no variant with package {footprint} (packages: {packages})")
-    if device is not None:
-        known = ", ".join(repr(one.device) for one in fitting)
-        fitting = [one for one in fitting if str(device).lower() in (one.device.lower(), one.full_name.lower())]
-        if not fitting:
-            sfail("unknown_device", f"{name} has no device {device!r}{' on ' * bool(footprint)}{footprint} ({known})")
-    if value and device is None:
+    fitting = _named_products(deviceset.get("name"), products, args)
+    if value and args.get("device") is None:
         rated = [one for one in fitting if one.value and means_the_same(value, one.value, one.full_name)]
         fitting = [one for one in fitting if same_value(one.value, value)] or rated or fitting
     if part is not None:
@@ -99,14 +90,32 @@ def the_product(deviceset, args, value="", part=None):
     values = [one.value for one in fitting if one.value]
     if all(same_value(value, values[0]) for value in values):
         return fitting[0]
-    names = [one.device for one in products]
+    devices = [one.device for one in products]
 
     def told(product):
-        alone = product.device and names.count(product.device) == 1
-        return {**product.told(), "device": product.device if alone else product.full_name}
+        names_it_alone = product.device and devices.count(product.device) == 1
+        return {**product.told(), "device": product.device if names_it_alone else product.full_name}
 
+    asked = f"{deviceset.get('name')} {args.get('footprint') or ''}".strip()
     hint = "Pass `device` as one of these has it; `footprint` alone does where only one is left."
-    return the_one("part", f"{name} {footprint}".strip(), fitting, told, hint)
+    return the_one("part", asked, fitting, told, hint)
+
+
+def _named_products(component, products, args):
+    """Those that `footprint` and `device` name, one at least; without either, all."""
+    footprint, device = str(args.get("footprint") or ""), args.get("device")
+    found = [one for one in products if footprint.lower() in ("", one.footprint.lower())]
+    if not found:
+        packages = ", ".join(dict.fromkeys(one.footprint or "-" for one in products))
+        sfail("unknown_footprint", f"{component} has no variant with package {footprint} (packages: {packages})")
+    if device is None:
+        return found
+    named = [one for one in found if str(device).lower() in (one.device.lower(), one.full_name.lower())]
+    if not named:
+        where = f" on {footprint}" if footprint else ""
+        known = ", ".join(repr(one.device) for one in found)
+        sfail("unknown_device", f"{component} has no device {device!r}{where} ({known})")
+    return named
 
 
 def is_product(part, product):
@@ -123,23 +132,34 @@ def attributes_after(lib, part, wanted):
 
     Order numbers of another product go. With the library's own value, the library's are right again.
     """
-    has, product, name = lib.attributes(part), lib.product_attributes(part), lib.product_name(part)
-    own = _bought_value(part.get("deviceset", ""), product)
-    value = lib.given_value(part) or own
-    wanted = {**wanted, "VALUE": wanted.get("VALUE", value) or own}
+    has, of_product, name = lib.attributes(part), lib.product_attributes(part), lib.product_name(part)
+    product_value = _bought_value(part.get("deviceset", ""), of_product)
+    value = lib.given_value(part) or product_value
+    new_value = wanted.get("VALUE", value) or product_value
+    wanted = {**wanted, "VALUE": new_value}
     due = has | {key: text for key, text in wanted.items() if key != "VALUE"}
-    due |= dict.fromkeys(numbers_lost(has | {"VALUE": value}, wanted, name), "")
-    if means_the_same(wanted["VALUE"], value, name):
-        return due
-    known = order_numbers(product)
-    lost = numbers_lost(product | {"VALUE": own}, wanted, name)
-    return due | {key: number for key, number in known.items() if own and key not in lost and key not in wanted}
+    for key in numbers_lost(has | {"VALUE": value}, wanted, name):
+        due[key] = ""
+    if product_value and not means_the_same(new_value, value, name):
+        lost = numbers_lost(of_product | {"VALUE": product_value}, wanted, name)
+        for key, number in order_numbers(of_product).items():
+            if key not in lost and key not in wanted:
+                due[key] = number
+    return due
 
 
 def _bought_value(component, attributes):
-    """The value of what a product's order numbers buy, or "". Some libraries have it as COMMENT."""
-    named, comment = _QUANTITY.match(component), attributes.get("COMMENT", "")
-    return attributes.get("VALUE", "").strip() or (comment if is_quantity(comment) else named[0] if named else "")
+    """The value of what a product's order numbers buy, or "".
+
+    Some libraries have it as COMMENT, others only in the component's name.
+    """
+    value, comment = attributes.get("VALUE", "").strip(), attributes.get("COMMENT", "")
+    if value:
+        return value
+    if is_quantity(comment):
+        return comment
+    in_name = _QUANTITY.match(component)
+    return in_name[0] if in_name else ""
 
 
 def dropped(has, due):
@@ -163,8 +183,8 @@ def give(edit, part, value, attributes):
 def _commands(lib, part, value, attributes):
     now = lib.parts[part]
     value = value or lib.product_name(now)  # what stands for none
-    commands = [] if lib.label(now) == value else [value_command(part, value)]
-    return commands + attribute_commands(part, lib.attributes(now), attributes)
+    commands = attribute_commands(part, lib.attributes(now), attributes)
+    return commands if lib.label(now) == value else [value_command(part, value), *commands]
 
 
 def value_command(name, value):

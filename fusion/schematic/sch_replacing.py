@@ -20,6 +20,19 @@ from sch_rewiring import bring_nets, moved_nets, pins_on_pins
 from sch_routes import same_net
 from sch_sheet import sheets_with
 
+_PART_KEYS = ("deviceset", "device", "library", "value")
+_HINT = (
+    "Fusion updates the board footprint with the part, but no tracks: fusion_run_drc tells which touch its pads. The "
+    "part has its new product's value and order numbers, but for what is under kept. pins tells who is where now. "
+    "lostConnections: an oldPin has no certain counterpart on the new part: choose one of pins for its net, and wire "
+    "it with fusion_sch_connect. Rows without oldPin can be posted there as they are."
+)
+_MOVE_FIRST = "Where a new pin comes to stand on another part's, move the part aside first (fusion_sch_edit, moveBy)"
+_ASIDE = (
+    " Pins under pinsOnPins stand on pins of other parts, and aren't connected with them: move the part aside "
+    "(fusion_sch_edit, moveBy) before you wire them."
+)
+
 
 def sch_swap_part(edit, args):
     require(args, "designator", "symbol")
@@ -27,8 +40,7 @@ def sch_swap_part(edit, args):
     source = library_source(lib, args)
     name, part = _part_on_sheet(edit, args.get("designator"))
     kept_value = part.get("value", "") if args.get("keepComment") is True else ""
-    Device(source, args, kept_value)  # asks where several fit whose values differ: the part may have the wrong one
-    device = Device(source, args, kept_value, part)
+    device = _new_device(source, args, kept_value, part)
     value = kept_value or _value_that_stays(lib, part, device)
     if len(device.gates) > 1 or len(lib.gates(part)) > 1:
         sfail(
@@ -64,21 +76,16 @@ def sch_swap_part(edit, args):
     _check_nets(edit, name, pins, found)
     meeting = [{"pin": pin, "on": other} for pin, other in pins_on_pins(edit, name, found).items()]
     told = {**answer, **_connections(name, old, found, pins), "wiresCut": cut, "pinsOnPins": meeting}
-    return edit.reply(**told, _hint=_HINT + _ASIDE * bool(meeting))
+    return edit.reply(**told, _hint=_HINT + _ASIDE if meeting else _HINT)
 
 
-_PART_KEYS = ("deviceset", "device", "library", "value")
-_HINT = (
-    "Fusion updates the board footprint with the part, but no tracks: fusion_run_drc tells which touch its pads. The "
-    "part has its new product's value and order numbers, but for what is under kept. pins tells who is where now. "
-    "lostConnections: an oldPin has no certain counterpart on the new part: choose one of pins for its net, and wire "
-    "it with fusion_sch_connect. Rows without oldPin can be posted there as they are."
-)
-_MOVE_FIRST = "Where a new pin comes to stand on another part's, move the part aside first (fusion_sch_edit, moveBy)"
-_ASIDE = (
-    " Pins under pinsOnPins stand on pins of other parts, and aren't connected with them: move the part aside "
-    "(fusion_sch_edit, moveBy) before you wire them."
-)
+def _new_device(source, args, value, part):
+    """Of several products that fit, the one that the part is already.
+
+    Not where their values differ, as the part may have the wrong one: then the caller is asked.
+    """
+    Device(source, args, value)  # refuses what isn't clear without the part
+    return Device(source, args, value, part)
 
 
 def _part_on_sheet(edit, wanted):
@@ -94,15 +101,18 @@ def _part_on_sheet(edit, wanted):
 
 def _work_either_way(old, lib, part, device):
     """Both are resistors, inductors or ferrite beads with two pins."""
-    two_pins = len(old) == 2 == len(device.pins())
-    return two_pins and all(one.get("prefix") in ("R", "L", "FB") for one in (lib.deviceset(part), device.deviceset))
+    have_two_pins = len(old) == 2 and len(device.pins()) == 2
+    prefixes = {one.get("prefix") for one in (lib.deviceset(part), device.deviceset)}
+    return have_two_pins and prefixes <= {"R", "L", "FB"}
 
 
 def _value_that_stays(lib, part, device):
     """What somebody called the part says what it is to do, unless the new product has another value than the old."""
-    value, own = lib.given_value(part), lib.product_attributes(part).get("VALUE", "").strip()
-    is_same_but_for_footprint = device.name == part.get("deviceset") and device.product.value in ("", own)
-    return value if value != own and (is_same_but_for_footprint or device.is_generic) else ""
+    value, product_value = lib.given_value(part), lib.product_attributes(part).get("VALUE", "").strip()
+    if value == product_value:  # nobody has called it anything
+        return ""
+    is_same_but_for_footprint = device.name == part.get("deviceset") and device.product.value in ("", product_value)
+    return value if is_same_but_for_footprint or device.is_generic else ""
 
 
 def _replace(edit, name, device):
@@ -166,23 +176,24 @@ def _pin_rows(found, pins, nets):
 
 def _connections(name, old, found, pins):
     """`pins` are those of the new part as they are now."""
-    nets = {pin["pin"]: pin["net"] for pin in pins}
-    unwired = {pin: net for pin, net in found.nets.items() if net and not nets[pin]}
-    known = [pin for was in found.was.values() for pin in was]
+    net_of = {pin["pin"]: pin["net"] for pin in pins}
+    lost = [
+        {"designator": name, "pin": pin, "net": net} for pin, net in found.nets.items() if net and not net_of[pin]
+    ]
+    lost += [_without_heir(name, pin, pins) for pin in found.without]
+    with_heir = [pin for was in found.was.values() for pin in was]
+    joined = [
+        {"pin": pin["pin"], "from": was["at"], "to": pin["at"], "net": pin["net"]}
+        for pin in pins
+        for was in found.was[pin["pin"]]
+        if pin["net"] and was["net"] and not same(was["at"], pin["at"])
+    ]
     return {
-        "pins": _pin_rows(found, pins, nets),
-        "lostConnections": [
-            *({"designator": name, "pin": pin, "net": net} for pin, net in unwired.items()),
-            *(_without_heir(name, pin, pins) for pin in found.without),
-        ],
-        "oldPinsNotOnNew": [pin["pin"] for pin in old if pin not in known],
+        "pins": _pin_rows(found, pins, net_of),
+        "lostConnections": lost,
+        "oldPinsNotOnNew": [pin["pin"] for pin in old if pin not in with_heir],
         "newPinsNotOnOld": [pin for pin, was in found.was.items() if not was],
-        "pinsJoined": [
-            {"pin": pin["pin"], "from": was["at"], "to": pin["at"], "net": pin["net"]}
-            for pin in pins
-            for was in found.was[pin["pin"]]
-            if pin["net"] and was["net"] and not same(was["at"], pin["at"])
-        ],
+        "pinsJoined": joined,
     }
 
 

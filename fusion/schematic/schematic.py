@@ -24,6 +24,7 @@ from sch_engine import Edit, carry_out, refuse_file
 from sch_labels import LABEL_EDITS
 from sch_library_plan import PLAN_READS
 from sch_part_edits import PART_EDITS
+from sch_part_texts import PART_TEXT_EDITS
 from sch_pin_pairs import PAIR_EDITS
 from sch_placing import PLACING_EDITS
 from sch_reading import sch_doc, sch_snapshot, sfail
@@ -42,6 +43,7 @@ EDITS = {
     **LABEL_EDITS,
     **PAIR_EDITS,
     **PART_EDITS,
+    **PART_TEXT_EDITS,
     **PLACING_EDITS,
     **REGION_EDITS,
     **REPLACING_EDITS,
