@@ -41,29 +41,32 @@ def text_corners(element, text):
 def part_texts(lib, instance):
     """(what is written in the library, corners) of the smashed texts of a placed gate, and of its symbol's others."""
     part, symbol = lib.parts.get(instance.get("part")), lib.symbol_of(instance)
-    words = {">NAME": part.get("name"), ">VALUE": lib.label(part)}
+    shown = {">NAME": part.get("name"), ">VALUE": lib.label(part)}
     texts = []
     for attribute in instance.findall("attribute"):
         if attribute.get("x") is not None and attribute.get("display") != "off":
-            text = words.get(f">{attribute.get('name')}") or attribute.get("value") or attribute.get("name")
-            texts.append((f">{attribute.get('name')}", text_corners(attribute, text)))
+            written = f">{attribute.get('name')}"
+            text = shown.get(written) or attribute.get("value") or attribute.get("name")
+            texts.append((written, text_corners(attribute, text)))
     for text in symbol.findall("text"):
-        content = text.text or ""
-        if named(instance, "attribute", content.lstrip(">")) is None:
-            inside = text_corners(text, words.get(content.upper(), content))
-            texts.append((content, [transform(instance, point) for point in inside]))
+        written = text.text or ""
+        is_smashed = named(instance, "attribute", written.lstrip(">")) is not None
+        if not is_smashed:
+            corners = text_corners(text, shown.get(written.upper(), written))
+            texts.append((written, [transform(instance, corner) for corner in corners]))
     return texts
 
 
 def texts_of_saving(sheet):
     """The boxes in which the frame tells the design's name, with its version, and when it was saved."""
+    instances = [instance for instance in sheet.instances if sheet.lib.symbol_of(instance) is not None]
     boxes = []
-    for instance in sheet.instances:
-        for written, corners in part_texts(sheet.lib, instance) if sheet.lib.symbol_of(instance) is not None else []:
-            if written.upper() in _OF_SAVING:
-                start, end, top, _ = corners
-                longest = shifted(start, (end[0] - start[0], end[1] - start[1]), _LONGEST_NAME / len(written))
-                boxes.append(box_round([start, longest, top]))
+    for written, corners in (text for instance in instances for text in part_texts(sheet.lib, instance)):
+        if written.upper() in _OF_SAVING:
+            # Longer than it is in the library: there stands ">DRAWING_NAME", say, in place of the name.
+            start, end, top, _ = corners
+            longest = shifted(start, (end[0] - start[0], end[1] - start[1]), _LONGEST_NAME / len(written))
+            boxes.append(box_round([start, longest, top]))
     return boxes
 
 

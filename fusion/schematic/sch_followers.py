@@ -27,29 +27,43 @@ class Motion(NamedTuple):
 
 
 def commands_along(sheet, motions):
-    """`motions` has {(part, gate): its Motion}. What hangs on anything else as well stays.
+    """Moves what hangs on gates alone that all move alike. `motions` has {(part, gate): its Motion}.
 
     Where a label stands on a wire's end, a click takes one of the two, and the next one the other.
     """
     moves, turns = [], []
     for segment in sheet.segments:
         pins = [(ref.get("part"), ref.get("gate"), ref.get("pin")) for ref in segment.element.findall("pinref")]
-        moved = {motions.get(pin[:2]) for pin in pins}
+        motions_of_gates = {motions.get((part, gate)) for part, gate, _ in pins}
+        if len(motions_of_gates) != 1 or None in motions_of_gates:
+            continue
         wires = [wire for wire in sheet.all_wires if wire.segment is segment.element]
         ends = {tuple(rounded(end)) for wire in wires for end in (wire.start, wire.end)}
-        is_held = any(bus.passes(end) for bus in sheet.buses for end in ends)
-        is_held |= segment.element.find("portref") is not None
-        if segment.bus or is_held or len(moved) != 1 or None in moved:
+        if segment.bus or _is_held(sheet, segment, ends):
             continue
-        motion = moved.pop()
+        motion = motions_of_gates.pop()
         at_pins = [pin["at"] for pin in sheet.pins if pin_key(pin) in pins]
         labels = [label for label in sheet.labels if any(label.element is one for one in segment.element)]
         points = [label.at for label in labels] + [end for end in ends if not any(same(end, at) for at in at_pins)]
         moves += [(point, motion.point(point)) for point in points]
-        for label in labels if motion.turn else ():
-            placement = Placement.of(label.element)
-            rotation = f"{'M' * placement.mirrored}R{(placement.degrees + motion.turn) % 360:g}"
-            turns.append(f"ROTATE ={rotation} {at_point(motion.point(label.at))};")
-    # What is ahead goes first, and makes room.
-    moves.sort(key=lambda move: -sum((b - a) * a for a, b in zip(*move)))
+        if motion.turn:
+            turns += [_turned(label, motion) for label in labels]
+
+    def how_far_ahead(move):
+        (x0, y0), (x1, y1) = move
+        return (x1 - x0) * x0 + (y1 - y0) * y0
+
+    moves.sort(key=how_far_ahead, reverse=True)  # what is ahead makes room for what follows
     return [confirmed("NO", f"MOVE {at_point(start)} {at_point(end)}") for start, end in moves] + turns
+
+
+def _is_held(sheet, segment, ends):
+    """Whether the segment hangs on a bus or on a module as well."""
+    on_bus = any(bus.passes(end) for bus in sheet.buses for end in ends)
+    return on_bus or segment.element.find("portref") is not None
+
+
+def _turned(label, motion):
+    placement = Placement.of(label.element)
+    side = "M" if placement.mirrored else ""
+    return f"ROTATE ={side}R{(placement.degrees + motion.turn) % 360:g} {at_point(motion.point(label.at))};"

@@ -1,4 +1,7 @@
-"""Which pins of a new part get the nets of the part whose place it takes: those that are certain."""
+"""Which pins of a new part get the nets of the part whose place it takes: those that are certain.
+
+A new pin that stands for one of the old part is called its heir.
+"""
 
 import re
 from typing import NamedTuple
@@ -17,37 +20,45 @@ def heirs(old, new, numbers_are_names):
     A pin of the same name is certain. Mere numbers are names within one component, whose pin 1 is pin 1 on whichever
     pad, and on what works either way round. For the rest, a pad's number counts where the names bear that out.
     """
+    wired = [pin for pin in old if pin["net"]]
     by_name = {pin["pin"]: _of_one_name(pin, old, numbers_are_names) for pin in new}
     if len(old) == len(new) == 2:
         _add_the_other(by_name, old)
-    wired = [pin for pin in old if pin["net"]]
-    if all(any(pin in found for found in by_name.values()) for pin in wired):
+    with_heir = [pin for found in by_name.values() for pin in found]
+    if all(pin in with_heir for pin in wired):
         return _heirs("name", by_name, wired)
     by_pad = {pin["pin"]: [other for other in old if _pads(other) & _pads(pin)] for pin in new}
-    return _heirs("number", by_pad, wired) if _pads_hold(old, new, by_pad) else _heirs("name", by_name, wired)
+    if _pads_mean_the_same(old, new, by_pad):
+        return _heirs("number", by_pad, wired)
+    return _heirs("name", by_name, wired)
 
 
-def _add_the_other(was, old):
-    """Of two pins, once one is known."""
-    known = [pin for found in was.values() for pin in found]
+def _add_the_other(by_name, old):
+    """Where each part has two pins, and one of them is known, the other one is so too."""
+    known = [pin for found in by_name.values() for pin in found]
     if len(known) == 1:
-        pin = next(pin for pin, found in was.items() if not found)
-        was[pin] = [other for other in old if other not in known]
+        other = next(pin for pin, found in by_name.items() if not found)
+        by_name[other] = [pin for pin in old if pin not in known]
 
 
-def _pads_hold(old, new, by_pad):
+def _pads_mean_the_same(old, new, by_pad):
     """Whether a pad's number means the same on both parts, which needs the same pads.
 
-    Each pin that has its like on the old part must have it on that pad; mere numbers say no more. Else two names have
-    to meet so, and a third of the pins: a ground in the middle does so by chance.
+    Each pin that has its like on the old part must have it on that pad. Of mere numbers no more can be known. Else two
+    names have to meet so, and a third of the pins: a ground in the middle does so by chance.
     """
     if set().union(*map(_pads, old)) != set().union(*map(_pads, new)):
         return False
-    alike = [(pin, found) for pin in new if (found := _alike(pin, old))]
-    if not all(any(other in by_pad[pin["pin"]] for other in found) for pin, found in alike):
-        return False
-    names = [_word(pin) for pin, found in alike if not _is_number(pin) and _word(found[0]) == _word(pin)]
-    return all(map(_is_number, [*old, *new])) or len(set(names)) > 1 and 3 * len(names) >= len(new)
+    meeting = []  # the names that are on the same pad of both
+    for pin in new:
+        alike = _alike(pin, old)
+        if alike and not any(other in by_pad[pin["pin"]] for other in alike):
+            return False
+        if alike and not _is_number(pin) and _word(alike[0]) == _word(pin):
+            meeting.append(_word(pin))
+    if all(map(_is_number, [*old, *new])):
+        return True
+    return len(set(meeting)) > 1 and 3 * len(meeting) >= len(new)
 
 
 def _heirs(by, was, wired):

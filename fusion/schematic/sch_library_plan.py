@@ -57,34 +57,35 @@ def _wired_pins(design):
 
 
 def _compare(lib, part, files, wired):
-    name = part.get("deviceset")
+    """The row of one part. Of the libraries, the first with its component counts."""
+    name, held = part.get("deviceset"), lib.deviceset(part)
     row = {"designator": part.get("name"), "symbol": name}
-    held = lib.deviceset(part)
-    found = [
-        (path, library, deviceset)
-        for path, library in files
-        for deviceset in library.findall("devicesets/deviceset")
-        if deviceset.get("name").lower() == name.lower()
-    ]
-    path, library, new = (found or [(files[0][0], None, None)])[0]
-    if held is None or new is None:
-        why = "the schematic holds no copy of it"
-        if held is not None:
-            why = "no deviceset of that name in the libraries given"
-        where = path if held is None else part.get("library")
-        return {**row, "library": where, "status": "library_not_found", "why": why}
+    path, library, new = _find_component(files, name)
+    if held is None:
+        return {**row, "library": path, "status": "library_not_found", "why": "the schematic holds no copy of it"}
+    if new is None:
+        why = "no deviceset of that name in the libraries given"
+        return {**row, "library": part.get("library"), "status": "library_not_found", "why": why}
     diff, dropped = {}, []
     _compare_gates(lib, part, library, new, diff, dropped)
     _compare_device(lib, part, library, new, diff)
-    several = len(held.findall("gates/gate")) > 1
-    dropped = [f"{gate}.{pin}" if several else pin for gate, pin in dropped if (gate, pin) in wired]
-    return {
-        **row,
-        "library": path,
-        "status": "differs" if diff else "up_to_date",
-        **({"diff": diff} if diff else {}),
-        **({"droppedWiredPins": dropped} if dropped else {}),
-    }
+    row |= {"library": path, "status": "differs" if diff else "up_to_date"}
+    if diff:
+        row["diff"] = diff
+    several_gates = len(held.findall("gates/gate")) > 1
+    wired_ones = [f"{gate}.{pin}" if several_gates else pin for gate, pin in dropped if (gate, pin) in wired]
+    if wired_ones:
+        row["droppedWiredPins"] = wired_ones
+    return row
+
+
+def _find_component(files, name):
+    """(path, library, deviceset) of the first library that has it; without one, the first path and None twice."""
+    for path, library in files:
+        for deviceset in library.findall("devicesets/deviceset"):
+            if deviceset.get("name").lower() == name.lower():
+                return path, library, deviceset
+    return files[0][0], None, None
 
 
 def _compare_gates(lib, part, library, new, diff, dropped):

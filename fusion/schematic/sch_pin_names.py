@@ -12,9 +12,9 @@ from refusals import the_one
 
 def with_names(pins):
     """The rows of all pins of one part, each with the `name` that leads back to it alone."""
-    count = Counter(pin["pin"] for pin in pins)
-    count.update({name for pin in pins for name in _pads(pin) if name.isdigit() and name != pin["pin"]})
-    return [{**pin, "name": _with_gate(pin) if count[pin["pin"]] > 1 else pin["pin"]} for pin in pins]
+    meanings = Counter(pin["pin"] for pin in pins)  # how many pins a name could mean
+    meanings.update({pad for pin in pins for pad in _pads(pin) if pad.isdigit() and pad != pin["pin"]})
+    return [{**pin, "name": _with_gate(pin) if meanings[pin["pin"]] > 1 else pin["pin"]} for pin in pins]
 
 
 def pin_called(part, pins, name):
@@ -39,8 +39,10 @@ def fitting(pins, name):
         """One pin can have several pads: each will do, and all of them as answers list them."""
         return pads and pads <= _pads(pin)
 
-    if name.isdigit() and (on_pad := [pin for pin in pins if on_pads(pin)]):
-        return on_pad + [pin for pin in pins if pin["pin"] == name and pin not in on_pad]
+    if name.isdigit():
+        on_pad = [pin for pin in pins if on_pads(pin)]
+        if on_pad:
+            return on_pad + [pin for pin in pins if pin["pin"] == name and pin not in on_pad]
     readings = (
         lambda pin: name == pin["pin"],
         lambda pin: name == _with_gate(pin),
@@ -49,7 +51,10 @@ def fitting(pins, name):
         lambda pin: low in (shown_name(pin["pin"]), shown_name(_with_gate(pin))),
         on_pads,
     )
-    return next((found for fits in readings if (found := [pin for pin in pins if fits(pin)])), [])
+    for fits in readings:
+        if found := [pin for pin in pins if fits(pin)]:
+            return found
+    return []
 
 
 def _pads(pin):

@@ -22,10 +22,10 @@ from sch_wires import junction_command
 class Route(NamedTuple):
     """A wire; or, where none has a free way, a label at either end."""
 
-    asked: dict
+    asked: dict  # the pair as it was posted
     start: dict  # the pins' rows
     end: dict
-    via: list
+    via: list  # the points that the caller chose
     points: list
     lies_on: list  # what it couldn't keep clear of
     stubs: tuple = ()
@@ -35,11 +35,22 @@ class Route(NamedTuple):
         return [self.start, self.end, *(pin for pin in sheet.pins if any(same(pin["at"], at) for at in self.via))]
 
     def row(self, net, merged):
-        drawn = {"points": [list(point) for point in self.points], "net": net, "merged": merged}
-        ends = {"fromPin": pin_name(self.start), "fromPad": self.start["number"]}
-        ends |= {"toPin": pin_name(self.end), "toPad": self.end["number"]}
-        labels = {"labels": [rounded(stub.way[-1]) for stub in self.stubs]} if self.stubs else {}
-        return {**_told(self.asked), **drawn, **ends, **labels, **({"liesOn": self.lies_on} if self.lies_on else {})}
+        """What is reported of it."""
+        row = {
+            **_told(self.asked),
+            "points": [list(point) for point in self.points],
+            "net": net,
+            "merged": merged,
+            "fromPin": pin_name(self.start),
+            "fromPad": self.start["number"],
+            "toPin": pin_name(self.end),
+            "toPad": self.end["number"],
+        }
+        if self.stubs:
+            row["labels"] = [rounded(stub.way[-1]) for stub in self.stubs]
+        if self.lies_on:
+            row["liesOn"] = self.lies_on
+        return row
 
 
 def sch_connect_pins(edit, args):
@@ -73,12 +84,7 @@ def _told(pair):
 
 def _route_pair(edit, room, supplies, pair):
     """Adds the commands."""
-    ends = [part_and_pin(edit.sheet, pair.get(end)) for end in ("from", "to")]
-    sheets = [set(sheets_with(edit.before, part)) for part, _ in ends]
-    if all(sheets) and not set.intersection(*sheets):
-        how = "give both the same net by name, with fusion_sch_connect on each sheet"
-        sfail("on_two_sheets", f"{pair['from']} and {pair['to']} are on different sheets: {how}")
-    start, end = (edit.sheet.pin_called(*end) for end in ends)
+    start, end = _pins_of_pair(edit, pair)
     if start is end:
         sfail("bad_args", "from and to are the same pin")
     first = pair.get("first")
@@ -88,7 +94,8 @@ def _route_pair(edit, room, supplies, pair):
     passed = [pin for pin in edit.sheet.pins if any(same(pin["at"], at) for at in via)]
     nets = list(dict.fromkeys(room.net_of(pin) for pin in (start, end, *passed)))
     _refuse_shorted_supplies(pair, [net for net in nets if net in supplies])
-    room.nets.join(*sorted(nets, key=lambda net: net not in supplies))  # whose symbols go on showing its name
+    # A supply keeps its name, which its symbols go on showing.
+    room.nets.join(*sorted(nets, key=lambda net: net not in supplies))
     net, way, lies_on = room.net_of(start), None, []
     if via or first:
         way = corners(tuple(start["at"]), tuple(end["at"]), first or first_leg(start), via)
@@ -99,9 +106,21 @@ def _route_pair(edit, room, supplies, pair):
         return _labelled_ends(edit, room, pair, start, end)
     points = [tuple(rounded(point)) for point in way]
     room.add_wire(points, net)
-    name = f"{quoted(net)} " if sum(map(is_given_name, nets)) > 1 else ""  # the one that is to stay
+    name = ""
+    if len([one for one in nets if is_given_name(one)]) > 1:  # else Fusion keeps the right one by itself
+        name = f"{quoted(net)} "
     edit.commands.append(confirmed("YES", f"NET {name}{at_points(points)}"))
     return Route(pair, start, end, via, points, lies_on)
+
+
+def _pins_of_pair(edit, pair):
+    """The rows of both pins."""
+    ends = [part_and_pin(edit.sheet, pair.get(end)) for end in ("from", "to")]
+    sheets = [set(sheets_with(edit.before, part)) for part, _ in ends]
+    if all(sheets) and not set.intersection(*sheets):
+        how = "give both the same net by name, with fusion_sch_connect on each sheet"
+        sfail("on_two_sheets", f"{pair['from']} and {pair['to']} are on different sheets: {how}")
+    return [edit.sheet.pin_called(part, pin) for part, pin in ends]
 
 
 def _refuse_shorted_supplies(pair, nets):

@@ -69,7 +69,7 @@ def sch_move_region(edit, args):
     edit.commands = [
         f"GROUP {at_points([(x1, y1), (x2, y1), (x2, y2), (x1, y2), (x1, y1)])};",
         # Where a pin would land on another net's wire Fusion asks, and after a no it moves nothing.
-        confirmed("NO", f"MOVE (C>{at_point(anchor)[1:]} {at_point(shifted(anchor, region.by))}"),
+        confirmed("NO", f"MOVE {_at_point_of_group(anchor)} {at_point(shifted(anchor, region.by))}"),
     ]
     answer = {"moved": {"parts": region.parts, "by": list(region.by)}, "boxUsed": region.box}
     if edit.dry_run:
@@ -91,6 +91,11 @@ def sch_move_region(edit, args):
     return edit.reply(**answer)
 
 
+def _at_point_of_group(point):
+    """A click that takes the whole group: (C>1mm 2mm)"""
+    return at_point(point).replace("(", "(C>")
+
+
 def _refuse_other_parts(sheet, region):
     """The box on the grid must take the parts that the asked one takes."""
     asked = {one.get("part") for one in sheet.instances if region.holds(at(one), region.asked)}
@@ -106,6 +111,7 @@ def _refuse_other_parts(sheet, region):
 
 
 def _anchor(sheet, region):
+    """Where the group is taken: a point of something that is in it."""
     if region.instances:
         return at(region.instances[0])
     for wire in sheet.all_wires:
@@ -124,13 +130,14 @@ def _holds_only_parts(sheet, region):
 
 def _move_what_stayed(edit, region):
     """A group move leaves global labels behind, and a scripted one sometimes parts."""
-    moved = Counter((label.net, *rounded(label.at, 3)) for label in edit.now.labels)
+    there = Counter((label.net, *rounded(label.at, 3)) for label in edit.now.labels)
     stayed = []
-    for label in (label for label in edit.sheet.labels if region.holds(label.at)):
-        target = (label.net, *rounded(region.moved(label.at), 3))
-        if not moved[target]:
-            stayed.append(label.at)
-        moved[target] -= 1
+    for label in edit.sheet.labels:
+        if region.holds(label.at):
+            target = (label.net, *rounded(region.moved(label.at), 3))
+            if not there[target]:
+                stayed.append(label.at)
+            there[target] -= 1
     if stayed:
         stayed.sort(key=region.progress, reverse=True)
         edit.again([confirmed("NO", f"MOVE {at_point(one)} {at_point(region.moved(one))}") for one in stayed])
@@ -162,14 +169,21 @@ def _failures(edit, region):
     ]
     if parts:
         failures.append(f"parts not moved exactly: {', '.join(parts[:4])}")
-    for name, items in (("texts", lambda sheet: sheet.texts), ("labels", lambda sheet: sheet.labels)):
-        expected = Counter((item[0], *rounded(region.moved(item.at), 3)) for item in items(edit.sheet))
-        if expected != Counter((item[0], *rounded(item.at, 3)) for item in items(edit.now)):
-            failures.append(f"{name} did not move as asked")
+    texts_due = [(text.text, region.moved(text.at)) for text in edit.sheet.texts]
+    if _counted(texts_due) != _counted([(text.text, text.at) for text in edit.now.texts]):
+        failures.append("texts did not move as asked")
+    labels_due = [(label.net, region.moved(label.at)) for label in edit.sheet.labels]
+    if _counted(labels_due) != _counted([(label.net, label.at) for label in edit.now.labels]):
+        failures.append("labels did not move as asked")
     strays = moved_pins(edit.sheet, edit.now, set(), ())
     if strays:
         failures.append(f"pins changed net: {', '.join(strays[:8])}")
     return failures
+
+
+def _counted(items):
+    """How often each name stands at each point."""
+    return Counter((name, *rounded(point, 3)) for name, point in items)
 
 
 REGION_EDITS = {"sch_move_region": sch_move_region}

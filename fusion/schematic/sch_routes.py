@@ -22,9 +22,9 @@ def part_and_pin(sheet, name):
     name = str(name or "")
     if "." not in name:
         sfail("bad_args", f"A pin is Ref.Pin, for example U1.3 (got {name})")
-    # A pin's name can hold dots as well, such as 3.3V.
-    dots = [at for at in range(len(name) - 1, 0, -1) if name[at] == "."] or [0]
-    dot = next((at for at in dots if name[:at] in sheet.lib.parts), dots[-1])
+    # A pin's name can hold dots as well, such as 3.3V, and so can a part's.
+    dots = [at for at in range(1, len(name)) if name[at] == "."] or [0]
+    dot = max((at for at in dots if name[:at] in sheet.lib.parts), default=dots[0])
     return name[:dot], name[dot + 1:]
 
 
@@ -35,7 +35,7 @@ def corners(start, end, first="h", via=()):
     if abs(end[0] - x) > 1e-6 and abs(end[1] - y) > 1e-6:
         points.append((end[0], y) if first == "h" else (x, end[1]))
     points.append(end)
-    return [point for i, point in enumerate(points) if not i or not same(point, points[i - 1], 1e-6)]
+    return [points[0]] + [point for before, point in zip(points, points[1:]) if not same(point, before, 1e-6)]
 
 
 def free_way(room, start, end):
@@ -51,9 +51,11 @@ def free_way(room, start, end):
     for way in _ways(start, end):
         if _effort(way) >= least:
             break
-        if not near.crossed(way) and not near.grazed(way) and not near.touched(way, net):  # the quick ones first
-            effort = _effort(way) + _PAST_A_TEXT * near.texts_crossed(way)
-            best, least = (way, effort) if effort < least else (best, least)
+        if near.crossed(way) or near.grazed(way) or near.touched(way, net):  # the quick questions first
+            continue
+        effort = _effort(way) + _PAST_A_TEXT * near.texts_crossed(way)
+        if effort < least:
+            best, least = way, effort
     return best
 
 
@@ -63,12 +65,14 @@ def _ways(start, end):
     leg = first_leg(start)
     yield corners(first, last, leg)
     yield corners(first, last, "v" if leg == "h" else "h")
-    ways = []
+    ways = {}  # a dict, as many are the same once needless corners are gone
     for a in _exits(start):
         for b in _exits(end):
-            ways += [[first, a, (x, a[1]), (x, b[1]), b, last] for x in _lines(a[0], b[0])]
-            ways += [[first, a, (a[0], y), (b[0], y), b, last] for y in _lines(a[1], b[1])]
-    ways = dict.fromkeys(tuple(way) for way in map(_without_needless_corners, ways) if way)
+            upright = [[first, a, (x, a[1]), (x, b[1]), b, last] for x in _lines(a[0], b[0])]
+            level = [[first, a, (a[0], y), (b[0], y), b, last] for y in _lines(a[1], b[1])]
+            for way in map(_without_needless_corners, upright + level):
+                if way:
+                    ways[tuple(way)] = None
     yield from sorted(ways, key=_effort)
 
 
@@ -95,9 +99,11 @@ def _without_needless_corners(way):
         if kept and same(point, kept[-1], 1e-6):
             continue
         if len(kept) > 1:
-            (ax, ay), (bx, by) = ((b[0] - a[0], b[1] - a[1]) for a, b in ((kept[-2], kept[-1]), (kept[-1], point)))
-            if abs(ax * by - ay * bx) <= 1e-6:
-                if ax * bx + ay * by < 0:
+            (x0, y0), (x1, y1) = kept[-2:]
+            last_leg, next_leg = (x1 - x0, y1 - y0), (point[0] - x1, point[1] - y1)
+            is_straight_on = abs(last_leg[0] * next_leg[1] - last_leg[1] * next_leg[0]) <= 1e-6
+            if is_straight_on:
+                if last_leg[0] * next_leg[0] + last_leg[1] * next_leg[1] < 0:
                     return None
                 kept.pop()
         kept.append(point)

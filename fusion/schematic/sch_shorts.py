@@ -17,8 +17,9 @@ class Groups:
 
     def join(self, *members):
         """The group goes by a name that somebody gave, when it has one."""
-        leader, *others = sorted(dict.fromkeys(map(self.of, members)), key=lambda one: not is_given_name(one))
-        self._leaders.update(dict.fromkeys(others, leader))
+        groups = list(dict.fromkeys(map(self.of, members)))
+        leader = next(filter(is_given_name, groups), groups[0])
+        self._leaders.update({one: leader for one in groups if one != leader})
 
     def join_pins(self, pins, *nets):
         """The pins of these rows, with the nets that they are on, and with those `nets`."""
@@ -55,10 +56,15 @@ def net_at(pin):
 
 def shorts(before, after, meant):
     """Texts such as "GND and SDA", one for each net of the snapshot `after` that joins several groups of `meant`."""
-    was_on = {end: net for net, ends in _nets(before).items() for end in ends}
+    net_before = {end: net for net, ends in _nets(before).items() for end in ends}
+
+    def group_of(end):
+        part, _, pin = end
+        return meant.of(net_before.get(end) or before.lib.shown_net(part, pin) or end)
+
     found = []
     for net, ends in _nets(after).items():
-        groups = {meant.of(was_on.get(end) or before.lib.shown_net(end[0], end[2]) or end) for end in ends}
+        groups = set(map(group_of, ends))
         if is_given_name(net):  # a made-up name that became free can be given out again
             groups.add(meant.of(net))
         if len(groups) > 1:
@@ -69,8 +75,8 @@ def shorts(before, after, meant):
 
 def cuts(before, after):
     """The nets of the snapshot `before` that are in pieces now. A new name may have reached only one of them."""
-    now_on = {end: net for net, ends in _nets(after).items() for end in ends}
-    return [net for net, ends in _nets(before).items() if len({now_on.get(end) for end in ends}) > 1]
+    net_now = {end: net for net, ends in _nets(after).items() for end in ends}
+    return [net for net, ends in _nets(before).items() if len({net_now.get(end) for end in ends}) > 1]
 
 
 def _nets(snapshot):

@@ -89,8 +89,10 @@ def sch_render(app, args):
         extent = None
         with contextlib.suppress(OSError, RuntimeError, ValueError):
             extent = _area(app, number)
-        x1, y1, x2, y2 = extent = extent or drawn_extent(Sheet(design, number, element))
-        dpi = min(max(round(width / max((x2 - x1) / 25.4, 0.1)), 20), 1200)
+        if extent is None:
+            extent = drawn_extent(Sheet(design, number, element))
+        inches = (extent[2] - extent[0]) / 25.4
+        dpi = min(max(round(width / max(inches, 0.1)), 20), 1200)
         export_file(app, f"EXPORT IMAGE {{}} {dpi}", path, "render_failed", f"Fusion did not write {path}")
     with open(path, "rb") as file:
         pixels = struct.unpack(">II", file.read(24)[16:24])  # of the PNG's header

@@ -29,25 +29,24 @@ ALIGNMENTS = {f"{y}-{x}" for y in ("bottom", "center", "top") for x in ("left", 
 def sch_text(edit, args):
     expected = "texts is [{text, at:[x,y], sizeMm?, angle?, align?}]"
     members = ("text", "at", "sizeMm", "angle", "align")
-    rows, texts = args.get("texts"), []
+    rows = args.get("texts")
     if rows is None and "text" in args:
         rows = [{name: args[name] for name in members if name in args}]
+    texts = []
     for row in rows_of(rows, expected, members):
-        if not text_of(row.get("text")).strip() or row.get("at") is None:
+        text = text_of(row.get("text"))
+        if not text.strip() or row.get("at") is None:
             sfail("bad_args", "Each text needs text and at")
         point = rounded(point_of(row["at"], expected))
-        texts.append((point, text_of(row["text"])))
+        texts.append({"id": point_id("text", point), "text": text, "at": point})
         edit.commands.append(_text_command(row, point, expected))
-    answer = {"texts": [{"id": point_id("text", point), "text": text, "at": point} for point, text in texts]}
     if edit.dry_run:
-        return edit.plan(**answer)
+        return edit.plan(texts=texts)
     edit.run()
-    added = Counter(text_rows(edit.now))
-    added.subtract(text_rows(edit.sheet))
-    asked = Counter((*rounded(point, 3), text) for point, text in texts)
-    if +added != asked or -added or edit.changed("texts"):
+    due = Counter(text_rows(edit.sheet)) + Counter((*rounded(row["at"], 3), row["text"]) for row in texts)
+    if Counter(text_rows(edit.now)) != due or edit.changed("texts"):
         edit.undo("The texts read back were not exactly the ones asked")
-    return edit.reply(added=len(texts), **answer)
+    return edit.reply(added=len(texts), texts=texts)
 
 
 def _text_command(row, point, expected):
@@ -56,8 +55,10 @@ def _text_command(row, point, expected):
     align = str(row.get("align") or "").lower()
     if align and align not in ALIGNMENTS:
         sfail("bad_args", f"align is one of {', '.join(sorted(ALIGNMENTS))}")
-    change = f"CHANGE SIZE {in_mm(size)}; " + (f"CHANGE ALIGN {align}; " if align else "")
-    return f"LAYER 97; {change}TEXT {quoted(text_of(row['text']))} R{angle:g} {at_point(point)};"
+    settings = f"LAYER 97; CHANGE SIZE {in_mm(size)};"
+    if align:
+        settings += f" CHANGE ALIGN {align};"
+    return f"{settings} TEXT {quoted(text_of(row['text']))} R{angle:g} {at_point(point)};"
 
 
 # Junctions
@@ -65,10 +66,10 @@ def _text_command(row, point, expected):
 
 def sch_junction(edit, args):
     sheet = edit.sheet
-    points = points_of(args.get("points") or [], "points is [[x, y]] in mm")
     added, removed, skipped, not_needed = [], [], [], []
     present = junction_rows(sheet)
-    for point in (tuple(rounded(point, 3)) for point in points):
+    for asked in points_of(args.get("points") or [], "points is [[x, y]] in mm"):
+        point = tuple(rounded(asked, 3))
         nets = sorted({wire.net for wire in sheet.wires if wire.passes(point)})
         if any(same(point, known) for known in present + added):
             skipped.append({"at": list(point), "why": "a junction is already there"})
@@ -83,8 +84,7 @@ def sch_junction(edit, args):
             added.append(point)
             edit.commands.append(junction_command(point))
     remove = args.get("remove") or []
-    remove = remove if isinstance(remove, list) else [remove]
-    for name in remove:
+    for name in remove if isinstance(remove, list) else [remove]:
         point = _junction_named(sheet, name)
         if point is None:
             skipped.append({"at": name, "why": "no junction there"})
@@ -102,10 +102,7 @@ def sch_junction(edit, args):
     if edit.dry_run:
         return edit.plan(**lists)
     edit.run()
-    expected = Counter(present)
-    expected.update(added)
-    expected.subtract(removed)
-    found = Counter(junction_rows(edit.now))
+    expected, found = Counter(present) + Counter(added) - Counter(removed), Counter(junction_rows(edit.now))
     missing, extra = list((expected - found).elements()), list((found - expected).elements())
     if missing or extra or edit.changed("junctions"):
         edit.undo(
@@ -149,13 +146,13 @@ def sch_delete_wire(edit, args):
         return edit.plan(deleted=deleted, notFound=missing)
     edit.run()
     rest = [wire for wire in edit.sheet.wires if wire not in targets]
-    lost = Counter(label_rows(edit.sheet)) - Counter(label_rows(edit.now))
-    new = Counter(label_rows(edit.now)) - Counter(label_rows(edit.sheet))
+    labels_before, labels_now = Counter(label_rows(edit.sheet)), Counter(label_rows(edit.now))
+    lost = labels_before - labels_now  # a net's last wire takes its labels along
     nets = {wire.net for wire in targets}
     if (
         not same_cover(rest, edit.now.wires)
-        or new
-        or any(row[0] not in nets for row in lost)
+        or labels_now - labels_before
+        or any(net not in nets for net, *_ in lost)
         or edit.changed("wires", "junctions", "labels")
     ):
         edit.undo("The wires read back were not the old ones minus the asked ones")
@@ -169,24 +166,23 @@ def sch_delete_wire(edit, args):
 
 def _named_wires(sheet, args):
     """The wires that `ids`, `from` with `to`, and `at` name, and the names that match none."""
-    tests = [(name, lambda wire, name=name: wire.id == name) for name in names_of(args.get("ids"))]
+    ids = names_of(args.get("ids"))
     if args.get("from") is not None or args.get("to") is not None:
         expected = "from and to are the wire's ends, [x, y] in mm"
-        name = wire_id("wire", point_of(args.get("from"), expected), point_of(args.get("to"), expected))
-        tests.append((name, lambda wire: wire.id == name))
+        ids.append(wire_id("wire", point_of(args.get("from"), expected), point_of(args.get("to"), expected)))
+    named = [(name, [wire for wire in sheet.wires if wire.id == name]) for name in ids]
     if args.get("at") is not None:
         point = point_of(args["at"], "at is [x, y] in mm")
-        tests.append((f"at {point[0]:g},{point[1]:g}", lambda wire: wire.passes(point)))
-    if not tests:
+        named.append((f"at {point[0]:g},{point[1]:g}", [wire for wire in sheet.wires if wire.passes(point)]))
+    if not named:
         sfail("bad_args", "Name the wires: ids, from and to, or at")
     found, missing = [], []
-    for name, fits in tests:
-        matches = [wire for wire in sheet.wires if fits(wire)]
-        if len({wire.net for wire in matches}) > 1:
-            candidates = [{"id": wire.id, "net": wire.net} for wire in matches]
+    for name, wires in named:
+        if len({wire.net for wire in wires}) > 1:
+            candidates = [{"id": wire.id, "net": wire.net} for wire in wires]
             raise several_fit("wire", name, candidates, "Wires of several nets meet there: pass ids.")
-        found += [wire for wire in matches if wire not in found]
-        if not matches:
+        found += [wire for wire in wires if wire not in found]
+        if not wires:
             missing.append(name)
     if not found:
         sfail("not_found", f"No wire matches {', '.join(missing)}")
@@ -217,14 +213,12 @@ def sch_split_wire(edit, args):
             "true, or delete the junction afterwards with sch_junction {remove}",
         )
     point = None if args.get("at") is None else tuple(rounded(point_of(args["at"], "at is [x, y] in mm")))
-    fits = [
-        wire
-        for wire in edit.sheet.wires
-        if (wire.id == args["id"] if args.get("id") else point is not None and wire.passes(point))
-    ]
-    if not fits:
+    if args.get("id"):
+        wire = next((wire for wire in edit.sheet.wires if wire.id == args["id"]), None)
+    else:
+        wire = next((wire for wire in edit.sheet.wires if point and wire.passes(point)), None)
+    if wire is None:
         sfail("not_found", "No wire there")
-    wire = fits[0]
     cut = point or tuple(rounded(middle(wire.start, wire.end)))
     if not wire.passes(cut) or wire.ends_at(cut):
         sfail("bad_args", "The cut must be inside the wire, not at an end")
@@ -273,37 +267,37 @@ def _near_misses(sheet, tolerance, meant):
     `meant` gets what the moves join: a wire without a name has that of the net which its other end is moved onto.
     """
     moves, unresolved, moved_onto = [], [], []
-    for wire in sheet.wires:
-        for end in (wire.start, wire.end):
-            if not _is_loose(sheet, end) or any(same(end, point) for point in moved_onto):
-                continue
-            targets = sorted(
-                (math.dist(point, end), tuple(rounded(point)), net or "")
-                for point, net in _targets(sheet, wire)
-                if NEAR < math.dist(point, end) <= tolerance and not wire.ends_at(point)
-            )
-            if not targets:
-                continue
-            distance, target, net = targets[0]
-            at = {"net": wire.net, "at": rounded(end)}
-            if any(abs(other[0] - distance) <= NEAR and not same(other[1], target) for other in targets[1:]):
-                unresolved.append({**at, "why": "two targets at the same distance"})
-            elif len({group for group in map(meant.of, (net, wire.net)) if is_given_name(group)}) > 1:
-                why = f"it almost touches net {net}: joining two named nets is left to you"
-                unresolved.append({**at, "why": why})
-            else:
-                moved_onto.append(target)
-                pins = [pin for pin in sheet.pins if same(pin["at"], target)]
-                meant.join_pins(pins, wire.net, net or wire.net)
-                moves.append(
-                    {
-                        "net": wire.net,
-                        "from": rounded(end),
-                        "to": list(target),
-                        "distanceMm": round(distance, 4),
-                        "joins": net if net and net != wire.net else None,
-                    }
-                )
+    for wire, end in [(wire, end) for wire in sheet.wires for end in (wire.start, wire.end)]:
+        if not _is_loose(sheet, end) or any(same(end, point) for point in moved_onto):
+            continue
+        near = [
+            (math.dist(point, end), tuple(rounded(point)), net or "")
+            for point, net in _targets(sheet, wire)
+            if NEAR < math.dist(point, end) <= tolerance and not wire.ends_at(point)
+        ]
+        if not near:
+            continue
+        distance, target, net = min(near)
+        at = {"net": wire.net, "at": rounded(end)}
+        if any(other[0] - distance <= NEAR and not same(other[1], target) for other in near):
+            unresolved.append({**at, "why": "two targets at the same distance"})
+            continue
+        if len({name for name in (meant.of(net), meant.of(wire.net)) if is_given_name(name)}) > 1:
+            why = f"it almost touches net {net}: joining two named nets is left to you"
+            unresolved.append({**at, "why": why})
+            continue
+        moved_onto.append(target)
+        pins = [pin for pin in sheet.pins if same(pin["at"], target)]
+        meant.join_pins(pins, wire.net, net or wire.net)
+        moves.append(
+            {
+                "net": wire.net,
+                "from": rounded(end),
+                "to": list(target),
+                "distanceMm": round(distance, 4),
+                "joins": net if net and net != wire.net else None,
+            }
+        )
     return moves, unresolved
 
 
