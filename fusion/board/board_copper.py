@@ -3,7 +3,7 @@
 import math
 from collections import defaultdict
 
-from board_geometry import Placement, bounds, is_inside
+from board_geometry import Placement, bounds, grown, is_inside
 
 EVERY_LAYER = "*.Cu"
 _ROW_MM = 1.0
@@ -93,8 +93,8 @@ def gap(a, b, limit):
         a, b = b, a  # the fewer edges outside, the fewer questions for those near them
     radii = a.radius + b.radius
     least = farthest = limit + radii  # from edge to edge
-    for edge in a.edges(_grown(b.box, limit + a.radius)):
-        box = _grown(bounds(edge), least)
+    for edge in a.edges(grown(b.box, limit + a.radius)):
+        box = grown(bounds(edge), least)
         x0, y0, x1, y1 = box
         for c, d in b.edges(box):
             if max(c[0], d[0]) < x0 or min(c[0], d[0]) > x1 or max(c[1], d[1]) < y0 or min(c[1], d[1]) > y1:
@@ -113,10 +113,6 @@ def touch(one, other):
 def hangs_on(track, pad):
     """Whether it is one of the tracks that follow the pad when its part is moved."""
     return track.kind == "wire" and not track.part and track.net == pad.net != "" and touch(track, pad)
-
-
-def _grown(box, by):
-    return box[0] - by, box[1] - by, box[2] + by, box[3] + by
 
 
 def _segment_distance(a, b, c, d):
@@ -279,21 +275,19 @@ def _copper_texts(model):
 
 def drawn_pour(zone):
     """The whole area that was drawn for a pour."""
-    points = [tuple(point) for point in zone["points"]]
-    return Copper("pour", zone["net"], frozenset([zone["layer"]]), points, filled=True)
+    return _pour(zone, _ring(zone["points"]))
 
 
 def poured_copper(zones):
     """The islands that Fusion computed for the pours."""
     return [
-        Copper(
-            "pour",
-            zone["net"],
-            frozenset([zone["layer"]]),
-            [tuple(point) for point in fill["outline"]],
-            filled=True,
-            holes=[[tuple(point) for point in hole] for hole in fill["holes"]],
-        )
-        for zone in zones
-        for fill in zone["fills"]
+        _pour(zone, _ring(fill["outline"]), list(map(_ring, fill["holes"]))) for zone in zones for fill in zone["fills"]
     ]
+
+
+def _pour(zone, outline, holes=()):
+    return Copper("pour", zone["net"], frozenset([zone["layer"]]), outline, filled=True, holes=holes)
+
+
+def _ring(points):
+    return [tuple(point) for point in points]

@@ -156,7 +156,13 @@ def fill_line(pieces, length, tolerance):
     return reached >= length - tolerance
 
 
+def grown(box, by):
+    """A box such as `bounds` gives, larger on all sides."""
+    return [box[0] - by, box[1] - by, box[2] + by, box[3] + by]
+
+
 def bounds(points):
+    """The box round them: [x0, y0, x1, y1]."""
     xs, ys = [p[0] for p in points], [p[1] for p in points]
     return [min(xs), min(ys), max(xs), max(ys)]
 

@@ -116,9 +116,9 @@ def drawn_bodies(part):
         rings = closed_rings(part.package, part.placement, layer)
         largest = max([_area_between_pads(part.package), *map(_size, rings)])
         rings = [ring for ring in rings if _size(ring) > _LEAST_BODY * largest]
-        inner = [ring for ring in rings if not any(_is_within(other, ring) for other in rings)]
-        if inner:
-            return [[rounded_point(point) for point in ring] for ring in inner]
+        innermost = [ring for ring in rings if not any(_is_within(other, ring) for other in rings)]
+        if innermost:
+            return [list(map(rounded_point, ring)) for ring in innermost]
     return []
 
 

@@ -120,14 +120,24 @@ def _sheet_with_what_is_named(sheets, args):
 
     Where it names no parts, the same with nets. Without either it is 1.
     """
-    lists = [value for value in args.values() if isinstance(value, list)]
-    rows = [args, *(row for one in lists for row in one if isinstance(row, dict))]
+    rows = [args]
+    for value in args.values():
+        if isinstance(value, list):
+            rows += [row for row in value if isinstance(row, dict)]
     named = {name.split(".")[0] for row in rows for key in _PART_KEYS for name in names_of(row.get(key))}
-    on_sheets = [{instance.get("part") for instance in sheet.findall("instances/instance")} for sheet in sheets]
+    names_on = _parts_on
     if not named:
         named = {name.upper() for row in rows for name in names_of(row.get("net"))}
-        lines = [[*sheet.iter("net"), *sheet.iter("bus")] for sheet in sheets]
-        on_sheets = [{line.get("name").upper() for line in on_sheet} for on_sheet in lines]
-    with_all = [number for number, names in enumerate(on_sheets, 1) if named <= names]
-    with_any = [number for number, names in enumerate(on_sheets, 1) if named & names]
+        names_on = _nets_on
+    with_all = [number for number, sheet in enumerate(sheets, 1) if named <= names_on(sheet)]
+    with_any = [number for number, sheet in enumerate(sheets, 1) if named & names_on(sheet)]
     return next(iter(with_all + with_any), 1)
+
+
+def _parts_on(sheet):
+    return {instance.get("part") for instance in sheet.findall("instances/instance")}
+
+
+def _nets_on(sheet):
+    """Of nets and buses, in capitals."""
+    return {line.get("name").upper() for line in (*sheet.iter("net"), *sheet.iter("bus"))}

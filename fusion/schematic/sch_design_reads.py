@@ -82,14 +82,11 @@ def schematic_data(design, args):
     limit = int(number_of(args, "limit", "limit is a number of parts", 500))
     if limit < 0:
         sfail("bad_args", "limit is a number of parts")
-    placed = _placed_gates(design)
-    rows = [
-        _component(design, part, placed[name], args)
-        for name, part in design.lib.parts.items()
-        if any(wanted in (None, sheet) for sheet, _ in placed.get(name, []))
-        and args.get("designator") in (None, "", name)
-    ]
-    rows.sort(key=lambda row: row["designator"])
+    rows = []
+    for name, placed in sorted(_placed_gates(design).items()):
+        is_on_sheet = wanted is None or wanted in [sheet for sheet, _ in placed]
+        if name in design.lib.parts and is_on_sheet and args.get("designator") in (None, "", name):
+            rows.append(_component(design, design.lib.parts[name], placed, args))
     answer = {"count": len(rows), "components": rows[:limit], "truncated": len(rows) > limit}
     if design.lib.module_parts:
         answer["moduleParts"] = design.lib.module_parts
@@ -114,8 +111,9 @@ def _placed_gates(design):
 
 
 def _nets(design):
+    """{net: its pads as REF.PAD}, over all sheets."""
     nets = {}
-    for net in (net for sheet in design.sheets for net in sheet.findall("nets/net")):
+    for net in design.schematic.findall("sheets/sheet/nets/net"):
         pads = nets.setdefault(net.get("name"), set())
         for pin in net.iter("pinref"):
             part = design.lib.parts.get(pin.get("part"))

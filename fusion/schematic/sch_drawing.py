@@ -2,8 +2,8 @@
 
 import math
 
-from board_geometry import Placement, turned
-from sch_geometry import at, box_round, distance_to_line, ends, nearest_on_line, rounded, same
+from board_geometry import Placement, bounds, turned
+from sch_geometry import at, distance_to_line, ends, nearest_on_line, rounded, same
 from sch_library import transform
 from sch_sheet import Sheet
 
@@ -72,7 +72,7 @@ def _symbol(design, instance):
     if not points:
         return None
     name, gate = part.get("name"), instance.get("gate")
-    x1, y1, x2, y2 = box_round(points)
+    x1, y1, x2, y2 = bounds(points)
     ref = f"{name}.{gate}" if len(design.lib.gates(part)) > 1 else name
     return {"ref": ref, "box": rounded((x1, -y2, x2, -y1))}
 

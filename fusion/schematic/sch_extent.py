@@ -1,7 +1,7 @@
 """The box round all that is drawn on a sheet, estimated from the file for when Fusion doesn't tell."""
 
-from board_geometry import Placement, anchor_in_text
-from sch_geometry import at, box_round, ends, shifted
+from board_geometry import Placement, anchor_in_text, bounds
+from sch_geometry import at, ends, shifted
 from sch_library import named, transform
 from sch_reading import sfail
 
@@ -21,7 +21,7 @@ def drawn_extent(sheet):
         points += _symbol_points(sheet.lib, instance)
     if not points:
         sfail("empty_sheet", "The sheet has nothing drawn on it")
-    return box_round(points)
+    return bounds(points)
 
 
 def text_length(text, size):
@@ -66,7 +66,7 @@ def texts_of_saving(sheet):
             # Longer than it is in the library: there stands ">DRAWING_NAME", say, in place of the name.
             start, end, top, _ = corners
             longest = shifted(start, (end[0] - start[0], end[1] - start[1]), _LONGEST_NAME / len(written))
-            boxes.append(box_round([start, longest, top]))
+            boxes.append(bounds([start, longest, top]))
     return boxes
 
 

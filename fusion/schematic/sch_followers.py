@@ -42,9 +42,10 @@ def commands_along(sheet, motions):
         if segment.bus or _is_held(sheet, segment, ends):
             continue
         motion = motions_of_gates.pop()
-        at_pins = [pin["at"] for pin in sheet.pins if pin_key(pin) in pins]
-        labels = [label for label in sheet.labels if any(label.element is one for one in segment.element)]
-        points = [label.at for label in labels] + [end for end in ends if not any(same(end, at) for at in at_pins)]
+        labels = [label for label in sheet.labels if label.element in list(segment.element)]
+        at_pins = [pin["at"] for pin in sheet.pins if pin_key(pin) in pins]  # these ends go with their pins
+        points = [label.at for label in labels]
+        points += [end for end in ends if not any(same(end, at) for at in at_pins)]
         moves += [(point, motion.point(point)) for point in points]
         if motion.turn:
             turns += [_turned(label, motion) for label in labels]

@@ -41,9 +41,3 @@ def nearest_on_line(point, start, end):
 
 def distance_to_line(point, start, end):
     return math.dist(point, nearest_on_line(point, start, end))
-
-
-def box_round(points):
-    """[x1, y1, x2, y2]"""
-    xs, ys = [point[0] for point in points], [point[1] for point in points]
-    return [min(xs), min(ys), max(xs), max(ys)]

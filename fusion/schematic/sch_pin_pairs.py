@@ -32,7 +32,7 @@ class Route(NamedTuple):
 
     def pins(self, sheet):
         """Its ends, and those that the caller means by their place."""
-        return [self.start, self.end, *(pin for pin in sheet.pins if any(same(pin["at"], at) for at in self.via))]
+        return [self.start, self.end, *_pins_at(sheet, self.via)]
 
     def row(self, net, merged):
         """What is reported of it."""
@@ -51,6 +51,10 @@ class Route(NamedTuple):
         if self.lies_on:
             row["liesOn"] = self.lies_on
         return row
+
+
+def _pins_at(sheet, points):
+    return [pin for pin in sheet.pins if any(same(pin["at"], point) for point in points)]
 
 
 def sch_connect_pins(edit, args):
@@ -91,7 +95,7 @@ def _route_pair(edit, room, supplies, pair):
     if first not in ("h", "v", None):
         sfail("bad_args", "first is h or v")
     via = points_of(pair.get("via") or [], "via is [[x, y]] in mm")
-    passed = [pin for pin in edit.sheet.pins if any(same(pin["at"], at) for at in via)]
+    passed = _pins_at(edit.sheet, via)
     nets = list(dict.fromkeys(room.net_of(pin) for pin in (start, end, *passed)))
     _refuse_shorted_supplies(pair, [net for net in nets if net in supplies])
     # A supply keeps its name, which its symbols go on showing.
@@ -146,10 +150,11 @@ def _labelled_ends(edit, room, pair, start, end):
 
 
 def _new_name(edit, pin):
-    """For a net that people will read on labels."""
+    """For a net that people will read on labels: that of its pin, with a number where it is taken."""
     taken = {net.get("name").upper() for net in edit.before.schematic.iter("net")}
     name = re.sub(r"[^A-Z0-9]+", "_", pin_name(pin).upper()).strip("_")
-    return next(one for one in (name, *(f"{name}_{number}" for number in range(2, len(taken) + 3))) if one not in taken)
+    names = [name, *(f"{name}_{number}" for number in range(2, len(taken) + 3))]
+    return next(one for one in names if one not in taken)
 
 
 def _check_routes(edit, routes):
@@ -178,12 +183,12 @@ def _joined_by(sheet, routes):
 def _join_tees(edit, routes):
     """A junction at each corner or end of a route where three or more ends meet now."""
     present = junction_rows(edit.now)
+
+    def lacks_junction(point):
+        return edit.now.ends_at(point) >= 3 and not any(same(point, known) for known in present)
+
     points = {tuple(rounded(point, 3)) for route in routes for point in route.points}
-    tees = sorted(
-        point
-        for point in points
-        if edit.now.ends_at(point) >= 3 and not any(same(point, known) for known in present)
-    )
+    tees = sorted(filter(lacks_junction, points))
     if tees:
         nets = edit.now.pin_nets
         edit.again([junction_command(point) for point in tees])

@@ -9,13 +9,14 @@ import re
 from xml.etree.ElementTree import Element
 
 from argument_values import whole_number_in
+from board_geometry import bounds
 from editor_commands import at_point, confirmed, quoted
 from sch_arguments import number_of, require, text_of
 from sch_compare import same_cover
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
 from sch_drawing import outline_points
 from sch_extent import text_corners
-from sch_geometry import MIL, at, box_round
+from sch_geometry import MIL, at
 from sch_library import named, pin_side, transform
 from sch_order_numbers import order_numbers
 from sch_products import attributes_after, dropped, give, value_command
@@ -141,7 +142,7 @@ def _outline(symbol, instance, words):
     for text in symbol.findall("text"):
         written = text.text or ""
         points += text_corners(text, words.get(written.upper()) or written)
-    box = box_round([transform(instance, point) for point in points or [(0, 0)]])
+    box = bounds([transform(instance, point) for point in points or [(0, 0)]])
     pins = symbol.findall("pin")
     if {pin.get("direction") for pin in pins} == {"sup"}:
         return box, []

@@ -8,7 +8,7 @@ import math
 
 from editor_commands import at_point, at_points, confirmed, quoted, straight
 from refusals import Refused
-from sch_geometry import NEAR, same
+from sch_geometry import NEAR, middle, same
 from sch_room import GRID, Room
 from sch_routes import corners, free_way, same_net
 from sch_sheet import Sheet
@@ -20,49 +20,49 @@ _GAPS = (3 * GRID, 2 * GRID, GRID)  # beside a pin that is cut off, so that it h
 
 def bring_nets(edit, name, heirs):
     """A pin to which nothing can be drawn stays open. Answers the nets whose wires were cut; labels join them again."""
-    places, covered = {}, pins_on_pins(edit, name, heirs)
-    for pin in _pins(edit, name):
-        if pin["pin"] in covered:  # no wire can be cut between the two
-            continue
+    on_other_pins = pins_on_pins(edit, name, heirs)  # no wire can be cut between the two
+    pins = [pin for pin in _pins(edit, name) if pin["pin"] not in on_other_pins]
+    places_on = {}  # {wire: the pins' places on it}
+    for pin in pins:
         for wire in edit.now.wires:
             if wire.passes(pin["at"]) and not same_net(wire.net, heirs.nets.get(pin["pin"])):
-                places.setdefault(wire.element, (wire, []))[1].append(pin["at"])
-    if places:
-        edit.again([line for wire, at in places.values() for line in _cut(edit.now, wire, at)])
-    room = Room(edit.now)
-    due = [(pin, heirs.nets.get(pin["pin"])) for pin in _pins(edit, name)]
-    due = [(pin, net) for pin, net in due if net and not same_net(pin["net"], net) and pin["pin"] not in covered]
-    for pin, net in due:
-        room.nets.join(net, room.net_of(pin))
+                places_on.setdefault(wire, []).append(pin["at"])
+    if places_on:
+        edit.again([line for wire, places in places_on.items() for line in _cut(edit.now, wire, places)])
+    room, due = Room(edit.now), []
+    for pin in _pins(edit, name):
+        net = heirs.nets.get(pin["pin"])
+        if net and not same_net(pin["net"], net) and pin["pin"] not in on_other_pins:
+            due.append((pin, net))
+            room.nets.join(net, room.net_of(pin))
     lines = [line for pin, net in due for line in _connect(edit.now, room, pin, net, heirs.was[pin["pin"]])]
     if lines:
         edit.again(lines)
-    return sorted({wire.net for wire, _ in places.values()})
+    return sorted({wire.net for wire in places_on})
 
 
 def pins_on_pins(edit, name, heirs):
     """{pin: another part's pin of another net, which stands in the same place}, where Fusion hasn't connected them."""
     others = [pin for pin in edit.now.pins if pin["ref"] != name]
-    return {
-        pin["pin"]: f"{other['ref']}.{other['pin']}"
-        for pin in _pins(edit, name)
-        for other in others
-        if not pin["net"]
-        and same(pin["at"], other["at"])
-        and not same_net(other["net"] or edit.now.symbol_net(other), heirs.nets.get(pin["pin"]))
-    }
+    found = {}
+    for pin in _pins(edit, name):
+        for other in others:
+            other_net = other["net"] or edit.now.symbol_net(other)
+            if not pin["net"] and same(pin["at"], other["at"]) and not same_net(other_net, heirs.nets.get(pin["pin"])):
+                found[pin["pin"]] = f"{other['ref']}.{other['pin']}"
+    return found
 
 
 def moved_nets(edit, name):
     """Pins of other parts, on any sheet, that are on another net than before. A supply symbol may come to its own."""
     moved = []
     for number, (old, new) in enumerate(zip(edit.before.sheets, edit.after.sheets), 1):
-        now = Sheet(edit.after, number, new).pin_nets
-        was = Sheet(edit.before, number, old).pin_nets
-        others = [key for key in was.keys() | now.keys() if key[0] != name]
-        shown = edit.before.lib.shown_net
-        moved += [key for key in others if (was.get(key) or shown(key[0], key[2])) != now.get(key)]
-    return sorted(f"{part}.{pin}" for part, _, pin in moved)
+        was, now = Sheet(edit.before, number, old).pin_nets, Sheet(edit.after, number, new).pin_nets
+        for part, gate, pin in was.keys() | now.keys():
+            due = was.get((part, gate, pin)) or edit.before.lib.shown_net(part, pin)
+            if part != name and now.get((part, gate, pin)) != due:
+                moved.append(f"{part}.{pin}")
+    return sorted(moved)
 
 
 def _pins(edit, name):
@@ -74,15 +74,20 @@ def _cut(sheet, wire, places):
     lines = [f"DELETE {at_point(sheet.point_on(wire))};"]
     for end in (wire.start, wire.end):
         nearest = min(places, key=lambda place: math.dist(end, place))
-        length = math.dist(end, nearest)
-        if length < NEAR or not _leads_on(sheet, wire, end):
+        if math.dist(end, nearest) < NEAR or not _leads_on(sheet, wire, end):
             continue
-        gaps = [*(gap for gap in _GAPS if length >= gap + GRID / 2), length * 2 / 3]
-        cuts = [_along_line(end, nearest, 1 - gap / length) for gap in gaps]
-        cut = next((cut for cut in cuts if not _meets_others(sheet, wire.net, cut)), cuts[0])
+        cut = _end_before(sheet, wire, end, nearest)
         lines.append(_net(wire.net, [end, cut]))
-        lines.append(f"LABEL {turn_towards(end, cut)} {at_point(_along_line(end, cut, 0.5))} {at_point(cut)};")
+        lines.append(f"LABEL {turn_towards(end, cut)} {at_point(middle(end, cut))} {at_point(cut)};")
     return lines
+
+
+def _end_before(sheet, wire, start, pin):
+    """Where what is left of the wire ends: as far before the pin as there is room, and on no other net."""
+    length = math.dist(start, pin)
+    gaps = [gap for gap in _GAPS if length >= gap + GRID / 2] + [length * 2 / 3]
+    ends = [_along_line(start, pin, 1 - gap / length) for gap in gaps]
+    return next((end for end in ends if not _meets_others(sheet, wire.net, end)), ends[0])
 
 
 def _meets_others(sheet, net, point):
@@ -93,9 +98,9 @@ def _meets_others(sheet, net, point):
 
 def _leads_on(sheet, wire, end):
     """Whether more of its net is there. A wire can also end on another net's without being connected."""
-    pins = [pin for pin in sheet.pins if same(pin["at"], end) and pin["net"]]
-    wires = [other for other in sheet.wires if other != wire and other.passes(end)]
-    return any(same_net(net, wire.net) for net in [*(pin["net"] for pin in pins), *(other.net for other in wires)])
+    nets = [pin["net"] for pin in sheet.pins if same(pin["at"], end)]
+    nets += [other.net for other in sheet.wires if other != wire and other.passes(end)]
+    return any(same_net(net, wire.net) for net in nets)
 
 
 def _along_line(start, end, part):
@@ -107,7 +112,8 @@ def _connect(sheet, room, pin, net, was):
     at, wires = tuple(pin["at"]), [wire for wire in sheet.wires if same_net(wire.net, net)]
     for wire in wires:
         if wire.passes(at):  # it touches the pin, and Fusion hasn't connected them
-            return [_net(net, [at, max((wire.start, wire.end), key=lambda end: math.dist(end, at))])]
+            farther_end = max((wire.start, wire.end), key=lambda end: math.dist(end, at))
+            return [_net(net, [at, farther_end])]
     for start in [tuple(old["at"]) for old in was if any(wire.ends_at(old["at"]) for wire in wires)]:
         for way in (corners(start, at, "h"), corners(start, at, "v")):
             if not room.touched(way, net) and not room.crossed(way):

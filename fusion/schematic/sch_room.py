@@ -3,12 +3,13 @@
 import contextlib
 import copy
 import math
+from typing import NamedTuple
 
-from board_geometry import Placement
+from board_geometry import Placement, bounds, grown
 from refusals import Refused
 from sch_drawing import body_points, outline_points
 from sch_extent import TEXT_SIZE, part_texts, text_corners, text_length
-from sch_geometry import NEAR, box_round, distance_to_line, ends, same, shifted
+from sch_geometry import NEAR, distance_to_line, ends, same, shifted
 from sch_library import transform
 from sch_sheet import clear_point, pin_key, pin_name
 from sch_shorts import Groups
@@ -22,6 +23,15 @@ _REACH = 60  # grid steps from the place that was asked for to the farthest one 
 _FOR_A_LABEL = 20.32  # mm out of an open pin: a short wire, and a name of some ten letters
 
 
+class _Thing(NamedTuple):
+    """What takes room."""
+
+    what: str  # as answers name it
+    box: list
+    part: str = ""  # whose symbol it is
+    is_label: bool = False
+
+
 class Room:
     """As the sheet is, and with what was planned since. `nets` tells what belongs together by now."""
 
@@ -29,33 +39,36 @@ class Room:
         self.nets = Groups()
         self._sheet = sheet
         self._pins = sheet.pins
+        # (start, end, net); a bus is no net of its name.
         self._wires = [(wire.start, wire.end, ("bus", wire.net) if wire.bus else wire.net) for wire in sheet.all_wires]
-        self._symbols, self._bodies, self._texts = [], [], []  # (what, box); a body with the room round it
+        # Things. The bodies are the symbols without their pins, with the room round them.
+        self._symbols, self._bodies, self._texts = [], [], []
         for instance in sheet.instances:
             self._add_symbol(sheet.lib, instance)
         for module in sheet.element.findall("moduleinsts/moduleinst"):
-            self._symbols.append((f"module {module.get('name')}", sheet.module_box(module)))
+            self._symbols.append(_Thing(f"module {module.get('name')}", sheet.module_box(module)))
         for label in sheet.labels:
-            self._texts.append((f"label {label.net}", label_box(label.net, label.element)))
+            self.add_label(label.net, label_box(label.net, label.element))
         for text in sheet.texts:
-            self._texts.append(("a text", box_round(text_corners(text.element, text.text))))
+            self._texts.append(_Thing("a text", bounds(text_corners(text.element, text.text))))
 
     def _add_symbol(self, lib, instance):
         symbol = lib.symbol_of(instance)
         points = [] if symbol is None else [transform(instance, point) for point in outline_points(symbol)]
         if not points:
             return
-        name, box = f"symbol {instance.get('part')}", box_round(points)
-        large = min(box[2] - box[0], box[3] - box[1]) > _SMALLEST_FRAME
-        if symbol.find("pin") is None and (large or any(_holds(box, pin["at"]) for pin in self._pins)):
+        part, box = instance.get("part"), bounds(points)
+        is_large = min(box[2] - box[0], box[3] - box[1]) > _SMALLEST_FRAME
+        if symbol.find("pin") is None and (is_large or any(_holds(box, pin["at"]) for pin in self._pins)):
             # A frame: what stands in it is free, but for its lines.
             lines = [[transform(instance, end) for end in ends(line)] for line in symbol.findall("wire")]
-            self._texts += [("the frame", box_round(line)) for line in lines]
+            self._texts += [_Thing("the frame", bounds(line)) for line in lines]
         else:
-            self._symbols.append((name, box))
+            self._symbols.append(_Thing(f"symbol {part}", box, part))
             body = [transform(instance, point) for point in body_points(symbol)]
-            self._bodies += [(name, _wider(box_round(body)))] if body else []
-        self._texts += [(f"a text of {instance.get('part')}", box_round(text)) for _, text in part_texts(lib, instance)]
+            if body:
+                self._bodies.append(_Thing(f"symbol {part}", grown(bounds(body), _CLEAR), part))
+        self._texts += [_Thing(f"a text of {part}", bounds(corners)) for _, corners in part_texts(lib, instance)]
 
     @contextlib.contextmanager
     def trying(self):
@@ -71,10 +84,10 @@ class Room:
         """What reaches into the box, for many questions about few things. It hears of nothing that is added later."""
         part = copy.copy(self)
         part._pins = [pin for pin in self._pins if _holds(box, pin["at"])]
-        part._wires = [wire for wire in self._wires if _overlap(box, box_round(wire[:2]))]
-        part._symbols = [symbol for symbol in self._symbols if _overlap(box, symbol[1])]
-        part._bodies = [body for body in self._bodies if _overlap(box, body[1])]
-        part._texts = [text for text in self._texts if _overlap(box, text[1])]
+        part._wires = [wire for wire in self._wires if _overlap(box, bounds(wire[:2]))]
+        part._symbols = [symbol for symbol in self._symbols if _overlap(box, symbol.box)]
+        part._bodies = [body for body in self._bodies if _overlap(box, body.box)]
+        part._texts = [text for text in self._texts if _overlap(box, text.box)]
         return part
 
     def net_of(self, pin):
@@ -84,7 +97,7 @@ class Room:
         self._wires += [(start, end, net) for start, end in zip(way, way[1:])]
 
     def add_label(self, net, box):
-        self._texts.append((f"label {net}", box))
+        self._texts.append(_Thing(f"label {net}", box, is_label=True))
 
     def clear_point(self, start, end):
         """Where a click takes the line from start to end, which is in the room already, or another of its net."""
@@ -103,25 +116,27 @@ class Room:
             if any(_passes(leg, pin["at"]) for leg in legs) and self.net_of(pin) != net
         ]
         for start, end, other in self._wires:
-            meets = any(_passes(leg, point) for leg in legs for point in (start, end))
-            if (meets or any(_passes((start, end), corner) for corner in way)) and self.nets.of(other) != net:
+            is_touched = any(_passes(leg, point) for leg in legs for point in (start, end)) or any(
+                _passes((start, end), corner) for corner in way
+            )
+            if is_touched and self.nets.of(other) != net:
                 found.append(_wire_of(other))
         return list(dict.fromkeys(found))
 
     def crossed(self, way):
         """The symbols through which the wire would run. Those in which it begins or ends can't be helped."""
-        return _boxes_on(way, self._symbols)
+        return _things_on(way, self._symbols)
 
     def grazed(self, way):
         """The symbols along whose edge it would run, where nobody could tell it from their lines."""
-        return _boxes_on(way, self._bodies)
+        return _things_on(way, self._bodies)
 
     def crossings(self, way):
         """How many texts and wires the wire would cross, without being joined to them."""
-        return sum(self.crowding(leg) for leg in _thin(way))
+        return sum(self.crowding(box) for box in _boxes_of_legs(way))
 
     def texts_crossed(self, way):
-        return sum(len(self.texts_under(leg)) for leg in _thin(way))
+        return sum(len(self.texts_under(box)) for box in _boxes_of_legs(way))
 
     def shut_in(self, way, own):
         """How many other open pins could no longer be wired past the wire."""
@@ -138,14 +153,15 @@ class Room:
 
     def covered(self, box):
         """The symbols that lie under the box, or so near that its text would touch them."""
-        return [name for name, other in self._symbols if _overlap(_wider(box), other)]
+        box = grown(box, _CLEAR)
+        return [symbol.what for symbol in self._symbols if _overlap(box, symbol.box)]
 
     def under(self, part):
         """What the part's symbols stand on: other symbols, labels and wires."""
-        own = f"symbol {part}"
-        boxes = [box for name, box in self._symbols if name == own]
-        others = self._symbols + [text for text in self._texts if text[0].startswith("label ")]
-        found = [name for name, other in others if name != own and any(_overlap(box, other) for box in boxes)]
+        boxes = [symbol.box for symbol in self._symbols if symbol.part == part]
+        others = [symbol for symbol in self._symbols if symbol.part != part]
+        others += [text for text in self._texts if text.is_label]
+        found = [other.what for other in others if any(_overlap(box, other.box) for box in boxes)]
         found += [_wire_of(net) for start, end, net in self._wires if any(_runs_through(b, start, end) for b in boxes)]
         return list(dict.fromkeys(found))
 
@@ -154,7 +170,7 @@ class Room:
         return len(self.texts_under(box)) + sum(_runs_through(box, start, end) for start, end, _ in self._wires)
 
     def texts_under(self, box):
-        return [name for name, other in self._texts if _overlap(box, other)]
+        return [text.what for text in self._texts if _overlap(box, text.box)]
 
     def free_spot(self, box, pins, near, frame=None):
         """The nearest place where a symbol touches nothing; None without one.
@@ -162,23 +178,22 @@ class Room:
         Its `box` and its `pins`, rows with `at` and `side`, are as seen from its own origin. They get room for their
         labels, and leave that of other open pins.
         """
-        inside = frame or (0, 0, math.inf, math.inf)
-        own = [[*shifted(box[:2], (-GRID, -GRID)), *shifted(box[2:], (GRID, GRID))], *label_places(pins)]
-        x1, y1, x2, y2 = box_round([corner for one in own for corner in (one[:2], one[2:])])
+        x1, y1, x2, y2 = frame or (0, 0, math.inf, math.inf)
+        needed = [grown(box, GRID), *label_places(pins)]
+        around = bounds([corner for one in needed for corner in (one[:2], one[2:])])
         kept = label_places([pin for pin in self._pins if not pin["net"] and not self._sheet.symbol_net(pin)])
         steps = [2 * GRID * step for step in range(-_REACH, _REACH + 1)]
         for by in sorted(((dx, dy) for dx in steps for dy in steps), key=lambda by: math.hypot(*by)):
             spot = shifted(near, by)
-            low, high = shifted(spot, (x1, y1)), shifted(spot, (x2, y2))
-            if not all(inside[i] <= low[i] and high[i] <= inside[i + 2] for i in (0, 1)):
-                continue
-            places = [[*shifted(spot, one[:2]), *shifted(spot, one[2:])] for one in own]
-            if not any(
-                self.covered(place) or self.crowding(place) or any(_overlap(place, other) for other in kept)
-                for place in places
-            ):
+            left, bottom, right, top = _moved(around, spot)
+            is_inside = x1 <= left and right <= x2 and y1 <= bottom and top <= y2
+            if is_inside and all(self._is_free(_moved(one, spot), kept) for one in needed):
                 return spot
         return None
+
+    def _is_free(self, box, kept):
+        """`kept` are boxes that must stay free."""
+        return not self.covered(box) and not self.crowding(box) and not any(_overlap(box, other) for other in kept)
 
 
 def label_places(pins):
@@ -187,36 +202,38 @@ def label_places(pins):
     for pin in pins:
         end = shifted(pin["at"], OUTWARD[pin["side"]], _FOR_A_LABEL)
         sides.setdefault((pin.get("ref"), pin.get("gate"), pin["side"]), []).extend((pin["at"], end))
-    boxes = [box_round(points) for points in sides.values()]
-    return [[*shifted(box[:2], (-GRID / 2, -GRID / 2)), *shifted(box[2:], (GRID / 2, GRID / 2))] for box in boxes]
+    return [grown(bounds(points), GRID / 2) for points in sides.values()]
 
 
 def label_box(net, label):
     """The box round a label; `label` tells its `x`, `y`, `rot`, `size` and `xref`, as its element does."""
-    size, xref = float(label.get("size", TEXT_SIZE)), label.get("xref") == "yes"
-    length = text_length(net + _REFERENCE * xref, size)
-    low, high = (-0.75 * size, 0.75 * size) if xref else (0, size)  # one with a cross-reference is a flag on its wire
+    size = float(label.get("size", TEXT_SIZE))
+    if label.get("xref") == "yes":  # a flag, which stands on its wire
+        length, low, high = text_length(net + _REFERENCE, size), -0.75 * size, 0.75 * size
+    else:
+        length, low, high = text_length(net, size), 0, size
     placement = Placement.of(label)
-    return box_round([placement.point(corner) for corner in ((0, low), (length, high))])
+    return bounds([placement.point(corner) for corner in ((0, low), (length, high))])
 
 
-def _boxes_on(way, boxes):
+def _things_on(way, things):
+    """What the wire runs through, but for what it begins or ends in."""
     legs = list(zip(way, way[1:]))
     return [
-        name
-        for name, box in boxes
-        if any(_runs_through(box, *leg) for leg in legs) and not _holds(box, way[0]) and not _holds(box, way[-1])
+        thing.what
+        for thing in things
+        if any(_runs_through(thing.box, *leg) for leg in legs)
+        and not _holds(thing.box, way[0])
+        and not _holds(thing.box, way[-1])
     ]
 
 
-def _thin(way):
-    """The legs as boxes."""
-    legs = (box_round(leg) for leg in zip(way, way[1:]))
-    return [[*shifted(leg[:2], (-2 * NEAR, -2 * NEAR)), *shifted(leg[2:], (2 * NEAR, 2 * NEAR))] for leg in legs]
+def _boxes_of_legs(way):
+    return [grown(bounds(leg), 2 * NEAR) for leg in zip(way, way[1:])]
 
 
-def _wider(box):
-    return [*shifted(box[:2], (-_CLEAR, -_CLEAR)), *shifted(box[2:], (_CLEAR, _CLEAR))]
+def _moved(box, by):
+    return [*shifted(box[:2], by), *shifted(box[2:], by)]
 
 
 def _wire_of(net):

@@ -2,8 +2,9 @@
 
 import math
 
+from board_geometry import bounds, grown
 from sch_arguments import point_of
-from sch_geometry import box_round, same, shifted
+from sch_geometry import same, shifted
 from sch_reading import sfail
 from sch_room import GRID, OUTWARD
 from sch_sheet import pin_key, pin_name
@@ -44,9 +45,7 @@ def free_way(room, start, end):
     It goes round texts where that isn't far.
     """
     net = room.net_of(start)
-    x1, y1, x2, y2 = box_round([start["at"], end["at"]])
-    reach = (_ASIDE + 5) * GRID
-    near = room.within([x1 - reach, y1 - reach, x2 + reach, y2 + reach])
+    near = room.within(grown(bounds([start["at"], end["at"]]), (_ASIDE + 5) * GRID))
     best, least = None, math.inf
     for way in _ways(start, end):
         if _effort(way) >= least:

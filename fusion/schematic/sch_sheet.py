@@ -8,8 +8,8 @@ from functools import cached_property
 from typing import NamedTuple
 from xml.etree.ElementTree import Element
 
-from board_geometry import Placement
-from sch_geometry import at, box_round, distance_to_line, ends, same
+from board_geometry import Placement, bounds
+from sch_geometry import at, distance_to_line, ends, same
 from sch_library import named, sheet_pins, transform
 from sch_pin_names import pin_called
 from sch_reading import sfail
@@ -167,7 +167,7 @@ class Sheet:
         """Of a placed module, whose origin is its middle."""
         module = named(self._snapshot.schematic, "modules/module", instance.get("module"))
         size = (0, 0) if module is None else (float(module.get("dx", 0)) / 2, float(module.get("dy", 0)) / 2)
-        return box_round([transform(instance, corner) for corner in (size, (-size[0], -size[1]))])
+        return bounds([transform(instance, corner) for corner in (size, (-size[0], -size[1]))])
 
     @cached_property
     def instances(self):

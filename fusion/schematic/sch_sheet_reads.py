@@ -11,8 +11,9 @@
 import math
 from typing import NamedTuple
 
+from board_geometry import bounds
 from sch_arguments import names_of, number_of, point_of
-from sch_geometry import at, box_round, rounded, same
+from sch_geometry import at, rounded, same
 from sch_library import named, transform
 from sch_reading import sfail
 from sch_sheet import degrees, pin_name, point_id, wire_id
@@ -304,7 +305,7 @@ def frame_of(design, sheet):
                 "ref": instance.get("part"),
                 "symbol": symbol.get("name"),
                 "deviceset": design.lib.parts[instance.get("part")].get("deviceset"),
-                "rect": rounded(box_round(corners)),
+                "rect": rounded(bounds(corners)),
             }
     return None
 

@@ -3,6 +3,7 @@
 import math
 from typing import NamedTuple
 
+from board_geometry import bounds, grown
 from editor_commands import at_point, at_points, confirmed, quoted
 from refusals import Refused
 from sch_geometry import shifted
@@ -72,7 +73,7 @@ def tidy_stub(room, wanted):
     """The one that lies on least. It is added to the room."""
     pin, net = wanted.pin, wanted.net
     best, least = None, math.inf
-    near = room.within([*shifted(pin["at"], (-_REACH, -_REACH)), *shifted(pin["at"], (_REACH, _REACH))])
+    near = room.within(grown(bounds([pin["at"]]), _REACH))
     for way, side in _ways(pin, wanted.length):
         if wanted.length is None and near.touched(way, net):
             continue

@@ -8,6 +8,7 @@
 import contextlib
 import struct
 
+from board_geometry import bounds
 from editor_commands import at_points, quoted, type_line
 from front_tab import in_front
 from output_files import output_path
@@ -15,7 +16,7 @@ from sch_arguments import names_of, number_of, pick_sheet
 from sch_editor import sheet_shown, show_sheet
 from sch_extent import drawn_extent, texts_of_saving
 from sch_files import export_file
-from sch_geometry import at, box_round, rounded
+from sch_geometry import at, rounded
 from sch_reading import SchError, sch_snapshot, sfail
 from sch_sheet import Sheet
 from user_programs import ulp_output
@@ -34,7 +35,7 @@ def sch_zoom(app, args):
         sfail("designator_not_found", f"None of {', '.join(wanted)} is on the schematic")
     points = [pin["at"] for pin in sheet.pins if pin["ref"] in found]
     points += [at(instance) for instance in sheet.instances if instance.get("part") in found]
-    x1, y1, x2, y2 = box_round(points)
+    x1, y1, x2, y2 = bounds(points)
     frame = rounded((x1 - margin, y1 - margin, x2 + margin, y2 + margin), 3)
     path = output_path(args.get("outputPath"), "zurn-sch-zoom", "sch_zoom.png")
     with in_front(app, design.document):

@@ -233,13 +233,18 @@ class ViasAndTracks(BoardTest):
         via = {"net": "GND", "x": 20, "y": 3, "size": 0.6, "drill": 0.3}
         answer = self.read("place_planned_vias", vias=[via, {**via, "y": 4.5}, {**via, "net": "OUT_P", "x": 3}])
         self.assertEqual((answer["applied"], answer["failed"]), (3, 0))
+        self.assertEqual(len(self.read("routing_state")["vias"]), 3)
+
+    def test_no_hole_is_drilled_twice(self):
+        via = {"net": "GND", "x": 20, "y": 3, "size": 0.6, "drill": 0.3}
+        self.read("place_vias", vias=[via])
         again = self.read("place_vias", vias=[via, {**via, "y": 6}, {**via, "y": 6}])
-        self.assertEqual((again["applied"], again["alreadyThere"]), (1, 2), "no hole is drilled twice")
+        self.assertEqual((again["applied"], again["alreadyThere"]), (1, 2))
         self.assertEqual(self.read("place_vias", vias=[via])["mutated"], False)
         self.assertEqual(self.refuse("place_vias", vias=[{**via, "drill": 0.4}]), "place_taken")
-        vias = self.read("routing_state")["vias"]
-        self.assertEqual(len(vias), 4)
-        self.assertEqual(self.read("remove_items", vias=vias[3:])["removed"], 1, "as they are listed")
+
+    def test_vias_that_can_not_be(self):
+        via = {"net": "GND", "x": 20, "y": 3, "size": 0.6, "drill": 0.3}
         cases = [
             ([], "invalid_args"),
             ([{**via, "drill": 0.6}], "invalid_args"),

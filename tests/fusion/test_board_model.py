@@ -6,10 +6,25 @@ import unittest
 import surroundings  # noqa: F401
 from brd_to_input import check_inputs, parse
 
-SQUARE = "".join(
-    f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0" layer="20"/>'
-    for x1, y1, x2, y2 in ((0, 0, 20, 0), (20, 10, 20, 0), (20, 10, 0, 10), (0, 0, 0, 10))
-)
+
+def wires(*ends, layer=20):
+    """Lines of (x1, y1, x2, y2) each; without another layer, on that of the board's edge."""
+    line = '<wire x1="{}" y1="{}" x2="{}" y2="{}" width="0" layer="{}"/>'
+    return "".join(line.format(*one, layer) for one in ends)
+
+
+def box(x0, y0, x1, y1, layer=20):
+    return wires((x0, y0, x1, y0), (x1, y0, x1, y1), (x1, y1, x0, y1), (x0, y1, x0, y0), layer=layer)
+
+
+def polygon(*corners, more=""):
+    vertices = "".join(f'<vertex x="{x}" y="{y}"/>' for x, y in corners)
+    return f'<polygon width="0" layer="1"{more}>{vertices}</polygon>'
+
+
+# In no order, and not all in one direction.
+SQUARE = wires((0, 0, 20, 0), (20, 10, 20, 0), (20, 10, 0, 10), (0, 0, 0, 10))
+PAD = '<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>'
 
 
 def board(package="", element="", signals="", plain=SQUARE, rules="", classes=""):
@@ -47,11 +62,7 @@ class Pads(unittest.TestCase):
                 self.assertEqual((pad["rotation"], pad["layer"]), (rotation, layer))
 
     def test_have_the_slot_that_is_milled_round_their_hole(self):
-        corners = ((0, 1), (4, 1), (4, 3), (0, 3), (0, 1))
-        slot = "".join(
-            f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0" layer="46"/>'
-            for (x1, y1), (x2, y2) in zip(corners, corners[1:])
-        )
+        slot = box(0, 1, 4, 3, layer=46)
         pads = [f'<pad name="{x}" x="{x}" y="2" drill="1" diameter="5"/>' for x in (2, 9)]
         found = board(package="".join(pads) + slot, element='x="10" y="5" rot="R90"')["board"]["pads"]
         self.assertEqual(sorted(found[0]["slot"]), [[7, 5], [7, 9], [9, 5], [9, 9]])
@@ -75,10 +86,7 @@ class Pads(unittest.TestCase):
 
     def test_take_the_shape_that_is_drawn_over_them(self):
         def drawn(half):
-            corners = ((-half, -half), (half, -half), (half, half), (-half, half))
-            vertices = "".join(f'<vertex x="{x}" y="{y}"/>' for x, y in corners)
-            polygon = f'<polygon width="0" layer="1">{vertices}</polygon>'
-            return '<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>' + polygon
+            return PAD + polygon((-half, -half), (half, -half), (half, half), (-half, half))
 
         signal = '<signal name="A"><contactref element="U1" pad="1"/></signal>'
         larger = board(package=drawn(2), signals=signal)["board"]
@@ -89,18 +97,14 @@ class Pads(unittest.TestCase):
         self.assertEqual([(p["net"], p["kind"]) for p in smaller["polygons"]], [("A", "copper")])
 
     def test_are_no_larger_for_what_runs_round_them(self):
-        corners = "".join(f'<vertex x="{x}" y="{y}"/>' for x, y in ((-3, -3), (3, -3), (3, 3), (-3, 3)))
-        for drawn in (
-            '<circle x="0" y="0" radius="3" width="0.2" layer="1"/>',
-            f'<polygon width="0" layer="1" pour="cutout">{corners}</polygon>',
-        ):
+        ring = '<circle x="0" y="0" radius="3" width="0.2" layer="1"/>'
+        cutout = polygon((-3, -3), (3, -3), (3, 3), (-3, 3), more=' pour="cutout"')
+        for drawn in (ring, cutout):
             with self.subTest(drawn):
-                pad = pad_of(package='<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>' + drawn)
-                self.assertNotIn("copperPoints", pad)
+                self.assertNotIn("copperPoints", pad_of(package=PAD + drawn))
 
     def test_that_go_through_have_what_is_drawn_on_one_layer_there_only(self):
-        area = "".join(f'<vertex x="{x}" y="{y}"/>' for x, y in ((-3, -3), (3, -3), (3, 3), (-3, 3)))
-        package = f'<pad name="1" x="0" y="0" drill="1"/><polygon width="0" layer="1">{area}</polygon>'
+        package = '<pad name="1" x="0" y="0" drill="1"/>' + polygon((-3, -3), (3, -3), (3, 3), (-3, 3))
         found = board(package=package, signals='<signal name="A"><contactref element="U1" pad="1"/></signal>')["board"]
         self.assertNotIn("copperPoints", found["pads"][0])
         self.assertEqual([(p["net"], p["layer"], p["kind"]) for p in found["polygons"]], [("A", "F.Cu", "copper")])
@@ -110,7 +114,7 @@ class Pads(unittest.TestCase):
         for arguments in ({"plain": SQUARE + hole}, {"package": hole}):
             pad = pad_of(**arguments)
             self.assertEqual((pad["ref"], pad["drill"], pad["x"]), ("", 3.2, 3))
-        with_pads = board(package=hole + '<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>')["board"]
+        with_pads = board(package=hole + PAD)["board"]
         self.assertEqual([p["ref"] for p in with_pads["pads"]], ["U1"], "a part's own hole is no mounting hole")
         self.assertEqual(with_pads["holes"], [{"x": 3, "y": 3, "drill": 3.2, "ref": "U1"}])
 
@@ -136,11 +140,10 @@ class Copper(unittest.TestCase):
         self.assertEqual(model["polygons"], [], "a cutout is no copper")
 
     def test_drawn_by_a_package_or_on_the_board_counts_too(self):
-        pad = '<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>'
         antenna = '<wire x1="0" y1="0" x2="5" y2="0" width="0.3" layer="1"/>'
         ring = '<circle x="9" y="9" radius="1" width="{}" layer="16"/>'
         signals = '<signal name="RF"><contactref element="U1" pad="1"/></signal>'
-        model = board(package=pad + antenna, plain=ring.format(0.2) + ring.format(0), signals=signals)["board"]
+        model = board(package=PAD + antenna, plain=ring.format(0.2) + ring.format(0), signals=signals)["board"]
         self.assertEqual([(t["net"], t["width"]) for t in model["tracks"]], [("", 2), ("RF", 0.3)])
         self.assertEqual([(a["startAngle"], a["endAngle"], a["layer"]) for a in model["arcs"]], [(0, 360, "B.Cu")])
 
@@ -202,44 +205,31 @@ class Outline(unittest.TestCase):
     def test_boards_side_by_side_are_not_one(self):
         for name, x, closed in (("apart", 30, False), ("at its edge", 20, False), ("a window", 10, True)):
             with self.subTest(name):
-                other = "".join(
-                    f'<wire x1="{x + x1}" y1="{y1}" x2="{x + x2}" y2="{y2}" width="0" layer="20"/>'
-                    for x1, y1, x2, y2 in ((0, 2, 5, 2), (5, 2, 5, 8), (5, 8, 0, 8), (0, 8, 0, 2))
-                )
-                model = board(plain=SQUARE + other)["board"]
+                model = board(plain=SQUARE + box(x, 2, x + 5, 8))["board"]
                 self.assertEqual((model["outlineClosed"], not model["outlineProblem"]), (closed, closed))
 
     def test_a_line_round_all_parts_is_no_cutout(self):
-        pad = '<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>'
         for x0, y0, x1, y1 in ((-5, -5, 25, 15), (4, 3, 25, 14)):  # round the board, and a larger one across it
             with self.subTest(x0):
-                other = "".join(
-                    f'<wire x1="{a}" y1="{b}" x2="{c}" y2="{d}" width="0" layer="20"/>'
-                    for a, b, c, d in ((x0, y0, x1, y0), (x1, y0, x1, y1), (x1, y1, x0, y1), (x0, y1, x0, y0))
-                )
-                model = board(plain=SQUARE + other, package=pad, element='x="9" y="5"')["board"]
+                model = board(plain=SQUARE + box(x0, y0, x1, y1), package=PAD, element='x="9" y="5"')["board"]
                 self.assertFalse(model["outlineClosed"])
                 both = f"one from ({x0}, {y0}) to ({x1}, {y1}), one from (0, 0) to (20, 10)"
                 self.assertIn(both, model["outlineProblem"])
 
     def test_the_slot_of_a_part_beside_the_board_is_no_board(self):
-        pad, slot = '<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>', '<circle x="0" y="3" radius="1" layer="20"/>'
-        self.assertTrue(board(package=pad + slot, element='x="-9" y="5"')["board"]["outlineClosed"])
+        slot = '<circle x="0" y="3" radius="1" layer="20"/>'
+        self.assertTrue(board(package=PAD + slot, element='x="-9" y="5"')["board"]["outlineClosed"])
 
     def test_boards_with_a_common_edge_are_one_outline(self):
-        over = '<wire x1="{0}" y1="-3" x2="{0}" y2="13" width="0" layer="20"/>'
+        neighbour = wires((20, 0, 40, 0), (40, 0, 40, 10), (40, 10, 20, 10))
         cuts = [
-            ("between two boards", '<wire x1="20" y1="0" x2="20" y2="10" width="0" layer="20"/>', 40, 1),
-            ("over the edge", over.format(10), 20, 1),
-            ("two over the edge", over.format(10) + over.format(15), 20, 2),
+            ("between two boards", neighbour + wires((20, 0, 20, 10)), 40, 1),
+            ("over the edge", wires((10, -3, 10, 13)), 20, 1),
+            ("two over the edge", wires((10, -3, 10, 13), (15, -3, 15, 13)), 20, 2),
         ]
-        neighbour = "".join(
-            f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0" layer="20"/>'
-            for x1, y1, x2, y2 in ((20, 0, 40, 0), (40, 0, 40, 10), (40, 10, 20, 10))
-        )
-        for name, cut, width, loose in cuts:
+        for name, drawn, width, loose in cuts:
             with self.subTest(name):
-                model = board(plain=SQUARE + cut + (neighbour if width == 40 else ""))["board"]
+                model = board(plain=SQUARE + drawn)["board"]
                 self.assertTrue(model["outlineClosed"])
                 xs, ys = zip(*model["outline"])
                 self.assertEqual((min(xs), max(xs), min(ys), max(ys)), (0, width, 0, 10))

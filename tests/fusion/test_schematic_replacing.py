@@ -198,19 +198,30 @@ class Regulators(ProductsTest):
                 args = {"library": "supplies", "symbol": "REG", "designator": "U9", **args}
                 answer = self.verb("sch_swap_part", **args)
                 self.assertEqual((self.bought_as("U9"), answer["kept"]), ((value, bought_as), kept))
-        same = [{}, {"MPN": "L-5", "LCSC": "C5"}, {"PROD_ID": "IC-99", "MPN": "L-9"}, {"PROD_ID": "", "MPN": "L-9"}]
-        for given in same:
-            with self.subTest("the same product again", given=given):
+
+    def test_the_same_product_again_keeps_what_the_part_has(self):
+        for given in {"MPN": "L-5", "LCSC": "C5"}, {"PROD_ID": "IC-99", "MPN": "L-9"}, {"PROD_ID": "", "MPN": "L-9"}:
+            with self.subTest(given):
                 self.regulator()
-                if given:
-                    self.verb("sheet_params", designators="U9", params=given)
-                else:
-                    self.type("VALUE U9 MAIN;")
-                has = self.bought_as("U9")
-                answer = self.verb("sch_swap_part", library="supplies", symbol="REG", designator="U9", device="-5")
-                self.assertEqual((self.bought_as("U9"), answer["now"]["numbers"]), (has, has[1]))
-                self.verb("sch_swap_part", library="supplies", symbol="REG", designator="U9", device="-5DPAK")
-                self.assertEqual(self.bought_as("U9"), ("5V", {"PROD_ID": "IC-51"}))
+                self.verb("sheet_params", designators="U9", params=given)
+                self.swap_for_itself_and_another()
+
+    def test_the_same_product_again_keeps_the_parts_value(self):
+        self.regulator()
+        self.type("VALUE U9 MAIN;")
+        self.swap_for_itself_and_another()
+
+    def swap_for_itself_and_another(self):
+        has = self.bought_as("U9")
+        regulator = {"library": "supplies", "symbol": "REG", "designator": "U9"}
+        answer = self.verb("sch_swap_part", **regulator, device="-5")
+        self.assertEqual((self.bought_as("U9"), answer["now"]["numbers"]), (has, has[1]))
+        self.verb("sch_swap_part", **regulator, device="-5DPAK")
+        self.assertEqual(self.bought_as("U9"), ("5V", {"PROD_ID": "IC-51"}))
+
+    def test_where_products_differ_in_their_value_the_caller_is_asked(self):
+        """Two capacitors differ in what they bear, and not in their value: then the part stays what it is."""
+        self.regulator()
         regulator = {"library": "supplies", "symbol": "REG", "designator": "U9"}
         self.assertEqual(self.refusal("sch_swap_part", **regulator), "ambiguous_part")
         capacitor = {"library": "supplies", "symbol": "10UF", "designator": "C9"}
@@ -218,9 +229,14 @@ class Regulators(ProductsTest):
         for args in {}, {"footprint": "SOT23"}:
             self.verb("sch_swap_part", **capacitor, **args)
             self.assertEqual(self.bought_as("C9"), ("10uF", {"MPN": "C-25"}))
-        for device in ("78L05D", "78M05D"):  # without a value of its own, a part is called by its product
+
+    def test_a_part_without_a_value_is_called_by_its_new_product(self):
+        self.regulator()
+        for device in ("78L05D", "78M05D"):
             answer = self.verb("sch_swap_part", library="supplies", symbol="78*05?", designator="U9", device=device)
             self.assertEqual((self.part("U9")["value"], answer["kept"]), (device, {}))
+
+    def test_a_generic_part_keeps_its_value(self):
         generic = {"library": "parts", "symbol": "R", "designator": "R2"}
         self.assertEqual(self.verb("sch_swap_part", **generic)["kept"], {"value": "22k"})
 
