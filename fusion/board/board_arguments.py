@@ -67,16 +67,16 @@ def flag(args, name):
     return flag_in(value)
 
 
-def count_of(args, name, default):
-    """How many to list; `default` without it, and for what can't be a count."""
-    given = args.get(name)
+def limit_in(args, default):
+    """How many rows to list; `default` without a `limit`, and for what can't be one."""
+    given = args.get("limit")
     if given is None:
         return default
     if has_unit(given):
-        raise bad_args(f"{name} is a whole number above 0, not {given}")
+        raise bad_args(f"limit is a whole number above 0, not {given}")
     count = whole_number_in(given)
     if count is None or count < 1:
-        ignore(name)
+        ignore("limit")
         return default
     return count
 

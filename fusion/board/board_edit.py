@@ -81,8 +81,8 @@ class BoardEdit:
             self.read()  # it may have broken off between typing and reading
             self.undo(f"{type(error).__name__}: {error}")
 
-    def undo(self, why, code="readback_mismatch", **more):
-        """Puts the board back as it was, and ends the action with a failure, which tells `more` once that is done."""
+    def undo(self, why):
+        """Puts the board back as it was, and ends the action with a failure."""
         edited = design_state(self.board)
         if edited == design_state(self.before):
             self._fail(f"{why}; Fusion made no change, so nothing was undone")
@@ -95,7 +95,7 @@ class BoardEdit:
             undone += steps
             if design_state(self.read()) == design_state(self.before):
                 self._pour_again()
-                self._fail(f"{why}; every command was undone", code, **more)
+                self._fail(f"{why}; every command was undone")
         self._repeat("REDO;", undone)
         state = "left in place" if design_state(self.read()) == edited else "in an unknown state"
         self._fail(
@@ -104,8 +104,8 @@ class BoardEdit:
             mutated=True,
         )
 
-    def _fail(self, why, code="readback_mismatch", mutated=False, **more):
-        raise Refused(code, why, mutated=mutated, **self.board.keys, **more)
+    def _fail(self, why, mutated=False):
+        raise Refused("readback_mismatch", why, mutated=mutated, **self.board.keys)
 
     def _pour_again(self):
         """UNDO leaves the pours as they were computed round what is gone now."""

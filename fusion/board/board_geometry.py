@@ -123,7 +123,7 @@ def sampled_edge(start, end, curve):
     return (points if curve > 0 else points[::-1])[:-1]
 
 
-def polygon_points(polygon, placement=Placement()):
+def polygon_points(polygon, placement):
     """The ring of a polygon element, its curved sides sampled."""
     vertices = [((number(v, "x"), number(v, "y")), number(v, "curve")) for v in polygon.findall("vertex")]
     points = []
@@ -132,7 +132,7 @@ def polygon_points(polygon, placement=Placement()):
     return [placement.point(p) for p in points]
 
 
-def rectangle_points(rectangle, placement=Placement()):
+def rectangle_points(rectangle, placement):
     """The corners of a rectangle element, which turns about its own centre."""
     x1, y1, x2, y2 = (number(rectangle, name) for name in ("x1", "y1", "x2", "y2"))
     center = ((x1 + x2) / 2, (y1 + y2) / 2)

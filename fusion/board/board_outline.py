@@ -151,7 +151,10 @@ def _extents(*loops):
 
 
 def _drawn_like(loop, edges):
-    """Without what parts have drawn, unless one has drawn the loop: some lie beside the board with their slots."""
+    """Without what parts have drawn, unless one has drawn the loop.
+
+    Some parts lie beside the board, with their slots.
+    """
     return [edge for edge in edges if edge.of_part == loop[0].of_part]
 
 

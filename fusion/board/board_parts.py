@@ -13,6 +13,7 @@ from board_geometry import (
     circle_points,
     contains,
     degrees_within_turn,
+    grown,
     polygon_points,
     rectangle_points,
     rounded,
@@ -153,15 +154,15 @@ def _is_opened_otherwise(package, pad, opening):
     openings = [shape for shape in package if shape.get("layer") in opening.layers]
     if pad.tag == "pad":
         openings += [shape for shape in package if shape.tag == "smd" and shape.get(opening.switch) != "no"]
-    half = max(number(pad, "dx"), number(pad, "dy"), number(pad, "diameter"), number(pad, "drill")) / 2
-    x, y = number(pad, "x"), number(pad, "y")
-    return any(_reaches_into(shape, (x - half, y - half, x + half, y + half)) for shape in openings)
+    largest_size = max(number(pad, name) for name in ("dx", "dy", "diameter", "drill"))
+    box = grown(bounds([(number(pad, "x"), number(pad, "y"))]), largest_size / 2)
+    return any(_reaches_into(shape, box) for shape in openings)
 
 
 def _reaches_into(shape, box):
     if shape.tag == "smd":
-        x, y, half = number(shape, "x"), number(shape, "y"), (number(shape, "dx") / 2, number(shape, "dy") / 2)
-        x0, y0, x1, y1 = x - half[0], y - half[1], x + half[0], y + half[1]
+        x, y, width, height = (number(shape, name) for name in ("x", "y", "dx", "dy"))
+        x0, y0, x1, y1 = x - width / 2, y - height / 2, x + width / 2, y + height / 2
     elif shape.tag in ("wire", "rectangle", "polygon", "circle"):
         x0, y0, x1, y1 = bounds(drawn_points(shape, Placement()))
     else:

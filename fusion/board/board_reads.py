@@ -16,7 +16,7 @@
 
 from collections import Counter
 
-from board_arguments import count_of
+from board_arguments import limit_in
 from board_companions import check_inputs, design_rules, layer_stack, netlist, silk_state
 from board_parts import read_parts
 from board_rules import NetClasses
@@ -102,7 +102,7 @@ def read_sections(board, args):
     unknown = [name for name in names if name not in _SECTIONS]
     if unknown:
         raise Refused("bad_args", f"No section {unknown[0]}: sections are {', '.join(_SECTIONS)}")
-    limit = count_of(args, "limit", None)
+    limit = limit_in(args, None)
     data = {name: _cut_lists(_SECTIONS[name](board), limit) for name in names}
     return {"counts": board.model["counts"], "data": data}
 

@@ -9,7 +9,7 @@
 Errors and warnings are counted without those that the user approved.
 """
 
-from board_arguments import count_of
+from board_arguments import limit_in
 from board_copper import Copper, fixed_copper, gap, poured_copper
 from board_geometry import rounded
 from board_snapshot import OpenBoard, find_board
@@ -47,7 +47,7 @@ def _drc_answer(board, found, args):
     # `limit` must cut off what was approved, and no short circuit.
     found = worst_first(one for one in found if one.where != _AIRWIRES)
     errors, warnings = counts(found)
-    limit = count_of(args, "limit", _LISTED)
+    limit = limit_in(args, _LISTED)
     there = fixed_copper(board.model)
     # Fusion's check doesn't look at texts.
     shorts = texts_across_nets(board.model["copperTexts"], there + poured_copper(board.zones))

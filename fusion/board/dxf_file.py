@@ -1,4 +1,8 @@
-"""An AutoCAD R12 drawing of one layer: polylines that carry their width, and texts. Lengths are given in mm."""
+"""An AutoCAD R12 drawing of one layer: polylines that carry their width, and texts. Lengths are given in mm.
+
+A DXF file is pairs of lines, a group code and its value. Of the codes, 0 begins something, 8 is its layer, 10 and 20
+are x and y of a point, 40 and 41 widths or a height, 42 the curve of a side, 50 an angle, 66 and 70 to 73 switches.
+"""
 
 import math
 
@@ -13,7 +17,7 @@ def _in_ascii(text):
 
 
 class DxfFile:
-    def __init__(self, layer, units="mm"):
+    def __init__(self, layer, units):
         self._layer = layer
         self._scale, self._code = _UNITS[units]
         self._lines = []

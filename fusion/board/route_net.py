@@ -52,8 +52,11 @@ def route_net(edit, args):
     }
 
 
-def draw(edit, tracks, vias, end_pads=()):
-    """Draws all as one set, which keeps clear of other nets and leaves their pours whole, and reads it back."""
+def draw(edit, tracks, vias, end_pads):
+    """Draws all as one set, which keeps clear of other nets and leaves their pours whole, and reads it back.
+
+    `end_pads` are those that the tracks lead to.
+    """
     copper = [track_copper(track) for track in tracks]
     copper += [piece for via in vias for piece in new_via_copper(via, edit.board.rules)]
     refuse_conflicts(Clearances(edit.board).conflicts(copper, pads_copper(edit.board.model, end_pads)))

@@ -122,7 +122,7 @@ def not_loaded(source):
 class Device:
     """A product of a component in a library, to be placed. `value` and `part` help to tell which (the_product)."""
 
-    def __init__(self, source, args, value="", part=None):
+    def __init__(self, source, args, value, part=None):
         self.source = source
         symbol = str(args.get("symbol") or "")
         self.deviceset = source.deviceset(symbol)

@@ -40,7 +40,7 @@ def order_numbers(attributes):
     return {name: value for name, value in attributes.items() if value.strip() and is_order_number(name)}
 
 
-def numbers_lost(has, wanted, called=""):
+def numbers_lost(has, wanted, called):
     """{name: number} that a product loses when it is given the attributes `wanted`.
 
     `has` are those of now, with the VALUE that it is bought as; what it is `called` can tell its ratings. Whatever was
@@ -98,7 +98,7 @@ def same_value(one, other):
     return _words(one) == _words(other)
 
 
-def means_the_same(value, old, product=""):
+def means_the_same(value, old, product):
     """Whether what was bought as `old` is still right for another value, as 10k is for "10k 1%".
 
     A rating that is added must be that of the `product`, where this text about it tells one: 10uF/25V isn't 10UF-6.3V.

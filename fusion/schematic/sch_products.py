@@ -75,7 +75,7 @@ def products_of(deviceset):
     ]
 
 
-def the_product(deviceset, args, value="", part=None):
+def the_product(deviceset, args, value, part):
     """The first that `device`, `footprint` and the value name, else that of `part`, which is placed already.
 
     Where those differ in their own values, as regulators do, the caller is asked.
