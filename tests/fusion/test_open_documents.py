@@ -3,9 +3,8 @@
 import unittest
 from unittest import mock
 
-import surroundings  # noqa: F401
-from support import LIBRARY_FILE, SCHEMATIC_FILE
 from commands_support import BOARD_FILE, CommandsTest
+from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import hub_designs
 from zurn_bridge import design_documents, meant_by_name, open_documents

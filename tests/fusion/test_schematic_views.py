@@ -3,8 +3,8 @@
 import unittest
 from pathlib import Path
 
-from schematic_support import SCHEMATIC
 from commands_support import BOARD_FILE
+from schematic_support import SCHEMATIC
 from test_schematic_wiring import WiringTest
 
 

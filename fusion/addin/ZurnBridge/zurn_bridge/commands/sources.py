@@ -33,7 +33,7 @@ def export_eagle_source(app, args):
     document = design_views.handed_out(app, args, source_document(app, args, extension))
     xml = eagle_copy(app, document)
     written = arguments.write_output(args, xml)
-    if opened_from(document) == full_path(written["path"]):
+    if opened_from(document) == full_path(written["path"]):  # which is as new as the document now
         note_file(document, written["path"], file_state(written["path"]))
     return success({**written, "fileSize": len(xml)})
 
