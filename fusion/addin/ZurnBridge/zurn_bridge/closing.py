@@ -3,7 +3,7 @@
 import contextlib
 
 from . import design_views, opened_by_verbs
-from .open_documents import ELECTRONICS, open_tabs, opened_from, plain_name, product_type
+from .open_documents import open_tabs, opened_from, plain_name
 from .replies import CommandFailed
 from .unsaved_copies import leaving_copies
 
@@ -13,9 +13,7 @@ discarding = None  # the name under which Fusion may be told "Don't Save" at thi
 def close(app, document):
     """Closes it without a question, and returns its name. Documents of its design may go with a drawing or project."""
     name, file = document.name, opened_from(document)
-    is_electronics = product_type(document) in ELECTRONICS
-    design = [design_views.member(app, document, kind) for kind in ELECTRONICS if is_electronics]
-    with leaving_copies(app, [document, *(one for one in design if one and one != document)]):
+    with leaving_copies(app, [document, *design_views.rest_of_circuit(app, document)]):
         with _being_discarded(app, document):
             if not document.close(False):
                 raise CommandFailed(f"Fusion did not close '{name}'.", "close_refused")

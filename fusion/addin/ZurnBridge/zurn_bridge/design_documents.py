@@ -33,7 +33,7 @@ _known = kept_in_fusion(
 
 def design_of(app, document):
     """{product type: document} of the open documents that make up one design with this one, itself included."""
-    if _is_view(document) and (board := _board_behind(app, document)):
+    if is_view(document) and (board := _board_behind(app, document)):
         return {**design_of(app, board), MODEL: document}
     found = {product_type(document): document}
     ways = (_linked(document), _made_with(app, document), _of_its_folder(app, document), _of_its_project(app, document))
@@ -42,7 +42,7 @@ def design_of(app, document):
         for other in others:
             if kinds[product_type(other)] == 1:  # of two boards, neither is known to be this design's
                 found.setdefault(product_type(other), other)
-    for view in filter(_is_view, open_tabs(app)):
+    for view in filter(is_view, open_tabs(app)):
         if BOARD in found and _board_behind(app, view) == found[BOARD]:
             found.setdefault(MODEL, view)
     return found
@@ -97,7 +97,7 @@ def _of_its_project(app, document):
     found = [
         tab
         for tab in _tabs_of_its_project(app, document)
-        if plain_name(tab) == name and tab.isSaved == document.isSaved and not _is_view(tab)
+        if plain_name(tab) == name and tab.isSaved == document.isSaved and not is_view(tab)
     ]
     places = {_place(tab) for tab in found} - {None}
     return [] if len(places) > 1 or any(map(_linked, found)) else found
@@ -123,7 +123,8 @@ def is_electronics(app, document):
 # 3D boards: Fusion makes them to look at, and links them with nothing
 
 
-def _is_view(document):
+def is_view(document):
+    """Whether it may be a 3D board that Fusion has made to show one: those have no file."""
     return product_type(document) == MODEL and not document.isSaved
 
 
@@ -157,7 +158,7 @@ def note_view(app, document, start):
     """Fusion itself has come from one document to the other, so they are one design."""
     note_move(start, document)
     board = design_of(app, start).get(BOARD)
-    if _is_view(document) and board:
+    if is_view(document) and board:
         _known.boards_in_3d[identity(document)] = identity(board)
     elif product_type(document) != MODEL and not document.isSaved:
         _known.made_for[identity(document)] = identity(start)

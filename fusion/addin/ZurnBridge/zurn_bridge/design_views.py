@@ -7,7 +7,7 @@ from .design_documents import design_of, is_view_of, note_view
 from .front_tab import bring_forward, wait_until
 from .meant_by_name import verbs_design
 from .meant_without_name import refuse_if_another_is_meant
-from .open_documents import BOARD, MODEL, SCHEMATIC, file_of, open_tabs
+from .open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, file_of, open_tabs, product_type
 from .replies import CommandFailed, Refused
 
 SELECT = "SelectCommand"  # what runs while no other command does
@@ -39,6 +39,14 @@ def anchor(app, args):
 def member(app, document, kind):
     """The open document of that kind in the same design as `document`, or None."""
     return design_of(app, document).get(kind) if document else None
+
+
+def rest_of_circuit(app, document):
+    """The other open ones of a design's schematic, board and project; none for a document that is none of these."""
+    if product_type(document) not in ELECTRONICS:
+        return []
+    design = design_of(app, document)
+    return [design[kind] for kind in ELECTRONICS if kind in design and design[kind] != document]
 
 
 def view(app, args, kind):

@@ -14,7 +14,7 @@ import adsk.fusion
 from . import design_views, front_tab, opened_by_verbs
 from .design_contents import DesignContents
 from .eagle_copy import FORMS, eagle_copy
-from .open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, identity, opened_from, product_type
+from .open_documents import BOARD, MODEL, SCHEMATIC, identity, opened_from, product_type
 from .replies import CommandFailed
 
 AIRWIRE_LAYER = "19"
@@ -36,10 +36,7 @@ def holds_work(app, document):
 
 def serves_work(app, document):
     """Whether another document of its electronics design holds work, which can't do without this one."""
-    if product_type(document) not in ELECTRONICS:
-        return False
-    others = [design_views.member(app, document, kind) for kind in ELECTRONICS]
-    return any(other and other != document and holds_work(app, other) for other in others)
+    return any(holds_work(app, other) for other in design_views.rest_of_circuit(app, document))
 
 
 def is_as_opened(document):

@@ -32,14 +32,13 @@ Whatever is dropped leaves a copy (unsaved_copies.py).
 import contextlib
 
 from .. import arguments, closing, documents, front_tab, opened_by_verbs, unsaved_copies, unsaved_work
-from ..design_documents import design_of
+from ..design_documents import design_of, is_view
 from ..front_tab import bring_forward, wait_until
 from ..meant_without_name import LIBRARY, meant_in_front
 from ..open_documents import (
     BOARD,
     ELECTRONICS,
     LIBRARIES,
-    MODEL,
     PROJECT,
     SCHEMATIC,
     identity,
@@ -169,11 +168,6 @@ def partners(app, project):
     """Its drawings and their 3D board. A saved 3D design of that name may be another thing."""
     design = design_of(app, project).values()
     return [one for one in design if one != project and (is_view(one) or product_type(one) in DRAWINGS)]
-
-
-def is_view(document):
-    """A 3D board that Fusion has made to show it."""
-    return product_type(document) == MODEL and not document.isSaved
 
 
 def ask_and_close(app, found):

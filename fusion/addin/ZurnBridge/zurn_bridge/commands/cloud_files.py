@@ -24,14 +24,13 @@ A file: name, id, fileExtension, versionNumber. A walk that takes too long ends 
 import re
 
 from .. import arguments, cloud, design_views, documents, opened_by_verbs, unsaved_work
-from ..design_documents import design_of
+from ..design_documents import design_of, is_view
 from ..front_tab import wait_until
 from ..meant_by_name import told_apart
 from ..meant_without_name import meant_in_front
 from ..open_documents import (
     BOARD,
     ELECTRONICS,
-    MODEL,
     covered_by_saving,
     file_of,
     identity,
@@ -85,7 +84,7 @@ def create_cloud_folder(app, args):
 
 def save_to_cloud(app, args):
     document = document_to_save(app, args)
-    design = [document, *partners(app, document)]
+    design = [document, *design_views.rest_of_circuit(app, document)]
     is_ours = all(opened_by_verbs.is_made(one) and not unsaved_work.holds_work(app, one) for one in design)
     description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
     old_file = next(filter(None, map(file_of, design)), None)
@@ -107,7 +106,7 @@ def document_to_save(app, args):
     named = arguments.text(args, "documentId", "documentName", "expectDocument", default=None)
     document = documents.find(app, named) if named else app.activeDocument
     board = behind_view(app, document)
-    if named != identity(document) or any(one.isModified for one in (board, *partners(app, board))):
+    if named != identity(document) or any(one.isModified for one in (board, *design_views.rest_of_circuit(app, board))):
         document = board  # a 3D board only gets a file of its own once its design is saved
     if not named:
         refuse_namesake(app, document, arguments.text(args, "name", default=""))
@@ -172,16 +171,7 @@ def is_file(document, name, folder):
 
 def behind_view(app, document):
     """A 3D board without a file stands for the board that it shows: Fusion has made it to look at."""
-    is_view = product_type(document) == MODEL and not document.isSaved
-    return is_view and design_views.member(app, document, BOARD) or document
-
-
-def partners(app, document):
-    """The other documents of its electronics design that make up the circuit."""
-    if product_type(document) not in ELECTRONICS:
-        return []
-    found = [design_views.member(app, document, kind) for kind in ELECTRONICS]
-    return [one for one in found if one and one != document]
+    return is_view(document) and design_views.member(app, document, BOARD) or document
 
 
 def is_place_of(app, file, args):

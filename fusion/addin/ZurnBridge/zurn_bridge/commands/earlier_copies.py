@@ -14,10 +14,10 @@ import xml.etree.ElementTree as ElementTree
 from pathlib import Path
 
 from .. import arguments, closing, documents, opened_by_verbs, unsaved_work
-from ..design_documents import design_of
+from ..design_documents import design_of, is_view
 from ..eagle_copy import eagle_copy
 from ..front_tab import bring_forward
-from ..open_documents import MODEL, file_of, full_path, identity, open_tabs, opened_from, product_type
+from ..open_documents import file_of, full_path, identity, open_tabs, opened_from, product_type
 from ..replies import CommandFailed, success
 
 SAVED_BEFORE = (
@@ -73,8 +73,7 @@ def close(app, earlier, others):
 
 def goes_with(earlier, other):
     """Whether another document of its design would stay behind as half a one that bears the new one's name."""
-    is_view = product_type(other) == MODEL and not other.isSaved
-    return is_view or earlier.isSaved and opened_by_verbs.is_opened(other)
+    return is_view(other) or earlier.isSaved and opened_by_verbs.is_opened(other)
 
 
 def rename(app, design):
