@@ -66,11 +66,16 @@ void record_duration(const Verb& verb, double seconds, const Json& reply, const 
   if (!verb.estimate.empty()) timing_record(context.settings_dir(), verb.estimate, seconds);
 }
 
-/// Waits for a quarter of the time that the verb's caller allows at most.
-double patience(std::string_view verb, const HandlerContext& context) {
-  const Catalog* catalog = context.program().catalog.get();
-  const VerbSpec* spec = catalog ? catalog->find("fusion_" + std::string(verb)) : nullptr;
-  return std::max(spec ? (*spec)["timeoutSeconds"].as_double() / 4 : 0, kLeastPatience);
+/// The entry of the verb that is being served. Null for one that is promised to nobody, and that only its own callers
+/// know.
+const VerbSpec* entry_of(const HandlerContext& context) {
+  return context.program().catalog->find("fusion_" + context.verb);
+}
+
+/// How long the verb waits for others: a quarter of the time within which its caller expects the answer.
+double patience(const HandlerContext& context) {
+  const VerbSpec* entry = entry_of(context);
+  return std::max(entry ? (*entry)["timeoutSeconds"].as_double() / 4 : 0, kLeastPatience);
 }
 
 Json editor_busy(const HandlerContext& context) {
@@ -98,27 +103,27 @@ bool means_what_is_in_front(const Json& args) {
 Json in_its_turn(const Verb& verb, const Json& args, HandlerContext& context) {
   if (verb.turn == Turn::none) return verb.handler(args, context);
   std::optional<DesignTurn> turn;
+  // Whoever keeps a design may have brought it to the front: who reads what is there waits, like one who changes it.
   if (verb.turn != Turn::reads || means_what_is_in_front(args)) {
     const DesignUse use = verb.turn == Turn::keeps ? DesignUse::keeps : DesignUse::changes;
-    turn.emplace(verb.name, use, patience(verb.name, context));
+    turn.emplace(verb.name, use, patience(context));
     if (!turn->is_taken()) return editor_busy(context);
   }
   const BoundSteps steps(context, verb.turn == Turn::keeps, args["expectDocument"]);
   return verb.handler(args, context);
 }
 
-/// The time that the verb's entry names; nothing for long runs, whose answers say how they get on.
-std::optional<double> seconds_of(const Catalog* catalog, std::string_view full_name) {
-  const VerbSpec* entry = catalog ? catalog->find(full_name) : nullptr;
-  if (!entry || !(*entry)["timeoutSeconds"].is_number() || (*entry)["longRunning"].is_true()) return std::nullopt;
+/// Within which the verb has to answer; nothing for long runs, whose answers say how they get on.
+std::optional<double> seconds_for_answer(const HandlerContext& context) {
+  const VerbSpec* entry = entry_of(context);
+  if (!entry || (*entry)["longRunning"].is_true()) return std::nullopt;
   return (*entry)["timeoutSeconds"].as_double();
 }
 
-/// As the verb's handler reads them. What has no entry is promised to nobody, and only its own callers know it.
+/// As the verb's handler reads them.
 Json args_by_entry(const Verb& verb, HandlerContext& context, const Json& args) {
-  const Catalog* catalog = context.program().catalog.get();
-  const VerbSpec* entry = catalog && args.is_object() ? catalog->find("fusion_" + context.verb) : nullptr;
-  if (!entry) return args;
+  const VerbSpec* entry = entry_of(context);
+  if (!entry || !args.is_object()) return args;
   Json accepted = accepted_args(*entry, without_repeated_names(*entry, args, context), verb.turn == Turn::reads,
                                 verb.takes_any_args);
   const bool changes = verb.turn == Turn::changes || verb.turn == Turn::keeps;
@@ -156,8 +161,7 @@ Json Router::run(std::string_view command, const Json& args, const CallerContext
   HandlerContext context(program_, caller);
   context.verb = without_prefix(resolved.name);
   std::optional<AnswerDue> due;
-  if (const auto seconds = seconds_of(program_->catalog.get(), "fusion_" + context.verb))
-    due.emplace(context, *seconds);
+  if (const auto seconds = seconds_for_answer(context)) due.emplace(context, *seconds);
   const double began_at = now_secs();
   const IgnoredArguments ignored;
   Json reply;

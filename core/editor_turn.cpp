@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <deque>
 #include <limits>
+#include <map>
 #include <mutex>
 #include <thread>
 
@@ -19,17 +20,17 @@ class Editor {
   /// False when others kept it for longer than that.
   bool take(std::string_view verb, bool keeps_design, double patience_seconds) {
     std::unique_lock lock(mutex_);
-    if (depth_ > 0 && thread_ == std::this_thread::get_id()) {
+    if (is_taken_by_this_thread()) {
       ++depth_;
       return true;
     }
     const std::uint64_t ticket = next_ticket_++;
-    queue_.push_back(ticket);  // in the order in which they came, so that nobody waits for ever
+    queue_.push_back({ticket, keeps_design});
     const auto is_next = [&] {
-      return depth_ == 0 && queue_.front() == ticket && (!keeps_design || running_changes_ == 0);
+      return depth_ == 0 && queue_.front().ticket == ticket && (!keeps_design || changes_.empty());
     };
     const bool taken = wait(lock, patience_seconds, is_next);
-    std::erase(queue_, ticket);
+    std::erase_if(queue_, [&](const Waiting& waiting) { return waiting.ticket == ticket; });
     if (taken) {
       depth_ = 1;
       thread_ = std::this_thread::get_id();
@@ -45,26 +46,40 @@ class Editor {
     if (--depth_ == 0) changed_.notify_all();
   }
 
-  bool begin_change(double patience_seconds) {
+  /// The same.
+  bool begin_change(const DesignTurn* turn, std::string_view verb, double patience_seconds) {
     std::unique_lock lock(mutex_);
-    const auto is_free = [&] { return depth_ == 0 || !keeps_design_ || thread_ == std::this_thread::get_id(); };
-    const bool free = wait(lock, patience_seconds, is_free);
-    if (free) ++running_changes_;
-    return free;
+    const auto is_free = [&] {
+      if (depth_ > 0) return !keeps_design_ || is_taken_by_this_thread();
+      // Or one change after the other would go before him.
+      return queue_.empty() || !queue_.front().keeps_design;
+    };
+    const bool is_taken = wait(lock, patience_seconds, is_free);
+    if (is_taken) changes_[turn] = {std::string(verb), now_secs()};
+    return is_taken;
   }
 
-  void end_change() {
+  void end_change(const DesignTurn* turn) {
     const std::lock_guard lock(mutex_);
-    --running_changes_;
+    changes_.erase(turn);
     changed_.notify_all();
   }
 
   std::optional<EditorHolder> holder() {
     const std::lock_guard lock(mutex_);
-    return depth_ > 0 ? std::optional(holder_) : std::nullopt;
+    if (depth_ > 0) return holder_;
+    const auto longest = std::ranges::min_element(changes_, {}, [](const auto& change) { return change.second.since; });
+    return longest == changes_.end() ? std::nullopt : std::optional(longest->second);
   }
 
  private:
+  struct Waiting {
+    std::uint64_t ticket;
+    bool keeps_design;
+  };
+
+  bool is_taken_by_this_thread() const { return depth_ > 0 && thread_ == std::this_thread::get_id(); }
+
   template <typename Condition>
   bool wait(std::unique_lock<std::mutex>& lock, double patience_seconds, const Condition& condition) {
     if (patience_seconds == std::numeric_limits<double>::infinity()) {
@@ -76,11 +91,11 @@ class Editor {
 
   std::mutex mutex_;
   std::condition_variable changed_;
-  std::deque<std::uint64_t> queue_;
+  std::deque<Waiting> queue_;                          // for the editor, in the order in which they came
+  std::map<const DesignTurn*, EditorHolder> changes_;  // that go on now
   std::uint64_t next_ticket_ = 0;
-  int depth_ = 0;
-  int running_changes_ = 0;
-  std::thread::id thread_;
+  int depth_ = 0;           // how often the editor is taken
+  std::thread::id thread_;  // by which
   bool keeps_design_ = false;
   EditorHolder holder_;
 };
@@ -99,14 +114,14 @@ EditorTurn::~EditorTurn() { editor().give_back(); }
 DesignTurn::DesignTurn(std::string_view verb, DesignUse use, double patience_seconds)
     : use_(use),
       is_taken_(use == DesignUse::keeps ? editor().take(verb, true, patience_seconds)
-                                        : editor().begin_change(patience_seconds)) {}
+                                        : editor().begin_change(this, verb, patience_seconds)) {}
 
 DesignTurn::~DesignTurn() {
   if (!is_taken_) return;
   if (use_ == DesignUse::keeps)
     editor().give_back();
   else
-    editor().end_change();
+    editor().end_change(this);
 }
 
 std::optional<EditorHolder> editor_holder() { return editor().holder(); }

@@ -1,5 +1,8 @@
-// Fusion has one editor and many callers. Steps that belong together keep their turn in it: whoever else
-// wants one waits, and who only reads a design comes in between.
+// Fusion has one editor and many callers, whose steps there must not mix.
+//
+// A verb's DesignTurn comes first: the router takes it as the verb's row says (`Turn` in bridge/verb_table.h). Work
+// that shows one thing after the other in the editor, such as the parts of a library, takes an EditorTurn for as long,
+// within the verb's DesignTurn if that has one. Who only reads a design that he has named needs neither.
 #pragma once
 
 #include <optional>
@@ -8,8 +11,8 @@
 
 #include "core/base/json.h"
 
-/// The right to change what the editor shows, for the length of a piece of work. Work that is part of
-/// another, on the same thread, may take its turn again.
+/// The right to change what the editor shows, for the length of a piece of work. One has it at a time, and may take it
+/// again on the same thread. Single changes to designs go on meanwhile.
 class EditorTurn {
  public:
   /// Waits until it is free.
@@ -46,5 +49,5 @@ struct EditorHolder {
   double since = 0;  // seconds since 1970
 };
 
-/// Who has the editor now; nothing when it is free.
+/// For whom others wait now: who has the editor, else the change that has gone on longest. Nothing when it is free.
 std::optional<EditorHolder> editor_holder();
