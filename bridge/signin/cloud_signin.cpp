@@ -3,8 +3,6 @@
 // what proves that the code is ours is the verifier, which never leaves the program
 // before the exchange.
 
-#include <algorithm>
-
 #include "bridge/cloud/cloud.h"
 #include "bridge/signin/consent_page.h"
 #include "bridge/signin/signin.h"

@@ -80,14 +80,14 @@ struct HandledWall {
   SigninWall wall;
   bool delivered = false;  // the notice to the user
 
-  Json name() const { return wall ? Json(wall.wall) : Json(); }
-  Json hint() const { return wall ? Json(wall_hint(wall.wall, delivered)) : Json(); }
+  Json name() const { return wall ? Json(wall.kind) : Json(); }
+  Json hint() const { return wall ? Json(wall_hint(wall.kind, delivered)) : Json(); }
 };
 
 HandledWall handle_wall(HandlerContext& context, const std::optional<std::string>& email,
                         const std::vector<std::int64_t>& excluded = {}) {
   HandledWall handled = {drive_credentials_wall(context, signin_wall(context, excluded), email)};
-  if (handled.wall) handled.delivered = notify_wall_owner(context, handled.wall.wall);
+  if (handled.wall) handled.delivered = notify_wall_owner(context, handled.wall.kind);
   return handled;
 }
 
@@ -99,6 +99,20 @@ std::vector<std::int64_t> autodesk_signin_windows(HandlerContext& context) {
       found.push_back(window["hwnd"].as_int());
   }
   return found;
+}
+
+// Whether the page was opened: the agent has several ways of saying so
+
+bool extension_has_opened(const Json& answer) {
+  const Json data = agent_data(answer);
+  return !data["sessionId"].is_null() || agent_ok(answer["ok"]) || agent_ok(answer["success"]) ||
+         agent_ok(data["opened"]) || contains(answer["_hint"].as_text(), "opened in the BACKGROUND");
+}
+
+bool browser_has_started(const Json& answer) {
+  if (!answer["_zdCallError"].is_null()) return false;
+  const bool launched = !answer["hwnd"].is_null() && contains(answer["_hint"].as_text(), "Launch fired");
+  return launched || agent_ok(answer["ok"]);
 }
 
 // The cloud's sign-in: while the browser session is warm, it needs nobody
@@ -204,15 +218,10 @@ class BrowserSignin {
                                     {"thread", "fusion-signin"},
                                     {"purpose", "Fusion Autodesk sign-in (correct profile)"}});
     const Json driven = signin_agent_call(context_, "nbrowser_open_window", page, kOpenSeconds);
-    const Json data = agent_data(driven);
-    if (!data["sessionId"].is_null() || agent_ok(driven["ok"]) || agent_ok(driven["success"]) ||
-        agent_ok(data["opened"]) || contains(driven["_hint"].as_text(), "opened in the BACKGROUND")) {
+    if (extension_has_opened(driven))
       how_ = "extension";
-    } else {
-      const Json plain = signin_agent_call(context_, "nbrowser_open_os_window", page, kOpenSeconds);
-      const bool launched = !plain["hwnd"].is_null() && contains(plain["_hint"].as_text(), "Launch fired");
-      if (plain["_zdCallError"].is_null() && (agent_ok(plain["ok"]) || launched)) how_ = "extension_free";
-    }
+    else if (browser_has_started(signin_agent_call(context_, "nbrowser_open_os_window", page, kOpenSeconds)))
+      how_ = "extension_free";
     if (how_.empty()) {
       open_error_ = text_member(driven, "_zdCallError", "None");
       step("could not open {} (raw: {})", {label_, first_chars(json_text(driven), 160)});
@@ -233,7 +242,7 @@ class BrowserSignin {
       return std::nullopt;
     }
     const bool needs_password = stage == "password_required";
-    const bool delivered = needs_password && notify_wall_owner(context_, "password");
+    const bool delivered = needs_password && notify_wall_owner(context_, kPasswordWall);
     reply.merge(Json::object({{"success", !needs_password},
                               {"done", stage == "signed_in"},
                               {"method", run_.method},
@@ -305,18 +314,18 @@ class BrowserSignin {
     }
     const HandledWall handled = handle_wall(context_, email_, before);
     if (handled.wall)
-      step("hit {} wall; toasted the user (delivered={})", {handled.wall.wall, handled.delivered ? "True" : "False"});
+      step("hit {} wall; toasted the user (delivered={})", {handled.wall.kind, py_literal(handled.delivered)});
     return opened_or_failed(handled);
   }
 
   Json driving_existing_window(const HandledWall& handled) {
     const SigninWall& wall = handled.wall;
-    const std::string done = wall.advance.empty() ? "wall " + py_str_literal(wall.wall) : wall.advance;
+    const std::string done = wall.report.empty() ? "wall " + py_str_literal(wall.kind) : wall.report;
     step("no extension on this box - drove the EXISTING browser window instead: {}", {done});
     return success({{"stage", "driving_existing_window"},
                     {"done", false},
                     {"steps", run_.steps},
-                    {"signinWall", wall.wall},
+                    {"signinWall", wall.kind},
                     {"signinWallHwnd", wall.hwnd},
                     {"advanced", wall.advanced},
                     {"notifyDelivered", handled.delivered},

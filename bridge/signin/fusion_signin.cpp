@@ -160,7 +160,7 @@ Json already_signed_in(const SigninRun& run, bool ready) {
                   {"done", true},
                   {"steps", run.steps},
                   {"narrate", "Fusion is already signed in."},
-                  {"_hint", fill("Already signed in (ready:{}). Nothing to do.", {ready ? "True" : "False"})},
+                  {"_hint", fill("Already signed in (ready:{}). Nothing to do.", {py_literal(ready)})},
                   {"statusVerb", "fusion_signin"}});
 }
 

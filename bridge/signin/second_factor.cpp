@@ -102,15 +102,15 @@ Json handle_signin_2fa(const Json& args, HandlerContext& context) {
   const std::string digits = digits_of(args["code"]);
   if (digits.size() < kFewestDigits) return refusal("bad_code", "fusion_signin_2fa");
   const SigninWall wall =
-      args["hwnd"].is_integer() ? SigninWall{"twofactor_email_code", args["hwnd"], "", false} : signin_wall(context);
+      args["hwnd"].is_integer() ? SigninWall{kCodeWall, args["hwnd"], "", false} : signin_wall(context);
   if (!wall.hwnd.is_integer()) return refusal("no_2fa_window", "fusion_readiness");
 
   const std::int64_t hwnd = wall.hwnd.as_int();
-  const PageForm form = edit_fields(context, hwnd);
+  const PageForm form = read_form(context, hwnd);
   if (!form.stranger.empty()) return strangers_page(form.stranger);
   std::vector<Json> fields = form.fields;
   // Any page of the sign-in may ask for the code, but it may also be at an earlier step.
-  if (wall.wall != "twofactor_email_code") std::erase_if(fields, asks_for_credentials);
+  if (wall.kind != kCodeWall) std::erase_if(fields, asks_for_credentials);
   if (!form.is_signin && !fields.empty()) {
     fields = fields_for_a_code(fields, digits.size());
     if (fields.empty()) return refusal("page_unknown", "fusion_readiness");

@@ -39,7 +39,7 @@ bool is_browser_window(const Json& window) {
   return std::ranges::find(kBrowsers, lower(window["image"].as_text())) != std::end(kBrowsers);
 }
 
-PageForm edit_fields(const HandlerContext& context, std::int64_t hwnd) {
+PageForm read_form(const HandlerContext& context, std::int64_t hwnd) {
   const Json wanted = Json::object({{"hwnd", hwnd}, {"role", "edit"}});
   const Json answer = signin_agent_call(context, "desktop_find_control", wanted, kFindSeconds);
   const Json match = controls_best_match(answer);

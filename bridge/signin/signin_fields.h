@@ -21,7 +21,7 @@ struct PageForm {
   /// the agent doesn't tell: then only fields get them whose names ask for them.
   std::string stranger;
 };
-PageForm edit_fields(const HandlerContext& context, std::int64_t hwnd);
+PageForm read_form(const HandlerContext& context, std::int64_t hwnd);
 /// Name and automation id in lower case, to look for a word in.
 std::string uia_element_key(const Json& element);
 /// What answers and steps call the field.

@@ -1,7 +1,5 @@
 #include "bridge/signin/signin_profile.h"
 
-#include <algorithm>
-
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/context.h"

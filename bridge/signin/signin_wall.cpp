@@ -14,13 +14,15 @@
 
 namespace {
 
+// Answers quote texts and write flags as Python does, 'Next' and True: callers know them so.
+
 constexpr double kTypeSeconds = 30, kPressSeconds = 25, kPageSeconds = 4;
 
 std::string wall_in_title(const std::string& window_title) {
   const std::string title = lower(window_title);
-  if (contains(title, "2-step verification") || contains(title, "confirm sign-in")) return "twofactor_email_code";
-  if (contains(title, "identity manager")) return "protocol_handoff";
-  return contains(title, "sign in - autodesk") ? "credentials" : "";
+  if (contains(title, "2-step verification") || contains(title, "confirm sign-in")) return kCodeWall;
+  if (contains(title, "identity manager")) return kHandoffWall;
+  return contains(title, "sign in - autodesk") ? kCredentialsWall : "";
 }
 
 /// A note or a mail may have a wall's words in its title, too, and typing there would replace its text.
@@ -45,6 +47,7 @@ std::string press_next(const HandlerContext& context, std::int64_t hwnd) {
   for (const char* label : {"Next", "NEXT", "Sign in", "Sign In", "Continue"}) {
     const Json button = Json::object({{"hwnd", hwnd}, {"name", label}});
     const Json pressed = signin_agent_call(context, "desktop_ui_click", button, kPressSeconds);
+    // Which member tells the success differs from tool to tool.
     if (agent_did(pressed, {"success", "ok", "status"})) return label;
   }
   return {};
@@ -58,38 +61,38 @@ SigninWall signin_wall(HandlerContext& context, const std::vector<std::int64_t>&
     const Json& hwnd = window["hwnd"];
     if (hwnd.is_integer() && std::ranges::find(excluded, hwnd.as_int()) != excluded.end()) continue;
     const std::string wall = wall_in_title(window["title"].as_text());
-    if (wall.empty() || !may_show_wall(window) || (wall == "credentials" && found)) continue;
+    if (wall.empty() || !may_show_wall(window) || (wall == kCredentialsWall && found)) continue;
     found = {wall, hwnd, {}, false};
-    if (wall == "twofactor_email_code") break;
+    if (wall == kCodeWall) break;
   }
   return found;
 }
 
 SigninWall drive_credentials_wall(HandlerContext& context, SigninWall wall, const std::optional<std::string>& email) {
-  if (wall.wall != "credentials" || !wall.hwnd.is_integer()) return wall;
+  if (wall.kind != kCredentialsWall || !wall.hwnd.is_integer()) return wall;
   const std::int64_t hwnd = wall.hwnd.as_int();
-  const PageForm form = edit_fields(context, hwnd);
+  const PageForm form = read_form(context, hwnd);
   if (!form.stranger.empty()) {
-    wall.advance = fill("typed nothing: the page is at {}, which isn't Autodesk's", {form.stranger});
+    wall.report = fill("typed nothing: the page is at {}, which isn't Autodesk's", {form.stranger});
     return wall;
   }
   if (asks_for_password(form.fields)) {
-    wall.wall = "password";
-    wall.advance = "password field present - the human step";
+    wall.kind = kPasswordWall;
+    wall.report = "password field present - the human step";
     return wall;
   }
   const Json field = email ? find_email_field(form) : Json();
   if (field.is_null()) return wall;
   if (!agent_did(fill_field(context, hwnd, field, *email, kTypeSeconds), {"success", "ok"})) return wall;
-  wall.advance = fill("typed email {} into {} (background UIA)", {py_str_literal(*email), field_label(field)});
+  wall.report = fill("typed email {} into {} (background UIA)", {py_str_literal(*email), field_label(field)});
   const std::string pressed = press_next(context, hwnd);
   if (pressed.empty()) return wall;
   wall.advanced = true;
-  wall.advance += "; invoked " + py_str_literal(pressed);
+  wall.report += "; invoked " + py_str_literal(pressed);
   sleep_secs(kPageSeconds);
-  if (asks_for_password(edit_fields(context, hwnd).fields)) {
-    wall.wall = "password";
-    wall.advance += "; page advanced to the PASSWORD step";
+  if (asks_for_password(read_form(context, hwnd).fields)) {
+    wall.kind = kPasswordWall;
+    wall.report += "; page advanced to the PASSWORD step";
   }
   return wall;
 }
@@ -105,6 +108,6 @@ bool notify_wall_owner(HandlerContext& context, const std::string& wall) {
 
 std::string wall_hint(const std::string& wall, bool delivered) {
   const Texts walls = signin_texts("walls");
-  return fill(signin_texts("wall_told").text(), {delivered ? "True" : "False"}) +
-         walls[walls.contains(wall) ? wall : "credentials"].text();
+  return fill(signin_texts("wall_told").text(), {py_literal(delivered)}) +
+         walls[walls.contains(wall) ? wall : kCredentialsWall].text();
 }

@@ -20,6 +20,7 @@ constexpr double kOpenSeconds = 120, kScriptSeconds = 60, kPagePause = 8, kProvi
 constexpr std::string_view kGoogle = "accounts.google.com", kAutodesk = "signin.autodesk.com";
 constexpr const char* kReadPage =
     R"js(({url:location.href,body:document.body.innerText.replace(/\s+/g,' ').slice(0,400)}))js";
+
 std::string non_empty(const Json& args, std::string_view key, std::string_view fallback) {
   const std::string text = text_arg(args, key);
   return text.empty() ? std::string(fallback) : text;

@@ -92,6 +92,9 @@ TEST_F(CloudSignin, RemembersTheBrowserThatItStarted) {
   EXPECT_TRUE(status_when_done()["signedIn"].is_true());
   EXPECT_EQ(program.run("aps_get_browser")["output"], Json("Remembered: Mine"));
   EXPECT_TRUE(program.run("aps_forget_browser")["data"]["cleared"].is_true());
+}
+
+TEST_F(CloudSignin, OpensAWindowOfItsOwnUnlessItIsTold) {
   EXPECT_FALSE(program.run("aps_set_browser", Json::object({{"name", "Edge"}}))["success"].is_true());
   for (const Json& word : {Json("no"), Json(false), Json("yes"), Json("in its own")}) {
     const Json set = program.run("aps_set_browser", Json::object({{"how", "extension"}, {"newWindow", word}}));
