@@ -6,6 +6,7 @@
 
 namespace {
 
+/// For AI agents. The command zurn-wiki and the skill are theirs, and not in this repository.
 constexpr const char* kContribute =
     "If this is a bridge defect or a gap, the source is open: zurn-wiki repo clone zurn/velquin (the "
     "wiki page is the repo; a GitHub mirror is linked from the page). File it with this reply JSON "

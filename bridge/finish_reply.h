@@ -4,6 +4,5 @@
 
 #include "core/base/json.h"
 
-/// The dispatcher's last step on an answer: `aliasOf` when another verb ran than
-/// was posted, `_contribute` on failures.
+/// The router's last step on an answer: `aliasOf` when another verb ran than was posted, `_contribute` on failures.
 void finish_reply(Json& reply, std::string_view posted_name, std::string_view effective_verb);

@@ -221,8 +221,13 @@ struct Server::Listeners {
     server->set_tcp_nodelay(true);
     server->set_payload_max_length(kMaxBody);
     add_routes(*server);
-    const bool bound =
-        port == 0 ? (port = server->bind_to_any_port(host.c_str())) > 0 : server->bind_to_port(host.c_str(), port);
+    bool bound = false;
+    if (port == 0) {
+      port = server->bind_to_any_port(host.c_str());
+      bound = port > 0;
+    } else {
+      bound = server->bind_to_port(host.c_str(), port);
+    }
     if (!bound) throw std::runtime_error(cannot_listen(host, port));
     set_backlog(listening, kBacklog);  // the library's own queue holds five
     servers.push_back(std::move(server));

@@ -143,8 +143,8 @@ Json not_supported(const Json& args, HandlerContext&) {
 }  // namespace
 
 std::string_view without_prefix(std::string_view verb) {
-  if (verb.starts_with("fusion_")) verb.remove_prefix(7);
-  return verb;
+  constexpr std::string_view kPrefix = "fusion_";
+  return verb.starts_with(kPrefix) ? verb.substr(kPrefix.size()) : verb;
 }
 
 std::optional<std::string_view> verb_alias(std::string_view name) {

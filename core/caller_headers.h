@@ -1,4 +1,4 @@
-// Whom this program asks on a caller's behalf learns who that is.
+// The caller's identity as HTTP headers, for the services that this program asks on his behalf.
 #pragma once
 
 #include <string>
@@ -7,5 +7,5 @@
 
 struct CallerContext;
 
-/// The headers that told this program of the caller; without those that were absent.
+/// As the caller sent them to this program; what he left out is left out again.
 std::vector<std::pair<std::string, std::string>> caller_headers(const CallerContext& caller);

@@ -39,12 +39,19 @@ std::string address_from(std::string address) {
   return address;
 }
 
+void note_opened_documents(const Json& data) {
+  note_opened(data["openedId"]);
+  note_opened(data["blankId"]);
+  for (const Json& id : data["openedIds"].items()) note_opened(id);
+}
+
 /// What the add-in is told of the verb. While the user works in Fusion, a step waits for a pause before it takes his
 /// tab, which comes back after it. `turn` remembers how long the verb has waited so far, and whether it has the tab
 /// now.
 Json turn_of_step(OsHost& host, Json& turn) {
   Json told = turn;
-  for (const char* own : {"waited", "hasTab"}) told.erase(own);
+  told.erase("waited");
+  told.erase("hasTab");
   if (!turn["keepsTab"].is_true() || !host.user_works_in_fusion(kAtDesk)) return told;
   double waited = turn["waited"].as_double();
   if (!turn["hasTab"].is_true())
@@ -87,9 +94,7 @@ Json HandlerContext::addin(std::string_view command, const Json& args) {
   const auto send = [&](const Json& sent) {
     Json answer = addin_call_ ? addin_call_(command, sent) : gated_addin_call(*this, command, sent);
     take_ignored(answer);
-    const Json& data = answer["data"];
-    for (const Json& id : {data["openedId"], data["blankId"]}) note_opened(id);
-    for (const Json& id : data["openedIds"].items()) note_opened(id);
+    note_opened_documents(answer["data"]);
     return answer;
   };
   if (steps_.turn.is_null()) return send(args);
@@ -97,12 +102,14 @@ Json HandlerContext::addin(std::string_view command, const Json& args) {
   sent.set("turn", turn_of_step(host(), steps_.turn));
   Json answer = send(sent);
   // Others may read in between, which must not end a verb in its middle.
-  for (const double deadline = now_secs() + kStepPatience; answer["notRun"].is_true() && now_secs() < deadline;) {
+  const double deadline = now_secs() + kStepPatience;
+  while (answer["notRun"].is_true() && now_secs() < deadline) {
     sleep_secs(0.5);
     answer = send(sent);
   }
   if (const Json warning = answer["versionWarning"]; answer.erase("versionWarning"))
     VersionWarning::hear(warning.as_text());
+  // Whether the verb's tab is in front now. Once the user has got his back, the next step may wait for him again.
   const bool has_tab = answer.erase("movedTab");
   if (steps_.turn["hasTab"].is_true() && !has_tab) steps_.turn.erase("waited");
   steps_.turn.set("hasTab", has_tab);

@@ -1,9 +1,8 @@
-// While the user works in Fusion, a verb gives his tab back after each of its steps.
+// While the user works in Fusion, a verb that has brought another tab forward gives him his own back after each step.
+// Steps that look at what is in front belong together: between them, the verb's tab has to stay.
 #pragma once
 
-#include <utility>
-
-/// But not between those of this thread that belong together, because they look at what is in front.
+/// Around such steps. Holds for this thread, and may be nested.
 class HeldTab {
  public:
   HeldTab() { ++held_; }
@@ -18,10 +17,10 @@ class HeldTab {
   static inline thread_local int held_ = 0;
 };
 
-/// Around a step that needs nothing in front before it or after it, in the middle of such work.
+/// In the middle of them, around one that needs nothing in front: the user has his tab meanwhile.
 class ReleasedTab {
  public:
-  ReleasedTab() : held_before_(std::exchange(HeldTab::held_, 0)) {}
+  ReleasedTab() : held_before_(HeldTab::held_) { HeldTab::held_ = 0; }
   ~ReleasedTab() { HeldTab::held_ = held_before_; }
   ReleasedTab(const ReleasedTab&) = delete;
   ReleasedTab& operator=(const ReleasedTab&) = delete;

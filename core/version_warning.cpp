@@ -14,4 +14,8 @@ VersionWarning::~VersionWarning() { heard = outer_; }
 
 void VersionWarning::hear(std::string text) { heard = std::move(text); }
 
-std::string VersionWarning::take() { return std::exchange(heard, {}); }
+std::string VersionWarning::take() {
+  const std::string text = heard;
+  heard.clear();
+  return text;
+}

@@ -3,7 +3,7 @@
 
 #include <string>
 
-/// Hears it for the length of a verb, on its thread.
+/// Hears it for the length of a verb, on its thread; a verb within another has its own.
 class VersionWarning {
  public:
   VersionWarning();

@@ -1,8 +1,6 @@
 #include "bridge/managed_libraries/editor_window.h"
 
 #include <algorithm>
-#include <cmath>
-#include <iterator>
 
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"

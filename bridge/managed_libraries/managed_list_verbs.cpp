@@ -15,33 +15,41 @@
 namespace {
 
 constexpr std::string_view kPicker = "Select Managed Library";
-constexpr std::string_view managed_manifest_keys[] = {"name", "type", "version", "managedFolder", "description"};
+/// The columns of the picker, as answers call them.
+constexpr std::string_view kRowKeys[] = {"name", "type", "version", "managedFolder", "description"};
+constexpr std::size_t kColumns = std::size(kRowKeys);
 
-struct TreeItemRow {
+struct Cell {
   std::string name;
   Json x, y;  // its middle on the screen, null when unknown
 };
 
 /// The cells of the picker's table, line by line.
-void collect_tree_items(const Json& node, std::vector<TreeItemRow>& cells) {
+void collect_tree_items(const Json& node, std::vector<Cell>& cells) {
   for (const Json& item : node.items()) collect_tree_items(item, cells);
   if (node["role"] == Json("TreeItem") && !node["name"].as_text().empty())
     cells.push_back({node["name"].as_text(), node["rect"]["centerX"], node["rect"]["centerY"]});
   for (const auto& [key, value] : node.members()) collect_tree_items(value, cells);
 }
 
+/// How many cells from `first` on stand in one line.
+std::size_t cells_in_line(const std::vector<Cell>& cells, std::size_t first) {
+  std::size_t count = 1;
+  while (count < kColumns && first + count < cells.size() && cells[first + count].y == cells[first].y) ++count;
+  return count;
+}
+
 /// Lines with all columns; the description, which is the last, has no cell when it is empty.
-Json managed_library_rows(const std::vector<TreeItemRow>& cells) {
-  constexpr std::size_t kColumns = std::size(managed_manifest_keys);
+Json managed_library_rows(const std::vector<Cell>& cells) {
   Json rows = Json::array();
-  for (std::size_t first = 0, end; first < cells.size(); first = end) {
-    end = first + 1;
-    while (end < cells.size() && end < first + kColumns && cells[end].y == cells[first].y) ++end;
-    const bool only_lacks_description = end - first == kColumns - 1 && cells[first].y.is_number();
-    if (end - first < kColumns && !only_lacks_description) continue;
+  std::size_t count = 0;
+  for (std::size_t first = 0; first < cells.size(); first += count) {
+    count = cells_in_line(cells, first);
+    const bool only_lacks_description = count == kColumns - 1 && cells[first].y.is_number();
+    if (count < kColumns && !only_lacks_description) continue;
     Json row = Json::object();
     for (std::size_t column = 0; column < kColumns; ++column)
-      row.set(managed_manifest_keys[column], first + column < end ? cells[first + column].name : "");
+      row.set(kRowKeys[column], column < count ? cells[first + column].name : "");
     row.set("_at", Json::array({cells[first].x, cells[first].y}));
     rows.push_back(std::move(row));
   }
@@ -50,10 +58,12 @@ Json managed_library_rows(const std::vector<TreeItemRow>& cells) {
 
 /// Null when the picker doesn't list it, or not where.
 const Json* find_row(const Json& rows, const std::string& name) {
-  const auto found =
-      std::ranges::find_if(rows.items(), [&](const Json& row) { return lower(row["name"].as_text()) == lower(name); });
-  return found != rows.items().end() && (*found)["_at"][0].is_number() && (*found)["_at"][1].is_number() ? &*found
-                                                                                                         : nullptr;
+  for (const Json& row : rows.items()) {
+    if (lower(row["name"].as_text()) != lower(name)) continue;
+    const Json& at = row["_at"];
+    return at[0].is_number() && at[1].is_number() ? &row : nullptr;
+  }
+  return nullptr;
 }
 
 constexpr const char* kNoPickerHint =
@@ -150,7 +160,7 @@ Json handle_managed_library_link(const Json& args, HandlerContext& context) {
   const std::optional<Json> picker = window_by_title(context, kPicker, 25);
   if (!picker) return picker_missing(run);
 
-  std::vector<TreeItemRow> cells;
+  std::vector<Cell> cells;
   const Json tree_args = Json::object({{"hwnd", (*picker)["hwnd"]}, {"maxDepth", 14}});
   const Json tree = managed_kelo_call(context, "desktop_ui_tree", tree_args, 60);
   collect_tree_items(tree, cells);
@@ -166,14 +176,14 @@ constexpr std::string_view kManager = "Library Manager";
 constexpr std::size_t kMostNames = 200;
 
 /// What the window says besides the names of libraries.
-constexpr std::string_view library_manager_texts[] = {"Library Manager",
-                                                      "System",
-                                                      "Close",
-                                                      "Electronics Desktop Widget",
-                                                      "Hub Libraries",
-                                                      "Public Libraries",
-                                                      "Private Libraries",
-                                                      "Select an item to see details here"};
+constexpr std::string_view kManagerTexts[] = {"Library Manager",
+                                              "System",
+                                              "Close",
+                                              "Electronics Desktop Widget",
+                                              "Hub Libraries",
+                                              "Public Libraries",
+                                              "Private Libraries",
+                                              "Select an item to see details here"};
 
 constexpr const char* kManagerHint =
     "Hub Libraries = libraries in the Fusion hub (what our bind chain produces, and what Autodesk recommends for "
@@ -197,6 +207,16 @@ Json first_names(std::vector<std::string> names) {
   return names;
 }
 
+/// Nothing when it didn't come up.
+std::optional<Json> open_manager(HandlerContext& context, const FusionMainWindow& window, Json& steps) {
+  steps.push_back(click_ui_point(context, window, RibbonPoint::manage_tab, "open the MANAGE tab"));
+  sleep_secs(1.2);
+  steps.push_back(
+      click_ui_point(context, window, RibbonPoint::open_icon, "open Library Manager (the OPEN icon's default action)"));
+  sleep_secs(9);
+  return window_by_title(context, kManager, 30);
+}
+
 Json handle_library_manager(const Json& args, HandlerContext& context) {
   const std::string_view label = tab_label(word_arg(args, "tab", {"private", "hub", "public"}, "private"));
   const FrontDocument front = front_document(context);
@@ -210,12 +230,7 @@ Json handle_library_manager(const Json& args, HandlerContext& context) {
   if (!window) refuse("no_fusion_window", "Could not locate Fusion's main window.");
 
   Json steps = Json::array();
-  steps.push_back(click_ui_point(context, *window, RibbonPoint::manage_tab, "open the MANAGE tab"));
-  sleep_secs(1.2);
-  steps.push_back(click_ui_point(context, *window, RibbonPoint::open_icon,
-                                 "open Library Manager (the OPEN icon's default action)"));
-  sleep_secs(9);
-  const std::optional<Json> manager = window_by_title(context, kManager, 30);
+  const std::optional<Json> manager = open_manager(context, *window, steps);
   if (!manager)
     return Json::object({{"success", false},
                          {"errorCode", "library_manager_missing"},
@@ -233,7 +248,7 @@ Json handle_library_manager(const Json& args, HandlerContext& context) {
   collect_ui_names(tree["root"], 0, names);
   std::vector<std::string> libraries = names;
   std::erase_if(libraries, [](const std::string& name) {
-    return std::ranges::find(library_manager_texts, name) != std::end(library_manager_texts);
+    return std::ranges::find(kManagerTexts, name) != std::end(kManagerTexts);
   });
   return success({{"tab", label},
                   {"hwnd", hwnd},

@@ -1,7 +1,6 @@
 #include "bridge/managed_libraries/managed_menu.h"
 
 #include <algorithm>
-#include <iterator>
 #include <vector>
 
 #include "bridge/common/refusal.h"
@@ -92,15 +91,16 @@ void refuse_if_covered(HandlerContext& context, const Json& dropdown, std::int64
 }
 
 struct PromptButton {
-  std::string_view choice, label;
+  std::string_view label;
   double place;  // as a part of the dialog's width
 };
-constexpr PromptButton kPromptButtons[] = {
-    {"merge", "Merge Latest Version", 0.396}, {"replace", "Replace Local Library", 0.689}, {"cancel", "Cancel", 0.903}};
+constexpr PromptButton kMerge = {"Merge Latest Version", 0.396};
+constexpr PromptButton kReplace = {"Replace Local Library", 0.689};
+constexpr PromptButton kCancel = {"Cancel", 0.903};
 
 const PromptButton& prompt_button(std::string_view choice) {
-  const auto* found = std::ranges::find(kPromptButtons, choice, &PromptButton::choice);
-  return found == std::end(kPromptButtons) ? kPromptButtons[2] : *found;
+  if (choice == "merge") return kMerge;
+  return choice == "replace" ? kReplace : kCancel;
 }
 
 }  // namespace

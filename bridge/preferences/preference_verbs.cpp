@@ -4,14 +4,12 @@
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
-#include "core/base/text.h"
 #include "core/channels/mcp_client.h"
 #include "core/channels/scripts.h"
 #include "core/desktop/alerts.h"
 #include "core/desktop/driving.h"
 #include "core/desktop/fusion_options.h"
 #include "core/records/settings.h"
-#include "os-win/os_host.h"
 
 namespace {
 

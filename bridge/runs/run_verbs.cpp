@@ -74,19 +74,18 @@ Json handle_cancel_run(const Json& args, HandlerContext& context) {
   if (run_id.empty()) run_id = run_in_flight(runs);
   if (run_id.empty())
     return failure("no_run_in_flight", "No import is running on this box, so there is nothing to cancel.");
-  const Json* known = runs.find(run_id);
-  if (!known) return failure("unknown_run_id", fill("no prove run with runId {} on this box", {run_id}));
+  if (!runs.contains(run_id))
+    return failure("unknown_run_id", fill("no prove run with runId {} on this box", {run_id}));
 
-  Json reply = success({{"runId", run_id}});
-  bool over = false;
+  Json run;  // as the request leaves it
   const std::string problem = prove_runs_change(context.host(), [&](Json& all) {
-    Json* run = all.find(run_id);
-    if (!run) return;
-    over = run_is_over(*run);
-    if (!over) request_cancel(*run, who_cancels(args));
-    reply.set("cancelRequested", !over);
-    reply.set("stage", (*run)["stage"]);
+    Json* found = all.find(run_id);
+    if (!found) return;
+    if (!run_is_over(*found)) request_cancel(*found, who_cancels(args));
+    run = *found;
   });
+  const bool over = run_is_over(run);
+  Json reply = success({{"runId", run_id}, {"cancelRequested", !over}, {"stage", run["stage"]}});
   if (over) {
     reply.set("alreadyFinished", true);
     reply.set("statusVerb", "fusion_prove_result");

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "core/base/arguments.h"
-#include "core/base/text.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 

@@ -54,7 +54,7 @@ TEST_F(ManagedLibraryTest, IsTheOneInFrontUnlessAPersonHasBroughtItThere) {
   EXPECT_EQ(run("managed_library_push", R"({"expectDocument":"other"})")["errorCode"], Json("not_in_hub"));
 }
 
-TEST_F(ManagedLibraryTest, IsCreatedPushedPulledAndLinked) {
+TEST_F(ManagedLibraryTest, IsALibraryThatTheHubKeeps) {
   EXPECT_EQ(run("managed_library_pull")["errorCode"].as_text(), "not_a_library");
   EXPECT_TRUE(contains(run("managed_library_push")["error"].as_text(), " in the Design workspace"));
   fusion.control("open_document", library_file("parts"));
@@ -62,8 +62,10 @@ TEST_F(ManagedLibraryTest, IsCreatedPushedPulledAndLinked) {
   EXPECT_EQ(unsaved["errorCode"].as_text(), "not_in_hub");
   EXPECT_EQ(json_text(unsaved["openDocuments"]), R"(["Untitled","parts"])");
   EXPECT_EQ(run("managed_library_push")["remedyVerb"].as_text(), "fusion_save_to_cloud");
-  save_library();
+}
 
+TEST_F(ManagedLibraryTest, IsCreatedOnceAndPushedFromThenOn) {
+  open_saved_library();
   EXPECT_EQ(run("managed_library_push")["errorCode"].as_text(), "not_linked_yet");
   const Json created = run("managed_library_create");
   EXPECT_EQ(json_text(created["steps"]), R"([{"step":"create","ok":true},{"step":"ok"}])") << created;
@@ -73,19 +75,28 @@ TEST_F(ManagedLibraryTest, IsCreatedPushedPulledAndLinked) {
   EXPECT_TRUE(kept_back["success"].is_false());
   EXPECT_TRUE(kept_back["confirmed"]["dialogClosed"].is_true()) << kept_back;
   EXPECT_TRUE(run("managed_library_push")["success"].is_true());
-  EXPECT_TRUE(run("managed_library_pull")["upToDate"].is_true());
+}
 
+TEST_F(ManagedLibraryTest, IsPulledWhenThereIsANewerOne) {
+  open_saved_library();
+  run("managed_library_create");
+  EXPECT_TRUE(run("managed_library_pull")["upToDate"].is_true());
   fusion.control("managed_library", library_file("newer").merge(Json::object({{"name", "parts"}})));
   EXPECT_TRUE(run("managed_library_pull", R"({"onUpdatePrompt":"cancel"})")["success"].is_false());
   EXPECT_FALSE(is_modified());
   const Json pulled = run("managed_library_pull");
   EXPECT_EQ(pulled["updatePrompt"]["choice"].as_text(), "Merge Latest Version") << pulled;
   EXPECT_TRUE(is_modified());
+
   const Json refused = run("managed_library_push");
   EXPECT_EQ(refused["errorCode"].as_text(), "confirm_missing");
   EXPECT_TRUE(refused["alerts"][0]["text"].as_text().starts_with("Save the library")) << refused;
+}
 
-  EXPECT_EQ(run("managed_library_link")["errorCode"].as_text(), "picker_missing");
+TEST_F(ManagedLibraryTest, HasNothingToPullOnceItIsUnlinked) {
+  open_saved_library();
+  run("managed_library_create");
+  EXPECT_EQ(run("managed_library_link")["errorCode"].as_text(), "picker_missing") << "it has its link already";
   EXPECT_TRUE(run("managed_library_unlink")["success"].is_true());
   EXPECT_TRUE(contains(run("managed_library_pull")["_hint"].as_text(), "NOTHING was pulled"));
 }
