@@ -92,13 +92,14 @@ TEST_F(Signin, FinishesWhereFusionOpenedItWhenThatIsTheRightProfile) {
   EXPECT_EQ(typed_into(desktop, here["signinWallHwnd"]), "signin.autodesk.com/as/authorize|alex@example.com||")
       << "not into the address bar";
   EXPECT_FALSE(left_history_behind());
+}
 
-  // A request that is too old to be completed.
+TEST_F(Signin, RestartsFusionForAFreshRequestWhenTheLastOneHasExpired) {
+  signin();
   sleep_secs(160);
-  const Json by_hand = Json::object({{"auto", false}, {"method", "google"}});
   EXPECT_EQ(signin(Json::object({{"auto", false}}))["stage"], Json("stale"));
   const Json before = fusion_pid();
-  EXPECT_EQ(signin(by_hand)["stage"], Json("stale"));
+  EXPECT_EQ(signin(Json::object({{"auto", false}, {"method", "google"}}))["stage"], Json("stale"));
   EXPECT_NE(fusion_pid(), before) << "restarted for a fresh one";
 }
 
@@ -210,45 +211,62 @@ TEST(signin, LeavesAFusionAloneInWhichSomebodyHasBegunToWork) {
   EXPECT_EQ(std::ranges::count(open_documents(desktop), "preamp"), 1);
 }
 
-TEST(signin_2fa, TypesTheCodeIntoThePageAndNowhereElse) {
-  const Simulator desktop(Simulator::Fusion::closed);
-  const TemporaryProgram program(desktop);
-  const auto post = [&](const Json& code) { return program.run("signin_2fa", Json::object({{"code", code}})); };
+/// The e-mailed code, which goes into the page that waits for it and nowhere else.
+class SecondFactor : public testing::Test {
+ protected:
+  Json post(const Json& code) const { return program.run("signin_2fa", Json::object({{"code", code}})); }
+
+  /// Opens a browser's window; its handle.
+  std::int64_t shows(const std::vector<Json>& controls,
+                     const char* title = "2-Step Verification - Google Chrome") const {
+    const Json window = Json::object({{"title", title}, {"image", "chrome.exe"}, {"controls", controls}});
+    return desktop.control("open_window", window)["hwnd"].as_int();
+  }
+  std::string typed_and_closed(std::int64_t hwnd) const {
+    const std::string typed = typed_into(desktop, hwnd);
+    desktop.control("close_window", Json::object({{"hwnd", hwnd}}));
+    return typed;
+  }
+  static Json address_bar(const char* address) {
+    Json bar = edit("Adress- und Suchleiste");  // as a German browser calls it
+    bar.set("value", address);
+    return bar;
+  }
+
+  const Simulator desktop{Simulator::Fusion::closed};
+  const TemporaryProgram program{desktop};
+  const Json autodesk = address_bar("signin.autodesk.com/as"), verify = button("Verify");
+};
+
+TEST_F(SecondFactor, NeedsACodeAndABrowserThatWaitsForIt) {
   EXPECT_EQ(post("12 a")["errorCode"], Json("bad_code"));
   const Json notes =
       Json::object({{"title", "2-step verification codes.txt"}, {"controls", Json::array({edit("Text")})}});
   desktop.control("open_window", notes);
   EXPECT_EQ(post(123456)["errorCode"], Json("no_2fa_window"));
+}
 
-  const auto shows = [&](const std::vector<Json>& controls, const char* title = "2-Step Verification - Google Chrome") {
-    const Json window = Json::object({{"title", title}, {"image", "chrome.exe"}, {"controls", controls}});
-    return desktop.control("open_window", window)["hwnd"].as_int();
-  };
-  const auto typed_and_closed = [&](std::int64_t hwnd) {
-    const std::string typed = typed_into(desktop, hwnd);
-    desktop.control("close_window", Json::object({{"hwnd", hwnd}}));
-    return typed;
-  };
-
-  Json bar = edit("Adress- und Suchleiste");  // as a German browser calls it
-  bar.set("value", "signin.autodesk.com/as");
-  const Json verify = button("Verify");
-  std::int64_t hwnd = shows({bar, edit("Code"), verify});
+TEST_F(SecondFactor, IsTypedIntoOneFieldOrABoxForEachDigit) {
+  std::int64_t hwnd = shows({autodesk, edit("Code"), verify});
   const Json one_field = post("123 456");
   EXPECT_EQ(one_field["steps"],
             Json::array({"typed the code into 'Code' (background UIA)", "submitted via uia_background"}));
   EXPECT_EQ(json_text(one_field).find("123456"), std::string::npos);
   EXPECT_EQ(typed_and_closed(hwnd), "signin.autodesk.com/as|123456||");
 
-  hwnd = shows({bar, edit("Digit 1"), edit("Digit 2"), edit("Digit 3"), edit("Digit 4"), verify});
+  hwnd = shows({autodesk, edit("Digit 1"), edit("Digit 2"), edit("Digit 3"), edit("Digit 4"), verify});
   EXPECT_TRUE(post(9876)["submitted"].is_true());
   EXPECT_EQ(typed_and_closed(hwnd), "signin.autodesk.com/as|9|8|7|6||");
+}
 
-  hwnd = shows({bar, edit("Code")});
+TEST_F(SecondFactor, IsTypedAlsoWhereNoButtonSubmitsIt) {
+  const std::int64_t hwnd = shows({autodesk, edit("Code")});
   const Json no_button = post(123456);
   EXPECT_TRUE(no_button["success"].is_true() && no_button["submitted"].is_false()) << no_button;
   EXPECT_EQ(typed_and_closed(hwnd), "signin.autodesk.com/as|123456|");
+}
 
+TEST_F(SecondFactor, GoesToAutodeskAndItsProvidersAlone) {
   const struct {
     const char* address;
     bool typed;
@@ -262,39 +280,41 @@ TEST(signin_2fa, TypesTheCodeIntoThePageAndNowhereElse) {
       {"", true},
   };
   for (const auto& page : pages) {
-    Json shown = bar;
-    shown.set("value", page.address);
-    hwnd = shows({shown, edit("Code"), verify});
+    const std::int64_t hwnd = shows({address_bar(page.address), edit("Code"), verify});
     EXPECT_EQ(post(123456)["success"].is_true(), page.typed) << page.address;
     EXPECT_EQ(typed_and_closed(hwnd), page.address + std::string(page.typed ? "|123456||" : "|||"));
   }
+}
 
-  hwnd = shows({bar, edit("Email")}, "Sign in - Autodesk");
+TEST_F(SecondFactor, GoesIntoNoFieldThatAsksForSomethingElse) {
+  const std::int64_t hwnd = shows({autodesk, edit("Email")}, "Sign in - Autodesk");
   EXPECT_EQ(post(123456)["errorCode"], Json("code_field_not_found"));
   EXPECT_EQ(typed_and_closed(hwnd), "signin.autodesk.com/as||");
+}
 
-  // Nobody tells whose page it is.
+TEST_F(SecondFactor, NeedsFieldsForACodeWhereNobodyTellsWhosePageItIs) {
   const Json search = edit("Search with Google or enter address");
   const struct {
-    std::vector<Json> fields;
+    std::vector<Json> controls;
     const char* typed;
-  } unknown_pages[] = {
-      {{search, edit("Code")}, "|123456||"},
-      {{search, edit("Box 1"), edit("Box 2"), edit("Box 3"), edit("Box 4"), edit("Box 5"), edit("Box 6")},
-       "|1|2|3|4|5|6||"},
-      {{search, edit("Name")}, "|||"},
+    Json error_code;
+  } pages[] = {
+      {{search, edit("Code"), verify}, "|123456||", {}},
+      {{search, edit("Box 1"), edit("Box 2"), edit("Box 3"), edit("Box 4"), edit("Box 5"), edit("Box 6"), verify},
+       "|1|2|3|4|5|6||",
+       {}},
+      {{search, edit("Name"), verify}, "|||", "page_unknown"},
   };
-  for (const auto& page : unknown_pages) {
-    std::vector<Json> controls = page.fields;
-    controls.push_back(verify);
-    hwnd = shows(controls);
+  for (const auto& page : pages) {
+    const std::int64_t hwnd = shows(page.controls);
     const Json answer = post(123456);
-    EXPECT_EQ(answer["errorCode"], page.typed == std::string("|||") ? Json("page_unknown") : Json()) << answer;
+    EXPECT_EQ(answer["errorCode"], page.error_code) << answer;
     EXPECT_EQ(typed_and_closed(hwnd), page.typed);
   }
+}
 
-  // The field doesn't take the code.
-  hwnd = shows({bar, edit("Code"), verify});
+TEST_F(SecondFactor, IsNotCalledTypedWhenTheFieldDidNotTakeIt) {
+  shows({autodesk, edit("Code"), verify});
   desktop.control("fault", Json::object({{"where", "agent"}, {"command", "desktop_ui_set"}, {"kind", "error"}}));
   const Json refused = post("123456");
   EXPECT_EQ(refused["errorCode"], Json("code_field_not_found")) << refused;
