@@ -40,6 +40,10 @@ Json hand_to_sidecar(std::string_view name, const Json& args, HandlerContext& co
   return sidecar_forward_long(context.program(), name, args, context.caller());
 }
 
+Json bad_request(std::string_view fault) {
+  return failure("bad_request", fault, "Post {\"command\": \"fusion_readiness\", \"args\": {}}.");
+}
+
 /// Without them a verb would do something else than its caller asked for.
 Json unreadable_arguments(std::string_view name) {
   return failure(
@@ -147,13 +151,10 @@ Router::Router(std::shared_ptr<Program> program) : program_(std::move(program)),
 std::string Router::answer(std::string_view body, const CallerContext& caller) const {
   std::string problem;
   const std::optional<Json> request = parse_json(without_byte_order_mark(body), &problem);
-  if (!request)
-    return json_text(failure("bad_request", "The request is no readable JSON: " + problem,
-                             "Post {\"command\": \"fusion_readiness\", \"args\": {}}."));
-  if (!(*request)["command"].is_text())
-    return json_text(failure("bad_request", "The request names no command.",
-                             "Post {\"command\": \"fusion_readiness\", \"args\": {}}."));
-  return json_text(run((*request)["command"].as_text(), (*request)["args"], caller));
+  if (!request) return json_text(bad_request("The request is no readable JSON: " + problem));
+  const Json& command = (*request)["command"];
+  if (!command.is_text()) return json_text(bad_request("The request names no command."));
+  return json_text(run(command.as_text(), (*request)["args"], caller));
 }
 
 Json Router::run(std::string_view command, const Json& args, const CallerContext& caller) const {
@@ -167,13 +168,14 @@ Json Router::run(std::string_view command, const Json& args, const CallerContext
   Json reply;
   try {
     const auto found = verbs_.find(context.verb);
-    const bool takes_any_args = found != verbs_.end() && found->second->takes_any_args;
-    if (!resolved.args.is_object() && !resolved.args.is_null() && !takes_any_args)
+    const Verb* verb = found == verbs_.end() ? nullptr : found->second;
+    const bool are_args = resolved.args.is_object() || resolved.args.is_null();
+    if (!are_args && !(verb && verb->takes_any_args))
       reply = unreadable_arguments(resolved.name);
-    else if (found == verbs_.end())
-      reply = hand_to_sidecar(resolved.name, resolved.args, context);
+    else if (verb)
+      reply = dispatch(*verb, args_by_entry(*verb, context, resolved.args), context);
     else
-      reply = dispatch(*found->second, args_by_entry(*found->second, context, resolved.args), context);
+      reply = hand_to_sidecar(resolved.name, resolved.args, context);
   } catch (const std::exception& error) {
     reply = handler_failed(resolved.name, error);
   } catch (...) {

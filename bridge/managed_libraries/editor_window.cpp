@@ -91,7 +91,7 @@ std::optional<FusionMainWindow> fusion_main_window(HandlerContext& context) {
 }
 
 bool managed_click(HandlerContext& context, std::string_view tool, const Json& args) {
-  return bool(kelo_do(tool, args, context.caller(), kClickSeconds));
+  return static_cast<bool>(kelo_do(tool, args, context.caller(), kClickSeconds));
 }
 
 WindowHandles shown_dialogs(HandlerContext& context) {

@@ -136,7 +136,7 @@ bool prefs_dialog_click(HandlerContext& context, std::int64_t hwnd, const PrefsS
                                    {"hwnd", hwnd},
                                    {"x", static_cast<std::int64_t>(place.x * shot.width)},
                                    {"y", static_cast<std::int64_t>(place.y * shot.height)}});
-  const bool made{kelo_do("desktop_click", click, context.caller(), 30)};
+  const auto made = static_cast<bool>(kelo_do("desktop_click", click, context.caller(), 30));
   sleep_secs(2);
   return made;
 }

@@ -32,7 +32,7 @@ constexpr std::int64_t kWorthTaking = 140;  // and what is taken now has to last
 
 std::optional<std::string> method_arg(const Json& args) {
   const std::string method = lower(trim(text_arg(args, "method")));
-  for (const char* known : {"google", "apple", "microsoft", "facebook", "password"})
+  for (const char* known : kSigninMethods)
     if (method == known) return method;
   return std::nullopt;
 }

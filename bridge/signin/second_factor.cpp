@@ -1,7 +1,6 @@
 // The e-mailed code of a sign-in. It goes into the page and nowhere else.
 
 #include <algorithm>
-#include <iterator>
 
 #include "bridge/signin/signin.h"
 #include "bridge/signin/signin_button.h"
@@ -36,21 +35,21 @@ std::string kind_of(const Json& field) {
   return kind;
 }
 
+bool asks_for_a_code(const Json& field) {
+  const std::string key = uia_element_key(field);
+  for (const char* word : {"code", "otp", "digit", "verification"})
+    if (contains(key, word)) return true;
+  return false;
+}
+
 /// Where nobody tells whose page it is: the fields that ask for a code by their names, else a box for each digit.
 std::vector<Json> fields_for_a_code(const std::vector<Json>& fields, std::size_t digits) {
-  const auto matching = [&](const auto& fits) {
-    std::vector<Json> found;
-    std::ranges::copy_if(fields, std::back_inserter(found), fits);
-    return found;
-  };
-  std::vector<Json> named = matching([](const Json& field) {
-    const std::string key = uia_element_key(field);
-    return std::ranges::any_of(std::initializer_list<const char*>{"code", "otp", "digit", "verification"},
-                               [&](const char* word) { return contains(key, word); });
-  });
+  std::vector<Json> named = fields;
+  std::erase_if(named, [](const Json& field) { return !asks_for_a_code(field); });
   if (!named.empty()) return named;
   for (const Json& first : fields) {
-    std::vector<Json> alike = matching([&](const Json& field) { return kind_of(field) == kind_of(first); });
+    std::vector<Json> alike = fields;
+    std::erase_if(alike, [&](const Json& field) { return kind_of(field) != kind_of(first); });
     if (alike.size() == digits) return alike;
   }
   return {};

@@ -80,7 +80,9 @@ bool is_fusions(std::string_view url) {
   return (contains(url, "idsdk") || contains(url, "idmgr")) && !goes_to_another_site(url);
 }
 
-void read_visits(const fs::path& file, const OAuthVisit& where, std::vector<OAuthVisit>& visits) {
+/// Adds what that profile's history holds of them.
+void read_visits(const fs::path& file, const std::string& browser, const std::string& profile_dir,
+                 std::vector<OAuthVisit>& visits) {
   sqlite3* opened = nullptr;
   const int problem = sqlite3_open_v2(path_text(file).c_str(), &opened, SQLITE_OPEN_READWRITE, nullptr);
   const std::unique_ptr<sqlite3, decltype(&sqlite3_close)> database(opened, sqlite3_close);
@@ -93,10 +95,7 @@ void read_visits(const fs::path& file, const OAuthVisit& where, std::vector<OAut
     const double visited_at = static_cast<double>(sqlite3_column_int64(prepared, 1)) / 1e6 - kBrowserEpoch;
     const double age = now_secs() - visited_at;
     if (age > kOldest) return;
-    if (!url || !is_fusions(url)) continue;
-    visits.push_back(where);
-    visits.back().url = url;
-    visits.back().age_secs = static_cast<std::int64_t>(age);
+    if (url && is_fusions(url)) visits.push_back({url, profile_dir, browser, static_cast<std::int64_t>(age)});
   }
 }
 
@@ -113,7 +112,7 @@ std::vector<OAuthVisit> recent_fusion_oauth_visits(HandlerContext& context) {
       std::error_code unreadable;
       if (!fs::exists(profile->path() / "History", unreadable)) continue;
       const HistoryCopy copy(profile->path() / "History", context.host().temp_dir());
-      if (copy) read_visits(copy.path(), {{}, path_text(profile->path().filename()), browser, 0}, visits);
+      if (copy) read_visits(copy.path(), browser, path_text(profile->path().filename()), visits);
     }
   }
   std::ranges::stable_sort(visits, {}, &OAuthVisit::age_secs);

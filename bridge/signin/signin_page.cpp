@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bridge/signin/signin_profile.h"
 #include "bridge/signin/texts.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -15,6 +16,8 @@ namespace {
 constexpr int kPasses = 10;
 constexpr double kScriptSeconds = 30, kTabSeconds = 45;
 constexpr double kProviderPause = 5, kPagePause = 4;
+constexpr double kTabPause = 7, kTabAccountPause = 8;
+constexpr int kMostClicks = 2;  // on a method's button, after which the page should have gone on
 constexpr const char* kTabText =
     "JSON.stringify({u:location.href.slice(0,120),b:document.body.innerText.slice(0,200)})";
 
@@ -89,16 +92,17 @@ class PageDriver {
   std::optional<Json> choose_method(const Json& page) {
     const Json methods = texts_in(page["methods"]);
     if (!method_) {
-      const Json usual = Json::array({"google", "apple", "microsoft", "facebook", "password"});
+      const Json usual = Json::Array(std::begin(kSigninMethods), std::end(kSigninMethods));
       return stage("method_required", {{"methods", methods.empty() ? usual : methods}});
     }
     if (*method_ == "password") return go_to_password();
 
-    const std::string label = "continue with " + *method_, step = "clicked '" + label + "'";
-    if (std::ranges::count(steps_, step) >= 2)
+    const std::string label = "continue with " + *method_;
+    if (method_clicks_ == kMostClicks)
       return stage("click_did_not_advance", {{"methods", methods}, {"wanted", *method_}});
     if (!click(label)) return stage("method_not_on_page", {{"methods", methods}, {"wanted", *method_}});
-    steps_.push_back(step);
+    ++method_clicks_;
+    steps_.push_back("clicked '" + label + "'");
     sleep_secs(kPagePause);
     return std::nullopt;
   }
@@ -115,6 +119,7 @@ class PageDriver {
 
   bool click(const std::string& label) { return click_page_label(context_, session_id_, label); }
 
+  /// The answer. Its members stand before and after `steps` where callers know them.
   Json stage(const char* name, std::initializer_list<Json::Member> before_steps = {},
              std::initializer_list<Json::Member> after_steps = {}) const {
     Json end = Json::object({{"stage", name}});
@@ -127,7 +132,9 @@ class PageDriver {
 
   const HandlerContext& context_;
   const std::string& session_id_;
-  const std::optional<std::string>&method_, &account_;
+  const std::optional<std::string>& method_;
+  const std::optional<std::string>& account_;
+  int method_clicks_ = 0;
   std::vector<std::string> steps_;
 };
 
@@ -185,10 +192,10 @@ ProviderSignin continue_with_provider(const HandlerContext& context, const std::
             {py_str_literal(button) + " not on the page - this is probably NOT a fresh flow (a resumed flowId goes "
                                       "straight to the password screen)."}};
   ProviderSignin signin = {false, {"clicked " + py_str_literal(button)}};
-  sleep_secs(7);
+  sleep_secs(kTabPause);
   if (account && click_text_in_tab(context, profile, tab_id, *account)) {
     signin.steps.push_back(fill("picked the {} account", {*account}));
-    sleep_secs(8);
+    sleep_secs(kTabAccountPause);
   }
 
   const Json read = Json::object({{"profile", profile}, {"tabId", tab_id}, {"expression", kTabText}});

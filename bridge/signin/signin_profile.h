@@ -20,7 +20,9 @@ inline constexpr const char* kAccountSite = "https://accounts.autodesk.com";
 std::optional<std::string> load_signin_profile(const HandlerContext& context);
 void save_signin_profile(const HandlerContext& context, const std::string& profile);
 
-/// How the account signs in: "google", "apple", "microsoft", "facebook" or "password".
+inline constexpr const char* kSigninMethods[] = {"google", "apple", "microsoft", "facebook", "password"};
+
+/// By which of them the account signs in.
 std::optional<std::string> load_signin_method(const HandlerContext& context);
 void save_signin_method(const HandlerContext& context, const std::string& method,
                         const std::optional<std::string>& account);
