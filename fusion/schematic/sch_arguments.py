@@ -87,7 +87,7 @@ def refuse_all(nothing, failed):
 
 
 def pick_sheet(sheets, args):
-    """The number and the element of the sheet that `sheet` names, else of one with the parts or nets that are named."""
+    """The number of the sheet that `sheet` names, else of one with the parts or nets that are named."""
     if not sheets:
         sfail("no_sheet", "The schematic has no sheets")
     wanted = args.get("sheet")
@@ -101,7 +101,7 @@ def pick_sheet(sheets, args):
         sfail("no_sheet", f"sheet is the sheet number (1 to {len(sheets)}) or its description")
     if not 1 <= number <= len(sheets):
         sfail("no_sheet", f"Sheet {number} does not exist: the schematic has {len(sheets)} sheet(s)")
-    return number, sheets[number - 1]
+    return number
 
 
 def _sheet_described_as(sheets, wanted):

@@ -14,7 +14,7 @@ from sch_editor import show_sheet
 from sch_order_numbers import is_quantity
 from sch_products import attribute_command, attributes_after, dropped, value_command
 from sch_reading import sfail
-from sch_sheet import Sheet, sheets_with
+from sch_sheet import Sheet, all_sheets, sheets_with
 from sch_sheet_reads import PAGE_KEYS
 
 _ORDERED_ANEW = (
@@ -143,21 +143,17 @@ def sch_create(edit, args):
                 "A child sheet under a sheet symbol is a Fusion module, which this verb does not create: leave out "
                 f"{key}",
             )
-    sheets = edit.before.sheets
-    page = len(sheets) + 1
+    page = len(edit.before.sheets) + 1
     if args.get("sheet") not in (None, page, str(page)):
         sfail("bad_args", f"Fusion adds sheets in order: the next one is {page}")
-    edit.sheet = Sheet(edit.before, 1, sheets[0])  # `sheet` is the new one
+    edit.sheet = Sheet(edit.before, 1)  # the argument `sheet` isn't there yet
     # To edit a sheet that isn't there creates it.
     edit.commands = [confirmed("YES", f"EDIT .s{page}"), show_sheet(1)]
     if edit.dry_run:
         return edit.plan(page=page, created=False)
     edit.run()
-    now = edit.after.sheets
-    if len(now) != page or any(
-        changed_aspects(Sheet(edit.before, number, old), Sheet(edit.after, number, new))
-        for number, (old, new) in enumerate(zip(sheets, now), 1)
-    ):
+    old_ones_changed = any(map(changed_aspects, all_sheets(edit.before), all_sheets(edit.after)))
+    if len(edit.after.sheets) != page or old_ones_changed:
         edit.undo("The schematic did not read back with one sheet more")
     return edit.reply(sheet=page, page=page, sheetSymbol=None, created=True)
 

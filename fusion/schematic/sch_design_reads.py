@@ -78,7 +78,7 @@ def _module_tree(schematic, instance, path, problems):
 
 
 def schematic_data(design, args):
-    wanted = None if args.get("sheet") in (None, "", "all") else pick_sheet(design.sheets, args)[0]
+    wanted = None if args.get("sheet") in (None, "", "all") else pick_sheet(design.sheets, args)
     limit = int(number_of(args, "limit", "limit is a number of parts", 500))
     if limit < 0:
         sfail("bad_args", "limit is a number of parts")

@@ -5,13 +5,13 @@ import math
 from board_geometry import Placement, bounds, turned
 from sch_geometry import at, distance_to_line, ends, nearest_on_line, rounded, same
 from sch_library import transform
-from sch_sheet import Sheet
+from sch_sheet import all_sheets
 
 PIN_LENGTHS = {"point": 0.0, "short": 2.54, "middle": 5.08, "long": 7.62}
 
 
 def sheet_drawing(design):
-    return [_drawing(design, Sheet(design, number, element)) for number, element in enumerate(design.sheets, 1)]
+    return [_drawing(design, sheet) for sheet in all_sheets(design)]
 
 
 def _drawing(design, sheet):

@@ -12,7 +12,7 @@ from sch_arguments import pick_sheet
 from sch_compare import changed_aspects
 from sch_editor import sheet_shown, show_sheet, take_back
 from sch_reading import SchError, read_document, sch_snapshot, sfail
-from sch_sheet import Sheet
+from sch_sheet import Sheet, all_sheets
 from sch_shorts import cuts, shorts
 
 
@@ -38,11 +38,11 @@ class Edit:
 
     @cached_property
     def sheet(self):
-        return Sheet(self.before, *pick_sheet(self.before.sheets, self.args))
+        return Sheet(self.before, pick_sheet(self.before.sheets, self.args))
 
     @cached_property
     def now(self):
-        return Sheet(self.after, self.sheet.number, self.after.sheets[self.sheet.number - 1])
+        return Sheet(self.after, self.sheet.number)
 
     def run(self):
         """Types the commands and reads the sheet back."""
@@ -150,9 +150,8 @@ def what_stays(before, now):
         ("missing parts", [name for name in kept if name not in parts]),
         ("new sheets", [str(number) for number in range(len(before.sheets) + 1, len(now.sheets) + 1)]),
     ]
-    for number, (old, new) in enumerate(zip(before.sheets, now.sheets), 1):
-        changed = changed_aspects(Sheet(before, number, old), Sheet(now, number, new))
-        rows.append((f"changed on sheet {number}", changed))
+    for old, new in zip(all_sheets(before), all_sheets(now)):
+        rows.append((f"changed on sheet {old.number}", changed_aspects(old, new)))
     told = "; ".join(f"{what}: {', '.join(names[:12])}" for what, names in rows if names)
     return f"What stays is {told or 'a change of values, names or attributes'}"
 

@@ -14,7 +14,7 @@ from sch_compare import same_cover
 from sch_geometry import rounded, same, shifted
 from sch_reading import sfail
 from sch_routes import same_net
-from sch_sheet import Label, Sheet, point_id
+from sch_sheet import Label, all_sheets, point_id
 from sch_shorts import Groups
 
 
@@ -146,8 +146,7 @@ def _refuse_stale_symbols(snapshot, net, new):
     """A supply symbol goes on showing its own name, and puts the next pin that is wired to it on that net."""
     symbols = [
         pin["ref"]
-        for number, element in enumerate(snapshot.sheets, 1)
-        for sheet in [Sheet(snapshot, number, element)]
+        for sheet in all_sheets(snapshot)
         for pin in sheet.pins
         if same_net(pin["net"], net) and not same_net(sheet.symbol_net(pin) or new, new)
     ]
@@ -162,15 +161,15 @@ def _refuse_stale_symbols(snapshot, net, new):
 def _rename_commands(edit, net, bus, new):
     """A click names the net on its own sheet only, which would cut it off from the other sheets."""
     lines = []
-    for number, element in enumerate(edit.before.sheets, 1):
-        sheet = Sheet(edit.before, number, element)
+    for sheet in all_sheets(edit.before):
         if not any((segment.net, segment.bus) == (net, bus) for segment in sheet.segments):
             continue
         wires = [wire for wire in sheet.all_wires if (wire.net, wire.bus) == (net, bus)]
         if not wires:
-            sfail("no_wire", f"{net} has no wire on sheet {number} that could be named: its pins touch each other")
+            sfail("no_wire", f"{net} has no wire on sheet {sheet.number} that could be named: its pins touch each other")
         # Where the new name is there already, the two nets become one.
-        lines.append((number, confirmed("YES", f"NAME {quoted(new)} {at_point(sheet.point_on(wires[0]))}")))
+        command = f"NAME {quoted(new)} {at_point(sheet.point_on(wires[0]))}"
+        lines.append((sheet.number, confirmed("YES", command)))
     return edit.on_sheets(lines)
 
 

@@ -20,7 +20,7 @@ from sch_placing import check_designator
 from sch_products import attribute_commands, attributes_after, dropped, value_command
 from sch_reading import sfail
 from sch_room import Room
-from sch_sheet import Sheet
+from sch_sheet import Sheet, all_sheets
 
 _MEMBERS = {  # of an edit, by its action
     "move": ("x", "y"),
@@ -138,10 +138,7 @@ def _what_lies_under(edit, planned):
             yield {}
             continue
         if one.sheet not in rooms:
-            rooms[one.sheet] = [
-                Room(Sheet(snapshot, one.sheet, snapshot.sheets[one.sheet - 1]))
-                for snapshot in (edit.before, edit.after)
-            ]
+            rooms[one.sheet] = Room(Sheet(edit.before, one.sheet)), Room(Sheet(edit.after, one.sheet))
         before, now = rooms[one.sheet]
         known = before.under(one.part.old_name)
         lies_on = [what for what in now.under(one.part.name) if what not in known]
@@ -268,8 +265,11 @@ def _labels_along(snapshot, parts):
             if old.placement != new.placement and not part.deleted:
                 motion = Motion.between(old.placement, new.placement)
                 motions.setdefault(old.sheet, {})[part.old_name, old.name] = motion
-    sheets = ((number, Sheet(snapshot, number, snapshot.sheets[number - 1])) for number in sorted(motions))
-    return [(number, line) for number, sheet in sheets for line in commands_along(sheet, motions[number])]
+    return [
+        (number, line)
+        for number in sorted(motions)
+        for line in commands_along(Sheet(snapshot, number), motions[number])
+    ]
 
 
 def _rename_commands(parts):
@@ -321,10 +321,9 @@ def _joined_pins(edit, parts):
     """The pins that are on another net than before, on any sheet."""
     names = {part.old_name: part.name for part in parts if not part.deleted}
     joined = []
-    for number, (old, new) in enumerate(zip(edit.before.sheets, edit.after.sheets), 1):
-        was, now = Sheet(edit.before, number, old).pin_nets, Sheet(edit.after, number, new).pin_nets
-        was = {(names[part], gate, pin): net for (part, gate, pin), net in was.items() if part in names}
-        joined += [key for key in {**was, **now} if was.get(key) != now.get(key)]
+    for old, new in zip(all_sheets(edit.before), all_sheets(edit.after)):
+        was = {(names[part], gate, pin): net for (part, gate, pin), net in old.pin_nets.items() if part in names}
+        joined += [key for key in {**was, **new.pin_nets} if was.get(key) != new.pin_nets.get(key)]
     return [edit.after.lib.pin_name(*key) for key in joined]
 
 

@@ -11,7 +11,7 @@ from refusals import Refused
 from sch_geometry import NEAR, middle, same
 from sch_room import GRID, Room
 from sch_routes import corners, free_way, same_net
-from sch_sheet import Sheet
+from sch_sheet import all_sheets
 from sch_stubs import WantedStub, tidy_stub, turn_towards
 
 _NEAREST = 5  # pins of a net to which a way is tried
@@ -56,11 +56,10 @@ def pins_on_pins(edit, name, heirs):
 def moved_nets(edit, name):
     """Pins of other parts, on any sheet, that are on another net than before. A supply symbol may come to its own."""
     moved = []
-    for number, (old, new) in enumerate(zip(edit.before.sheets, edit.after.sheets), 1):
-        was, now = Sheet(edit.before, number, old).pin_nets, Sheet(edit.after, number, new).pin_nets
-        for part, gate, pin in was.keys() | now.keys():
-            due = was.get((part, gate, pin)) or edit.before.lib.shown_net(part, pin)
-            if part != name and now.get((part, gate, pin)) != due:
+    for old, new in zip(all_sheets(edit.before), all_sheets(edit.after)):
+        for part, gate, pin in old.pin_nets.keys() | new.pin_nets.keys():
+            due = old.pin_nets.get((part, gate, pin)) or edit.before.lib.shown_net(part, pin)
+            if part != name and new.pin_nets.get((part, gate, pin)) != due:
                 moved.append(f"{part}.{pin}")
     return sorted(moved)
 

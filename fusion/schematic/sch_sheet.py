@@ -86,10 +86,14 @@ def gates_placed(snapshot, part):
     return {instance.get("gate") for instance in placed if instance.get("part") == part}
 
 
+def all_sheets(snapshot):
+    return [Sheet(snapshot, number) for number in range(1, len(snapshot.sheets) + 1)]
+
+
 class Sheet:
-    def __init__(self, snapshot, number, element):
+    def __init__(self, snapshot, number):
         self.number = number
-        self.element = element
+        self.element = snapshot.sheets[number - 1]
         self.lib = snapshot.lib
         self._snapshot = snapshot
 

@@ -6,7 +6,7 @@ join its own two ends answers that question as well, and it holds for all sheets
 
 import re
 
-from sch_sheet import Sheet, pin_key
+from sch_sheet import all_sheets, pin_key
 
 
 class Groups:
@@ -39,10 +39,9 @@ def is_given_name(net):
 
 def supply_nets(snapshot):
     """The named nets, in capitals, with a pin that supplies or is supplied. Symbols count unwired as well."""
-    sheets = [Sheet(snapshot, number, element) for number, element in enumerate(snapshot.sheets, 1)]
     nets = {
         pin["net"] or sheet.symbol_net(pin)
-        for sheet in sheets
+        for sheet in all_sheets(snapshot)
         for pin in sheet.pins
         if pin["electrical"] in ("power", "supply")
     }

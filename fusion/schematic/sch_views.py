@@ -18,7 +18,7 @@ from sch_extent import drawn_extent, texts_of_saving
 from sch_files import export_file
 from sch_geometry import at, rounded
 from sch_reading import SchError, sch_snapshot, sfail
-from sch_sheet import Sheet
+from sch_sheet import Sheet, all_sheets
 from user_programs import ulp_output
 
 # Framing parts
@@ -64,8 +64,7 @@ def sch_zoom(app, args):
 
 def _first_sheet_with(design, names):
     """The first sheet with a pin of one of the parts, and which of them are there."""
-    for number, element in enumerate(design.sheets, 1):
-        sheet = Sheet(design, number, element)
+    for sheet in all_sheets(design):
         found = sorted({pin["ref"] for pin in sheet.pins if pin["ref"] in names})
         if found:
             return sheet, found
@@ -85,13 +84,13 @@ def sch_render(app, args):
         sfail("unsupported", "Fusion renders the open design only: leave out filePath")
     width = int(number_of(args, "width", "width is a number of pixels", 2000))
     design = sch_snapshot(app, args)
-    number, element = pick_sheet(design.sheets, args)
-    with sheet_shown(app, design, number):
+    sheet = Sheet(design, pick_sheet(design.sheets, args))
+    with sheet_shown(app, design, sheet.number):
         extent = None
         with contextlib.suppress(OSError, RuntimeError, ValueError):
-            extent = _area(app, number)
+            extent = _area(app, sheet.number)
         if extent is None:
-            extent = drawn_extent(Sheet(design, number, element))
+            extent = drawn_extent(sheet)
         inches = (extent[2] - extent[0]) / 25.4
         dpi = min(max(round(width / max(inches, 0.1)), 20), 1200)
         export_file(app, f"EXPORT IMAGE {{}} {dpi}", path, "render_failed", f"Fusion did not write {path}")
@@ -101,13 +100,13 @@ def sch_render(app, args):
         "success": True,
         "mutated": False,
         **design.keys,
-        "sheet": number,
+        "sheet": sheet.number,
         "png": path,
         "width": pixels[0],
         "height": pixels[1],
         "dpi": dpi,
         "extentMm": rounded(extent),
-        "ignoredMm": [rounded(box) for box in texts_of_saving(Sheet(design, number, element))],
+        "ignoredMm": [rounded(box) for box in texts_of_saving(sheet)],
         "fusionVersion": app.version,
     }
 

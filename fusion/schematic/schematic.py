@@ -100,8 +100,8 @@ def _read(app, args, action):
     design = sch_snapshot(app, args)
     number = None
     if action in SHEET_READS:
-        number, element = pick_sheet(design.sheets, args)
-        found = SHEET_READS[action](design, Sheet(design, number, element), args)
+        number = pick_sheet(design.sheets, args)
+        found = SHEET_READS[action](design, Sheet(design, number), args)
     else:
         found = SCHEMATIC_READS[action](design, args)
     return {

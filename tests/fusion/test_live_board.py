@@ -91,18 +91,22 @@ class Reads(BoardTest):
         self.assertEqual(some["counts"]["components"], 6)
         self.assertEqual(self.act("read_board", sections="wires")["errorCode"], "bad_args")
 
-    def test_companions(self):
+    def test_the_inputs_of_a_check_hold_what_the_single_reads_tell(self):
         inputs = self.read("check_inputs")
         self.assertEqual(inputs["routeLimits"], {"clearanceMm": 0.3, "edgeClearanceMm": 0.5})
         self.assertEqual(inputs["revision"], self.read("routing_state")["revision"])
         self.assertEqual(inputs["silk"]["texts"], self.read("silk_state")["texts"])
         self.assertEqual(inputs["rules"]["rules"], self.read("read_rules")["rules"])
-        self.assertEqual(self.read("layer_stack")["copperLayers"], 2)
+        self.assertEqual(inputs["stack"]["copperLayers"], self.read("layer_stack")["copperLayers"])
+
+    def test_nets_with_their_pads_pairs_and_classes(self):
         self.assertEqual(self.read("netlist")["nets"]["GND"], ["J1.1", "R2.2", "R3.1"])
         self.assertEqual(self.read("diff_pairs")["pairs"], [{"name": "OUT", "pos": "OUT_P", "neg": "OUT_N"}])
         power = self.read("net_classes")["classes"][1]
         self.assertEqual((power["name"], power["widthMm"], power["clearances"]), ("Power", 0.5, {"1": 0.3}))
         self.assertEqual(power["nets"], ["GND"])
+
+    def test_the_boards_own_text(self):
         self.assertIn('<element name="R3"', self.read("board_source")["source"])
 
     def test_of_pads_that_are_one_pin_any_is_enough(self):

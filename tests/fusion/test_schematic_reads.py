@@ -71,7 +71,7 @@ class FindingTheSchematic(SchematicTest):
 
 
 class SheetReads(SchematicTest):
-    def test_items(self):
+    def test_the_items_of_a_sheet_are_counted(self):
         items = self.verb("sch_items")
         self.assertEqual(
             items["counts"],
@@ -87,6 +87,9 @@ class SheetReads(SchematicTest):
                 "sheets": 0,
             },
         )
+
+    def test_wires_buses_and_labels(self):
+        items = self.verb("sch_items")
         self.assertEqual(items["wires"][0]["id"], "wire:25.4,50.8,35.56,50.8")
         self.assertEqual(items["buses"][0]["bus"], "D[0..3]")
         self.assertEqual(
@@ -94,10 +97,14 @@ class SheetReads(SchematicTest):
             [{"id": "entry:27.94,22.86,30.48,20.32", "net": "D0", "at": [30.48, 20.32], "end": [27.94, 22.86]}],
         )
         self.assertEqual((items["labels"][0]["text"], items["labels"][0]["kind"]), ("OUT", "global"))
+
+    def test_a_supply_symbol_tells_its_net_and_what_it_says(self):
         ground = {"id": "power:GND1", "ref": "GND1", "net": "GND", "text": "GND", "at": [88.9, 63.5]}
-        self.assertEqual(items["powerPorts"], [ground])
+        self.assertEqual(self.verb("sch_items", kinds=["powerPorts"])["powerPorts"], [ground])
         self.type("NAME 'AGND' (88.9mm 66mm);")  # the symbol goes on saying GND
         self.assertEqual(self.verb("sch_items", kinds=["powerPorts"])["powerPorts"], [{**ground, "net": "AGND"}])
+
+    def test_modules_and_their_wired_ports(self):
         second = self.verb("sch_items", sheet=2, kinds=["labels", "sheets"])
         self.assertEqual(second["labels"][0]["id"], "port:PSU1:VIN")
         self.assertEqual(second["sheets"][0]["sizeMm"], [30.48, 20.32])
