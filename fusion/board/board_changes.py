@@ -2,6 +2,7 @@
 
 import math
 
+from board_copper import ends_of
 from board_geometry import fill_line
 
 _TOLERANCE_MM = 0.002
@@ -87,14 +88,14 @@ def covers(tracks, wanted):
 
 
 def _covered(wanted, tracks):
-    start, end = _ends(wanted)
+    start, end = ends_of(wanted)
     length = math.dist(start, end)
     tracks = [track for track in tracks if _is_same_kind(track, wanted)]
     if length <= _TOLERANCE_MM:
-        return any(alike(_ends(track), (start, end)) for track in tracks)
+        return any(alike(ends_of(track), (start, end)) for track in tracks)
     pieces = []  # from where to where along the wanted track others lie on it
     for track in tracks:
-        along, beside = zip(*(_project(point, start, end, length) for point in _ends(track)))
+        along, beside = zip(*(_project(point, start, end, length) for point in ends_of(track)))
         if max(map(abs, beside)) <= _TOLERANCE_MM:
             pieces.append((min(along), max(along)))
     return fill_line(pieces, length, _TOLERANCE_MM)
@@ -103,10 +104,6 @@ def _covered(wanted, tracks):
 def _is_same_kind(track, other):
     is_as_wide = abs(track["width"] - other["width"]) <= _TOLERANCE_MM
     return is_as_wide and track["net"] == other["net"] and track["layer"] == other["layer"]
-
-
-def _ends(track):
-    return [(track[end]["x"], track[end]["y"]) for end in ("start", "end")]
 
 
 def _project(point, start, end, length):

@@ -196,9 +196,13 @@ def _pad_corners(pad):
     return [place.point(corner) for corner in corners]
 
 
+def ends_of(track):
+    return (track["start"]["x"], track["start"]["y"]), (track["end"]["x"], track["end"]["y"])
+
+
 def track_copper(track):
-    ends = [(track[end]["x"], track[end]["y"]) for end in ("start", "end")]
-    return Copper("wire", track["net"], frozenset([track["layer"]]), ends, track["width"] / 2, record=track)
+    layers = frozenset([track["layer"]])
+    return Copper("wire", track["net"], layers, ends_of(track), track["width"] / 2, record=track)
 
 
 def arc_copper(arc):

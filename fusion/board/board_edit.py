@@ -12,8 +12,13 @@ from board_snapshot import OpenBoard, find_board
 from editor_commands import confirmed, on_fine_grid, type_line
 from refusals import Refused
 
-_AIRWIRES = "19"
+PADS, VIAS, AIRWIRES = 17, 18, 19  # layers of the editor's own
 _MORE_UNDOS = 3  # Fusion makes two steps of some commands
+
+
+def on_layers(numbers, command):
+    """The command with nothing else to be seen, so that a click can only mean what is on these layers."""
+    return f"DISPLAY NONE {' '.join(map(str, numbers))}; {command}"
 
 
 class BoardEdit:
@@ -126,18 +131,18 @@ def design_state(board):
     for section in board.content:
         if section.tag == "signals":
             for signal in section:
-                drawn = [shape for shape in signal if shape.get("layer") != _AIRWIRES]
+                drawn = [shape for shape in signal if shape.get("layer") != str(AIRWIRES)]
                 state.update(f"{sorted(signal.items())} {_drawn(shape)}" for shape in drawn)
         elif section.tag != "errors":
-            state[_text(section)] += 1
+            state[xml_of(section)] += 1
     return hashlib.sha256(repr(sorted(state.items())).encode()).digest()
 
 
 def _drawn(shape):
     if shape.tag == "polygon":
         return f"{sorted(shape.items())} {[sorted(vertex.items()) for vertex in shape.findall('vertex')]}"
-    return _text(shape)
+    return xml_of(shape)
 
 
-def _text(element):
+def xml_of(element):
     return ElementTree.tostring(element, "unicode").strip()

@@ -11,6 +11,7 @@ Errors and warnings are counted without those that the user approved.
 
 from board_arguments import limit_in
 from board_copper import Copper, fixed_copper, gap, poured_copper
+from board_edit import AIRWIRES, PADS, VIAS
 from board_geometry import rounded
 from board_snapshot import OpenBoard, find_board
 from copper_texts import texts_across_nets
@@ -20,7 +21,6 @@ from rule_checks import counts, drc_findings, erc_results, worst_first
 
 _LISTED = 200
 _BESIDE_MM = 0.5
-_PADS, _VIAS, _AIRWIRES = 17, 18, 19
 
 
 def run_drc(app, args):
@@ -30,7 +30,7 @@ def run_drc(app, args):
 
 def routing_drc(app, args):
     board, found = _checked_board(app, args)
-    copper = [one for one in found if board.rules.copper_layer(one.where) or one.where in (_PADS, _VIAS, _AIRWIRES)]
+    copper = [one for one in found if board.rules.copper_layer(one.where) or one.where in (PADS, VIAS, AIRWIRES)]
     return {**_drc_answer(board, copper, args), **board.connections}
 
 
@@ -42,10 +42,10 @@ def _checked_board(app, args):
 
 
 def _drc_answer(board, found, args):
-    reported_airwires = sum(one.where == _AIRWIRES and not one.approved for one in found)
+    reported_airwires = sum(one.where == AIRWIRES and not one.approved for one in found)
     airwires = max(board.connections["unconnected"], reported_airwires)
     # `limit` must cut off what was approved, and no short circuit.
-    found = worst_first(one for one in found if one.where != _AIRWIRES)
+    found = worst_first(one for one in found if one.where != AIRWIRES)
     errors, warnings = counts(found)
     limit = limit_in(args, _LISTED)
     there = fixed_copper(board.model)

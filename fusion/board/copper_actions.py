@@ -13,21 +13,25 @@ from argument_values import check_members
 from board_arguments import bad_args, layer, length, net, number_of, point, rows, texts
 from board_changes import alike, covers, unexpected
 from board_clearances import Clearances
-from board_copper import arc_copper, new_via_copper, own_tracks, pads_copper, place_of, point_distance, track_copper
+from board_copper import (
+    arc_copper,
+    ends_of,
+    new_via_copper,
+    own_tracks,
+    pads_copper,
+    place_of,
+    point_distance,
+    track_copper,
+)
+from board_edit import VIAS, on_layers
 from board_geometry import rounded, turned
 from editor_commands import at_point, at_points, quoted, within_reach
 from refusals import Refused
-from route_net import DEFAULT_DRILL_MM, DEFAULT_VIA_MM, MOST_LISTED, ends_of, refuse_conflicts, via_lines, via_record
+from route_net import DEFAULT_DRILL_MM, DEFAULT_VIA_MM, MOST_LISTED, refuse_conflicts, via_lines, via_record
 
-VIA_LAYER = 18
 _PLACES_TO_CLICK = (1 / 2, 1 / 4, 3 / 4, 1 / 16, 15 / 16)  # along a track, the best first
 _FAR_ENOUGH_MM = 0.05
 _SAME_PLACE_MM = 0.01
-
-
-def on_layers(numbers, command):
-    """The command with nothing else to be seen, so that a click can only mean what is on these layers."""
-    return f"DISPLAY NONE {' '.join(map(str, numbers))}; {command}"
 
 
 def place_vias(edit, args):
@@ -100,7 +104,7 @@ def remove_items(edit, args):
         raise bad_args("tracks is [{net, layer, start, end}, ...], vias is [{net, x, y}, ...]: name one at least")
     tracks, vias = gone.get("tracks", []), gone.get("vias", [])
     lines = [on_layers([track["layerId"]], f"RIPUP {at_point(_click(board.model, track))}") for track in tracks]
-    lines += [on_layers([VIA_LAYER], f"RIPUP {at_point(place_of(via))}") for via in vias]
+    lines += [on_layers([VIAS], f"RIPUP {at_point(place_of(via))}") for via in vias]
     edit.run(lines)
     wrong = unexpected(edit.before.model, edit.board.model, removed=gone)
     if wrong:

@@ -12,10 +12,10 @@ from dataclasses import dataclass
 
 from board_arguments import bad_args, named
 from board_changes import alike
-from board_copper import arc_copper, own_tracks, place_of
+from board_copper import arc_copper, ends_of, own_tracks, place_of
 from board_geometry import bounds, turned
 from refusals import Refused
-from route_net import draw, ends_of, track_record, via_record
+from route_net import draw, track_record, via_record
 
 _SAME_PLACE_MM = 0.02
 _MARGIN_MM = 0.5

@@ -10,15 +10,13 @@ import re
 
 from board_arguments import bad_args, named, net, number_of, texts
 from board_changes import unexpected
-from board_copper import EVERY_LAYER, own_tracks, place_of
+from board_copper import EVERY_LAYER, ends_of, own_tracks, place_of
+from board_edit import AIRWIRES, PADS, VIAS, on_layers
 from board_rules import NetClasses
-from copper_actions import VIA_LAYER, on_layers
 from editor_commands import at_point, in_mm, quoted
 from refusals import Refused
-from route_net import ends_of
 
 _MOST_CLASSES = 16
-_PADS, _AIRWIRES = 17, 19
 _LENGTHS = ("width", "clearance", "drill")  # of a class, in the order in which CLASS takes them
 
 # For each kind of rule the class's member, and the arguments that can hold its value, the first one that is there.
@@ -115,11 +113,11 @@ def _on_net(board, name, command):
         return on_layers([track["layerId"]], f"{command} {at_point(middle)}")
     pad = next((pad for pad in board.model["pads"] if pad["net"] == name), None)
     if pad:
-        layer = _PADS if pad["layer"] == EVERY_LAYER else board.rules.layer_number(pad["layer"])
-        return on_layers([layer, _AIRWIRES], f"{command} {at_point(pad['at'])}")
+        layer = PADS if pad["layer"] == EVERY_LAYER else board.rules.layer_number(pad["layer"])
+        return on_layers([layer, AIRWIRES], f"{command} {at_point(pad['at'])}")
     via = next((via for via in board.model["vias"] if via["net"] == name), None)
     if via:
-        return on_layers([VIA_LAYER], f"{command} {at_point(place_of(via))}")
+        return on_layers([VIAS], f"{command} {at_point(place_of(via))}")
     raise Refused("empty_net", f"{name} has no pad and no copper, so it can't join a class")
 
 

@@ -15,7 +15,7 @@ from argument_values import check_members, whole_number_in
 from board_arguments import bad_args, flag, layer, length, net, point, rows, texts
 from board_changes import alike, unexpected
 from board_copper import Copper, drawn_pour, gap, point_distance
-from copper_actions import on_layers
+from board_edit import on_layers
 from editor_commands import at_point, at_points, quoted, straight
 from refusals import Refused
 

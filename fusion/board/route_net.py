@@ -14,7 +14,7 @@ from argument_values import check_members
 from board_arguments import bad_args, layer, length, named, net, point
 from board_changes import unexpected
 from board_clearances import Clearances
-from board_copper import EVERY_LAYER, drawn_pour, gap, new_via_copper, pads_copper, place_of, track_copper
+from board_copper import EVERY_LAYER, drawn_pour, ends_of, gap, new_via_copper, pads_copper, place_of, track_copper
 from board_geometry import rounded
 from board_rules import NetClasses
 from eagle_form import place_of_layer
@@ -137,10 +137,6 @@ def via_lines(board, vias):
 
 
 # Records of the board model
-
-
-def ends_of(track):
-    return tuple((track[end]["x"], track[end]["y"]) for end in ("start", "end"))
 
 
 def track_record(name, on_layer, width, start, end):

@@ -7,13 +7,12 @@
 """
 
 from collections import Counter
-from xml.etree import ElementTree
 
 from board_arguments import length, number_of, point, rows
 from board_changes import alike, unexpected
 from board_companions import silk_state
+from board_edit import on_layers, xml_of
 from board_geometry import Placement, arc_or_none
-from copper_actions import on_layers
 from eagle_form import number
 from editor_commands import at_point, quoted
 from refusals import Refused
@@ -113,9 +112,9 @@ def remove_graphics(edit, args):
         chosen.append(shape)
         loose.remove(shape)
     edit.run([on_layers([shape.get("layer")], f"DELETE {at_point(_on_it(shape))}") for shape in chosen])
-    left = Counter(map(_text, edit.before.content.iterfind("plain/*"))) - Counter(map(_text, chosen))
+    left = Counter(map(xml_of, edit.before.content.iterfind("plain/*"))) - Counter(map(xml_of, chosen))
     wrong = unexpected(edit.before.model, edit.board.model)
-    if wrong or left != Counter(map(_text, edit.board.content.iterfind("plain/*"))):
+    if wrong or left != Counter(map(xml_of, edit.board.content.iterfind("plain/*"))):
         edit.undo(wrong or "Fusion took away something else")
     return {"removed": len(chosen)}
 
@@ -133,7 +132,7 @@ def _named_shape(loose, row, items):
         raise Refused("no_such_item", f"There is no loose {row.get('kind')} at {list(place)} on the silkscreen")
     names = ("kind", "x", "y", "layer")
     same_rows = [one for one in items if all(one.get(name) == row.get(name) for name in names)]
-    if len({_text(shape) for shape in found}) > 1 and len(same_rows) < len(found):
+    if len({xml_of(shape) for shape in found}) > 1 and len(same_rows) < len(found):
         raise Refused("ambiguous", f"{len(found)} {row['kind']}s begin at {list(place)}: name them all, or none")
     return found[0]
 
@@ -151,10 +150,6 @@ def _on_it(shape):
         points = arc.sampled() if arc else [((x + end[0]) / 2, (y + end[1]) / 2)]
         return points[len(points) // 2]
     return (x + number(shape, "radius"), y) if shape.tag == "circle" else (x, y)
-
-
-def _text(element):
-    return ElementTree.tostring(element, "unicode").strip()
 
 
 SILK_ACTIONS = {"apply_silkscreen": apply_silkscreen, "remove_graphics": remove_graphics}

@@ -166,7 +166,8 @@ def _rename_commands(edit, net, bus, new):
             continue
         wires = [wire for wire in sheet.all_wires if (wire.net, wire.bus) == (net, bus)]
         if not wires:
-            sfail("no_wire", f"{net} has no wire on sheet {sheet.number} that could be named: its pins touch each other")
+            where = f"on sheet {sheet.number}"
+            sfail("no_wire", f"{net} has no wire {where} that could be named: its pins touch each other")
         # Where the new name is there already, the two nets become one.
         command = f"NAME {quoted(new)} {at_point(sheet.point_on(wires[0]))}"
         lines.append((sheet.number, confirmed("YES", command)))
