@@ -37,6 +37,7 @@ constexpr std::string_view kHint =
     "ceiling (first, last and extrema kept). For AC, y is the magnitude in dB and phase the unwrapped phase in "
     "degrees.";
 constexpr std::uintmax_t kMostResultBytes = 256 << 20;
+constexpr std::size_t kMostNamed = 20;
 
 // The simulator
 
@@ -103,8 +104,8 @@ Netlist read_netlist(HandlerContext& context, const Json& args) {
   if (!netlist.scan.elements.empty()) return netlist;
 
   const std::vector<std::string>& unmapped = netlist.scan.unmapped;
-  const std::vector<std::string> first(unmapped.begin(),
-                                       unmapped.begin() + std::min<std::ptrdiff_t>(20, std::ssize(unmapped)));
+  std::vector<std::string> first = unmapped;
+  first.resize(std::min(first.size(), kMostNamed));
   throw Refusal{failure(
       "no_model",
       fill("no part on the sheet has a SPICE model ({} without: {})",
@@ -166,16 +167,18 @@ std::string written_path(const fs::path& path) {
 std::string run_commands(const Simulation& simulation, std::size_t run, const RunFolder& folder) {
   std::string text;
   for (const std::string& command : simulation.runs[run].commands) text += command + "\n";
+  text += "run\n";
   const std::string signals = written_path(folder.result("signals", run));
-  if (simulation.analysis.is_transfer()) return text + fill("run\nwrdata {} all\n", {signals});
-  if (!simulation.analysis.is_noise())
-    return text +
-           fill("run\nwrdata {} {}\n", {signals, wrdata_vectors(simulation.probes, simulation.analysis.is_ac())});
-  return text + fill(
-                    "run\nsetplot noise{}\nwrdata {} onoise_spectrum inoise_spectrum\n"
-                    "setplot noise{}\nwrdata {} onoise_total inoise_total\n",
-                    {std::to_string(2 * run + 1), signals, std::to_string(2 * run + 2),
-                     written_path(folder.result("totals", run))});
+  if (simulation.analysis.is_noise()) {
+    // Each run makes two plots: noise1 has the first one's spectra, noise2 its totals.
+    const std::string spectra = std::to_string(2 * run + 1), totals = std::to_string(2 * run + 2);
+    return text + fill("setplot noise{}\nwrdata {} onoise_spectrum inoise_spectrum\n", {spectra, signals}) +
+           fill("setplot noise{}\nwrdata {} onoise_total inoise_total\n",
+                {totals, written_path(folder.result("totals", run))});
+  }
+  const std::string vectors =
+      simulation.analysis.is_transfer() ? "all" : wrdata_vectors(simulation.probes, simulation.analysis.is_ac());
+  return text + fill("wrdata {} {}\n", {signals, vectors});
 }
 
 std::string deck_text(const NetlistScan& netlist, const Simulation& simulation, const RunFolder& folder) {
@@ -187,13 +190,14 @@ std::string deck_text(const NetlistScan& netlist, const Simulation& simulation, 
   if (contains(path_text(folder.path), " ")) text += fill("cd \"{}\"\n", {path_text(folder.path)});
   std::string commands;
   for (std::size_t run = 0; run < simulation.runs.size(); ++run) commands += run_commands(simulation, run, folder);
-  if (contains(commands, command_name("$"))) text += kSetDollar;
+  if (contains(commands, kDollar)) text += kSetDollar;
   return text + commands + ".endc\n.end\n";
 }
 
 // The run
 
-/// Runs ngspice on the deck, at most until `limit` seconds after `started`. How it ends says nothing: its files do.
+/// Runs ngspice on the deck, at most until `limit` seconds after `started`. Its exit code says nothing: whether the
+/// simulation went well, its files tell.
 void run_simulator(const fs::path& simulator, const std::string& netlist_path, const RunFolder& folder, double started,
                    double limit) {
   ProgramStart start;

@@ -133,9 +133,7 @@ Analysis read_analysis(const Json& analysis, const NetlistScan& netlist) {
   // Whatever follows a line break would be a line of the deck, where commands can stand.
   if (read.line.find_first_of("\r\n") != std::string::npos) refuse("bad_args", "an analysis is one line");
 
-  const std::string line = lower(read.line);
-  const std::vector<std::string> words = split_words(line.substr(std::min(line.find_first_not_of('.'), line.size())));
-  read.kind = words.empty() ? "op" : words[0];
+  read.kind = lower(split_words(read.line)[0]).substr(1);  // "tran" of ".tran 1u 1m"
   if (read.is_noise()) read.line = with_input_source(read.line, netlist);
   return read;
 }
@@ -168,4 +166,4 @@ std::string wrdata_vectors(const std::vector<ProbeSpec>& probes, bool ac) {
   return join(vectors, " ");
 }
 
-std::string command_name(std::string_view name) { return replace_all(name, "$", "{$dollar}"); }
+std::string command_name(std::string_view name) { return replace_all(name, "$", kDollar); }

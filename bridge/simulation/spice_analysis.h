@@ -31,6 +31,7 @@ std::vector<ProbeSpec> read_probes(const Json& args, const NetlistScan& netlist,
 /// What wrdata writes of the probes: one column each, for an AC analysis two, dB and radians.
 std::string wrdata_vectors(const std::vector<ProbeSpec>& probes, bool ac);
 
-/// A name in ngspice's command language, where "$" stands before a variable. The deck sets the variable.
+/// A name as ngspice's commands take it. To them "$" begins a variable, so it stands in a variable of its own.
 std::string command_name(std::string_view name);
+inline constexpr std::string_view kDollar = "{$dollar}";
 inline constexpr std::string_view kSetDollar = "set dollar = '$'\n";

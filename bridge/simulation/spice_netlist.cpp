@@ -67,8 +67,7 @@ std::string with_plain_value(const std::string& element) {
   std::string value, rest, letters;
   if (!RE2::FullMatch(element, parts, &value, &rest)) return element;
   RE2::FullMatch(std::string(rest), unit, &letters, &rest);
-  while (RE2::Replace(&rest, rating, "\\1")) {
-  }
+  while (RE2::Replace(&rest, rating, "\\1")) continue;
   for (const char* micro : {"µ", "μ"}) letters = replace_all(letters, micro, "u");
   return std::string(trim(value + letters + rest));
 }
@@ -111,12 +110,8 @@ bool is_ground(std::string_view node) { return is_one_of(node, {"0", "gnd"}); }
 
 /// Buses have brackets, and "!" marks a signal that is active low.
 bool is_net_name(std::string node) {
-  std::ranges::replace_if(
-      node,
-      [](char c) {
-        return contains("[]<>!~@&^|?", {&c, 1});
-      },
-      '_');
+  for (char& c : node)
+    if (contains("[]<>!~@&^|?", {&c, 1})) c = '_';
   return is_spice_name(node);
 }
 
@@ -126,6 +121,13 @@ std::vector<std::string> nets_of(const std::vector<std::string>& elements) {
     for (const std::string& node : nodes_of(element))
       if (!is_ground(node) && is_net_name(node) && std::ranges::find(nets, node) == nets.end()) nets.push_back(node);
   return nets;
+}
+
+/// What people call the unit, as SPICE reads it. Behind an R stand the decimals: 4R7.
+std::string_view spice_unit(std::string_view unit) {
+  if (unit == "M") return "MEG";
+  if (unit == "R") return "";
+  return unit;
 }
 
 }  // namespace
@@ -192,11 +194,9 @@ std::vector<std::string> misread_values(const NetlistScan& netlist) {
     if (!RE2::FullMatch(words[3], pattern, &whole, &fraction, &unit, &digits)) continue;
     const bool is_plain = !fraction.starts_with(',') && unit != "M" && (unit.empty() || digits.empty());
     if (is_plain) continue;
-    const std::string behind = fraction.empty() ? digits : fraction.substr(1);
-    misread.push_back(fill("{} {} (write {}{}{})", {words[0], words[3], whole, behind.empty() ? "" : "." + behind,
-                                                    unit == "M"   ? "MEG"
-                                                    : unit == "R" ? ""
-                                                                  : unit}));
+    const std::string decimals = fraction.empty() ? digits : fraction.substr(1);
+    const std::string number = decimals.empty() ? whole : whole + "." + decimals;
+    misread.push_back(fill("{} {} (write {}{})", {words[0], words[3], number, spice_unit(unit)}));
   }
   return misread;
 }

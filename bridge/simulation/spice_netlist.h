@@ -1,5 +1,5 @@
-// What a simulation needs to know of a SPICE netlist: what it leaves out, what can be
-// probed and what can be changed between runs.
+// Reading a SPICE netlist: which parts it leaves out, which nets can be probed, and what can be changed between runs.
+// The netlist of the open design is written in Fusion (fusion/schematic/sch_spice.py).
 #pragma once
 
 #include <optional>

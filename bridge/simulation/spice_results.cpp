@@ -131,8 +131,8 @@ std::vector<std::size_t> decimate_points(const ResultTable& table, const std::ve
 
   if (kept.size() > most) kept = outline_rows(table, y_columns, most);
 
-  const std::size_t room = most - std::min(most - 2, kept.size());
-  const std::size_t pieces = room >= 3 ? room : 2;
+  // The room that is left goes to rows at even distances.
+  const std::size_t pieces = std::max<std::size_t>(most - kept.size(), 2);
   const std::size_t stride = (count + pieces - 1) / pieces;
   for (std::size_t row = 0; row < count && kept.size() < most; row += stride) kept.insert(row);
   return {kept.begin(), kept.end()};

@@ -13,6 +13,7 @@
 
 namespace {
 
+constexpr std::int64_t kUsualMostRuns = 50;
 constexpr std::int64_t kMostRuns = 10000;  // whatever `maxRuns` says
 
 /// To nine decimals, and to more where the steps are small: 0.3 instead of 0.30000000000000004, but 4.7e-12.
@@ -21,7 +22,8 @@ double tidy(double value, double smallest_step) {
   return round_to(value, static_cast<int>(std::clamp(decimals, 9.0, 300.0)));
 }
 
-/// The range under `start`, `stop` and `step` of one of the verb's arguments.
+/// The range under `start`, `stop` and `step` of one of the verb's arguments. On a logarithmic scale, `step` is the
+/// number of values in each decade or octave.
 class SweepRange {
  public:
   SweepRange(const Json& args, std::string_view argument)
@@ -53,13 +55,12 @@ class SweepRange {
 
   std::vector<double> logarithmic(double base) const {
     if (start_ <= 0 || start_ > stop_) fail("dec and oct need 0 < start <= stop");
-    check_run_count(args_, std::floor(std::log(stop_ / start_) / std::log(base) * step_ + 1e-9) + 1);
+    const double range = stop_ / start_ * 1.000000001;  // a value that is rounded to just above `stop` belongs to it
+    const double last = std::floor(std::log(range) / std::log(base) * step_);
+    check_run_count(args_, last + 1);
     std::vector<double> values;
-    for (int i = 0;; ++i) {
-      const double value = start_ * std::pow(base, i / step_);
-      if (!(value <= stop_ * 1.000000001)) return values;
-      values.push_back(tidy(value, start_));
-    }
+    for (int i = 0; i <= last; ++i) values.push_back(tidy(start_ * std::pow(base, i / step_), start_));
+    return values;
   }
 
   const Json& args_;
@@ -145,8 +146,8 @@ std::vector<SimRun> read_runs(const Json& args, const NetlistScan& netlist) {
 }
 
 void check_run_count(const Json& args, double runs) {
-  const std::int64_t most = std::min(count_arg(args, "maxRuns", 50), kMostRuns);
-  if (runs > static_cast<double>(most))
-    refuse("bad_args",
-           fill("{} runs asked; the cap is {} (maxRuns raises it)", {plain_number_text(runs), std::to_string(most)}));
+  const std::int64_t most = std::min(count_arg(args, "maxRuns", kUsualMostRuns), kMostRuns);
+  if (runs <= static_cast<double>(most)) return;
+  refuse("bad_args", fill("{} runs asked; the cap is {}{}", {plain_number_text(runs), std::to_string(most),
+                                                             most < kMostRuns ? " (maxRuns raises it)" : ""}));
 }

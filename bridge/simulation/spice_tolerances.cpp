@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <numbers>
 
 #include "bridge/common/refusal.h"
@@ -43,12 +44,25 @@ std::vector<ToleranceItem> tolerance_parts(const NetlistScan& netlist, const Jso
   return parts;
 }
 
+/// The next random number from 0 to below 1, by SplitMix64.
+double next_fraction(std::uint64_t& state) {
+  state += 0x9e3779b97f4a7c15;
+  std::uint64_t z = state;
+  z = (z ^ (z >> 30)) * 0xbf58476d1ce4e5b9;
+  z = (z ^ (z >> 27)) * 0x94d049bb133111eb;
+  return static_cast<double>((z >> 11) ^ (z >> 42)) * 0x1p-53;
+}
+
+/// A random number of the normal distribution, by Box and Muller.
+double next_normal(std::uint64_t& state) {
+  const double radius = std::max(next_fraction(state), 1e-300), angle = next_fraction(state);
+  return std::sqrt(-2 * std::log(radius)) * std::cos(2 * std::numbers::pi * angle);
+}
+
 /// Within the tolerance; a gaussian deviation has a third of it as its standard deviation.
 double deviation(std::uint64_t& state, bool gaussian, double tolerance) {
-  if (!gaussian) return (2 * unit_draw(state) - 1) * tolerance;
-  const double u1 = std::max(unit_draw(state), 1e-300), u2 = unit_draw(state);
-  const double z = std::sqrt(-2 * std::log(u1)) * std::cos(2 * std::numbers::pi * u2);
-  return std::clamp(z * tolerance / 3, -tolerance, tolerance);
+  if (!gaussian) return (2 * next_fraction(state) - 1) * tolerance;
+  return std::clamp(next_normal(state) * tolerance / 3, -tolerance, tolerance);
 }
 
 double to_five_digits(double value) {
@@ -111,12 +125,4 @@ std::optional<double> spice_value(std::string_view text) {
     exponent += parse_integer(own.starts_with('+') ? own.substr(1) : own).value_or(0);
   }
   return parse_number(fill("{}e{}", {number.substr(0, e), std::to_string(exponent)}), true);
-}
-
-double unit_draw(std::uint64_t& state) {
-  state += 0x9e3779b97f4a7c15;
-  std::uint64_t z = state;
-  z = (z ^ (z >> 30)) * 0xbf58476d1ce4e5b9;
-  z = (z ^ (z >> 27)) * 0x94d049bb133111eb;
-  return static_cast<double>((z >> 11) ^ (z >> 42)) * 0x1p-53;
 }

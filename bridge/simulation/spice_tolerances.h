@@ -1,7 +1,6 @@
 // Monte Carlo runs: the values of resistors, capacitors and inductors, drawn within their tolerances.
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -13,5 +12,3 @@ std::vector<SimRun> monte_carlo_runs(const Json& monte_carlo, const NetlistScan&
 
 /// 4.7k, 10u, 1meg, 100nF; nothing for expressions and parameters.
 std::optional<double> spice_value(std::string_view text);
-/// SplitMix64 as a fraction from 0 to below 1.
-double unit_draw(std::uint64_t& state);

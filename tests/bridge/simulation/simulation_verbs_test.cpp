@@ -13,23 +13,26 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// A source on +5V, a divider with its middle on N$1, a capacitor there, and a part without a model.
-constexpr std::string_view kFilter = R"xml(<eagle version="9.6.2"><drawing><grid distance="0.1" unitdist="inch"
+/// A component of two pins that SPICE knows by that letter.
+std::string component(std::string_view letter) {
+  return replace_all(R"xml(<deviceset name="LETTER" prefix="LETTER">
+<gates><gate name="G$1" symbol="TWO" x="0" y="0"/></gates>
+<devices><device name=""><technologies><technology name=""/></technologies></device></devices>
+<spice><pinmapping spiceprefix="LETTER"><pinmap gate="G$1" pin="1" pinorder="1"/><pinmap gate="G$1" pin="2" pinorder="2"/>
+</pinmapping><model/></spice></deviceset>
+)xml",
+                     "LETTER", letter);
+}
+
+/// A source on +5V, a divider with its middle on N$1, and a capacitor there.
+std::string filter_schematic() {
+  return R"xml(<eagle version="9.6.2"><drawing><grid distance="0.1" unitdist="inch"
 unit="inch"/><layers/><schematic><libraries><library name="parts"><packages/>
 <symbols><symbol name="TWO"><pin name="1" x="-5.08" y="0" direction="pas"/>
-<pin name="2" x="5.08" y="0" direction="pas" rot="R180"/></symbol></symbols><devicesets>
-<deviceset name="R" prefix="R"><gates><gate name="G$1" symbol="TWO" x="0" y="0"/></gates>
-<devices><device name=""><technologies><technology name=""/></technologies></device></devices>
-<spice><pinmapping spiceprefix="R"><pinmap gate="G$1" pin="1" pinorder="1"/><pinmap gate="G$1" pin="2" pinorder="2"/>
-</pinmapping><model/></spice></deviceset>
-<deviceset name="C" prefix="C"><gates><gate name="G$1" symbol="TWO" x="0" y="0"/></gates>
-<devices><device name=""><technologies><technology name=""/></technologies></device></devices>
-<spice><pinmapping spiceprefix="C"><pinmap gate="G$1" pin="1" pinorder="1"/><pinmap gate="G$1" pin="2" pinorder="2"/>
-</pinmapping><model/></spice></deviceset>
-<deviceset name="V" prefix="V"><gates><gate name="G$1" symbol="TWO" x="0" y="0"/></gates>
-<devices><device name=""><technologies><technology name=""/></technologies></device></devices>
-<spice><pinmapping spiceprefix="V"><pinmap gate="G$1" pin="1" pinorder="1"/><pinmap gate="G$1" pin="2" pinorder="2"/>
-</pinmapping><model/></spice></deviceset></devicesets></library></libraries><attributes/><variantdefs/><classes>
+<pin name="2" x="5.08" y="0" direction="pas" rot="R180"/></symbol></symbols>
+<devicesets>)xml" +
+         component("R") + component("C") + component("V") +
+         R"xml(</devicesets></library></libraries><attributes/><variantdefs/><classes>
 <class number="0" name="default" width="0" drill="0"/></classes>
 <parts><part name="V1" library="parts" deviceset="V" device="" value="dc 5 ac 0"/>
 <part name="R1" library="parts" deviceset="R" device="" value="1k"/>
@@ -44,6 +47,7 @@ unit="inch"/><layers/><schematic><libraries><library name="parts"><packages/>
 <pinref part="C1" gate="G$1" pin="1"/></segment></net>
 <net name="GND" class="0"><segment><pinref part="V1" gate="G$1" pin="2"/><pinref part="R2" gate="G$1" pin="2"/>
 <pinref part="C1" gate="G$1" pin="2"/></segment></net></nets></sheet></sheets></schematic></drawing></eagle>)xml";
+}
 
 constexpr std::string_view kNetlist = "* RC\nV1 in 0 dc 1 ac 1\nR1 in out 1k\nC1 out 0 1u\n.tran 10u 5m\n";
 
@@ -61,7 +65,7 @@ TEST(simulate, RunsTheOpenDesign) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
   const std::string path = path_text(fusion.home() / "filter.sch");
-  ASSERT_EQ(write_file(path, kFilter), "");
+  ASSERT_EQ(write_file(path, filter_schematic()), "");
   fusion.control("open_document", Json::object({{"path", path}}));
 
   const Json point = program.run("simulate", args_of(R"({"expectDocument": "filter"})"));
@@ -111,30 +115,39 @@ class SimulateNetlist : public testing::Test {
   const fs::path netlist = fusion.home() / "my filter/rc.cir";
 };
 
-TEST_F(SimulateNetlist, RunsAFileWithoutFusion) {
+TEST_F(SimulateNetlist, RunsTheFilesOwnAnalysisWithoutFusion) {
   if (!has_ngspice()) GTEST_SKIP() << "ngspice is not installed";
   const Json step = simulate(R"({"points": 50})");
   ASSERT_TRUE(step["success"].is_true()) << step;
   EXPECT_EQ(step["analysis"], Json(".tran 10u 5m"));
   EXPECT_TRUE(step["export"].is_null());
   EXPECT_LE(step["signals"][0]["x"].size(), 50u);
+}
 
+TEST_F(SimulateNetlist, TellsGainAndPhase) {
+  if (!has_ngspice()) GTEST_SKIP() << "ngspice is not installed";
   const Json filter = simulate(R"({"probes": [{"net": "out"}],
       "analysis": {"type": "ac", "sweep": "lin", "points": 1, "start": 159.15494, "stop": 159.15494}})");
   EXPECT_NEAR(value_of(filter, 0), -3.0103, 1e-3) << filter;
   EXPECT_NEAR(filter["signals"][0]["phase"][0].as_double(), -45, 1e-3);
+}
 
+TEST_F(SimulateNetlist, TellsATransferFunction) {
+  if (!has_ngspice()) GTEST_SKIP() << "ngspice is not installed";
   const Json gain = simulate(R"({"analysis": {"type": "raw", "text": ".tf v(out) V1"}})");
   ASSERT_EQ(gain["signals"].size(), 3u) << gain;
   EXPECT_NEAR(value_of(gain, 0), 1, 1e-6);
   EXPECT_TRUE(contains(lower(gain["signals"][1]["signal"].as_text()), "output_impedance")) << gain;
   EXPECT_NEAR(value_of(gain, 1), 1000, 1e-3);
-  const Json no_source = simulate(R"({"analysis": {"type": "raw", "text": ".tf v(out) V9"}})");
-  EXPECT_TRUE(contains(no_source["error"].as_text(), "aborted")) << no_source;
+}
 
-  const Json unknown = simulate(R"({"probes": [{"current": "V9"}]})");
-  EXPECT_EQ(unknown["errorCode"], Json("simulation_failed"));
-  EXPECT_NE(unknown["error"].as_text().find("no such vector"), std::string::npos) << unknown;
+TEST_F(SimulateNetlist, SaysThatASourceIsMissing) {
+  if (!has_ngspice()) GTEST_SKIP() << "ngspice is not installed";
+  const Json transfer = simulate(R"({"analysis": {"type": "raw", "text": ".tf v(out) V9"}})");
+  EXPECT_TRUE(contains(transfer["error"].as_text(), "aborted")) << transfer;
+  const Json probe = simulate(R"({"probes": [{"current": "V9"}]})");
+  EXPECT_EQ(probe["errorCode"], Json("simulation_failed"));
+  EXPECT_TRUE(contains(probe["error"].as_text(), "no such vector")) << probe;
 }
 
 TEST_F(SimulateNetlist, TakesModelsFromIncludedFilesButNoCommands) {

@@ -59,7 +59,7 @@ TEST(read_runs, ExpandsSweepsAndTemperatures) {
       {R"({"maxRuns": 4, "temperatures": {"start": 1, "stop": 5, "step": 1}})",
        "5 runs asked; the cap is 4 (maxRuns raises it)"},
       {R"({"maxRuns": 1000000000000, "temperatures": {"start": 0, "stop": 1, "step": 1e-6}})",
-       "1000001 runs asked; the cap is 10000 (maxRuns raises it)"},
+       "1000001 runs asked; the cap is 10000"},
   };
   for (const auto& [args, runs] : cases) EXPECT_EQ(runs_of(args), runs) << args;
 
