@@ -62,19 +62,25 @@ Json browse_folder(HandlerContext& context, const std::string& project_id, const
   return not_listed(reply, fill("The folder could not be listed (HTTP {}).", {std::to_string(last.status)}));
 }
 
-/// Callers seldom know the hub of a project, so without `hub_id` every hub is asked for it.
-Json browse_project(HandlerContext& context, std::optional<std::string> hub_id, const std::string& project_id) {
-  std::optional<std::vector<Json>> folders;
-  if (hub_id) {
-    folders = aps_top_folders(context, *hub_id, project_id);
+/// Callers seldom know the hub of a project, so without `asked_hub` every hub is asked for it.
+Json browse_project(HandlerContext& context, const std::optional<std::string>& asked_hub,
+                    const std::string& project_id) {
+  std::vector<std::string> hub_ids;
+  if (asked_hub) {
+    hub_ids = {*asked_hub};
   } else {
     const ApsResponse answer = aps_hubs(context);
     if (!answer.ok()) return hubs_failed(answer);
-    for (const Json& hub : aps_data_list(answer.body)) {
-      folders = aps_top_folders(context, hub["id"].as_text(), project_id);
-      if (!hub_id || folders) hub_id = hub["id"].as_text();
-      if (folders) break;
-    }
+    for (const Json& hub : aps_data_list(answer.body)) hub_ids.push_back(hub["id"].as_text());
+  }
+
+  std::optional<std::vector<Json>> folders;
+  Json hub_id = hub_ids.empty() ? Json() : Json(hub_ids.front());  // where no hub has the project
+  for (const std::string& id : hub_ids) {
+    folders = aps_top_folders(context, id, project_id);
+    if (!folders) continue;
+    hub_id = id;
+    break;
   }
   Json items = Json::array();
   for (const Json& folder : folders.value_or(std::vector<Json>()))

@@ -32,7 +32,8 @@ Json reply_aps_not_signed_in(const HandlerContext& context);
 /// Ends the verb with that answer unless a token is there (see bridge/common/refusal.h).
 void require_cloud_sign_in(const HandlerContext& context);
 
-/// Runs such a verb. When the cloud ends the sign-in on the way, that is the answer, whatever the verb made of it.
+/// Runs a verb that needs the sign-in. When the cloud ends that on the way, the answer says so, whatever the verb made
+/// of it.
 Json run_signed_in(VerbHandler verb, const Json& args, HandlerContext& context);
 
 /// A text of hints.json, or one of its lists.

@@ -3,7 +3,7 @@
 #include <re2/re2.h>
 
 #include <algorithm>
-#include <iterator>
+#include <functional>
 #include <map>
 #include <ranges>
 
@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr std::int64_t kAllHits = 1'000'000;  // the one that is called so may be the oldest of them
+constexpr std::int64_t kAllHits = 1'000'000;  // the file of exactly that name may be the oldest of them
 constexpr std::size_t kMostGuesses = 12;
 constexpr const char* kWhichFileHint = "Pass projectId and urn of the one that you mean.";
 
@@ -36,18 +36,21 @@ Json::Array files_containing(HandlerContext& context, const std::string& text, c
   return hits.empty() ? found["data"]["fallback"]["results"].items() : hits;
 }
 
-/// Those that are called so as a whole, else without their ending; the letters' case counts where it tells them apart.
-Json::Array called_so(const std::string& asked, const Json::Array& hits) {
-  for (const bool without_ending : {false, true}) {
-    for (const bool in_any_case : {false, true}) {
-      const auto folded = [&](const std::string& name) { return in_any_case ? lower(name) : name; };
-      Json::Array found;
-      std::ranges::copy_if(hits, std::back_inserter(found), [&](const Json& hit) {
-        const std::string& name = hit["name"].as_text();
-        return folded(without_ending ? name.substr(0, name.rfind('.')) : name) == folded(asked);
-      });
-      if (!found.empty()) return found;
-    }
+std::string without_ending(const std::string& name) { return name.substr(0, name.rfind('.')); }
+
+/// The files of that name. Where none is written exactly so, letter case doesn't count, and then the ending doesn't.
+Json::Array with_name(const std::string& asked, const Json::Array& hits) {
+  const std::function<bool(const std::string&)> comparisons[] = {
+      [&](const std::string& name) { return name == asked; },
+      [&](const std::string& name) { return lower(name) == lower(asked); },
+      [&](const std::string& name) { return without_ending(name) == asked; },
+      [&](const std::string& name) { return lower(without_ending(name)) == lower(asked); },
+  };
+  for (const auto& is_meant : comparisons) {
+    Json::Array found;
+    for (const Json& hit : hits)
+      if (is_meant(hit["name"].as_text())) found.push_back(hit);
+    if (!found.empty()) return found;
   }
   return {};
 }
@@ -62,17 +65,20 @@ std::string full_name(const HandlerContext& context, const Json& hit) {
   }
 }
 
-/// Fusion's own files of that full name, whose endings the cloud doesn't show.
-Json::Array called_in_full(const HandlerContext& context, const std::string& asked, const std::string& shown,
-                           Json::Array hits) {
-  std::erase_if(hits, [&](const Json& hit) {
+/// The files of that name with its ending. `shown` is the name without it, as a search tells Fusion's own files.
+Json::Array with_full_name(const HandlerContext& context, const std::string& asked, const std::string& shown,
+                           const Json::Array& hits) {
+  Json::Array found;
+  for (const Json& hit : hits) {
     const std::string name = lower(hit["name"].as_text());
-    return name != lower(asked) && (name != lower(shown) || lower(full_name(context, hit)) != lower(asked));
-  });
-  return hits;
+    const bool may_be_meant = name == lower(shown);
+    if (name == lower(asked) || (may_be_meant && lower(full_name(context, hit)) == lower(asked))) found.push_back(hit);
+  }
+  return found;
 }
 
-/// Files of one place and name share it.
+/// A key that all files of one name in one folder share. The cloud is asked for the folder only where there are
+/// namesakes.
 std::string place_key(const HandlerContext& context, const Json& hit, const Json::Array& hits) {
   const auto is_namesake = [&](const Json& other) {
     return other["name"] == hit["name"] && other["projectId"] == hit["projectId"];
@@ -81,15 +87,16 @@ std::string place_key(const HandlerContext& context, const Json& hit, const Json
   return std::ranges::count_if(hits, is_namesake) == 1 ? key : key + "\n" + folder_of_hit(context, hit).value_or("");
 }
 
-/// The newest file of each design, and all that belongs to none: of a library, each delivery may be a file.
+/// The newest file of each design, whose files share folder and name; and all other files, also where those do, as the
+/// deliveries of a library may. `hits` come newest first, and so does what is found.
 Json::Array one_of_each_design(const HandlerContext& context, const Json::Array& hits) {
-  static const RE2 drawing(R"((?i)\.(?:fprj|fsch|fbrd)$)");
-  const auto is_drawing = [&](const Json& hit) { return RE2::PartialMatch(full_name(context, hit), drawing); };
+  static const RE2 design_file(R"((?i)\.(?:fprj|fsch|fbrd)$)");
+  const auto is_of_design = [&](const Json& hit) { return RE2::PartialMatch(full_name(context, hit), design_file); };
   std::map<std::string, Json::Array> places;
   for (const Json& hit : hits) places[place_key(context, hit, hits)].push_back(hit);
   Json::Array found;
   for (const Json::Array& files : std::views::values(places)) {
-    const bool is_design = files.size() > 1 && std::ranges::any_of(files, is_drawing);
+    const bool is_design = files.size() > 1 && std::ranges::any_of(files, is_of_design);
     found.insert(found.end(), files.begin(), is_design ? files.begin() + 1 : files.end());
   }
   std::ranges::stable_sort(found, newest_first);
@@ -105,43 +112,48 @@ Json folder_name(const HandlerContext& context, const Json& hit) {
   return answer.body["data"]["attributes"]["name"];
 }
 
-/// What an answer lists of one of several hits: {name, projectId, urn, projectName, lastModified}; where another one
-/// has its name, that with its ending, and `folder`.
-Json told_apart(const HandlerContext& context, const Json& hit, const Json::Array& hits) {
-  Json told = Json::object({{"name", hit["name"]},
-                            {"projectId", hit["projectId"]},
-                            {"urn", aps_file_id(hit["id"].as_text())},
-                            {"projectName", hit["projectName"]},
-                            {"lastModified", hit["lastModified"]}});
+/// What an answer lists of one of several hits: {name, projectId, urn, projectName, lastModified}. Where others have
+/// its name, its ending and `folder` tell it from them.
+Json candidate_row(const HandlerContext& context, const Json& hit, const Json::Array& hits) {
+  Json row = Json::object({{"name", hit["name"]},
+                           {"projectId", hit["projectId"]},
+                           {"urn", aps_file_id(hit["id"].as_text())},
+                           {"projectName", hit["projectName"]},
+                           {"lastModified", hit["lastModified"]}});
   const auto is_namesake = [&](const Json& other) {
     return lower(other["name"].as_text()) == lower(hit["name"].as_text());
   };
   if (std::ranges::count_if(hits, is_namesake) > 1) {
-    told.set("name", full_name(context, hit));
-    told.set("folder", folder_name(context, hit));
+    row.set("name", full_name(context, hit));
+    row.set("folder", folder_name(context, hit));
   }
-  return told;
+  return row;
+}
+
+/// The newest hit, with the others as `also_found`.
+CloudMatch newest_of(const HandlerContext& context, Json::Array hits) {
+  if (hits.empty()) return {};
+  hits.resize(std::min(hits.size(), kMostGuesses));
+  hits = one_of_each_design(context, hits);
+  CloudMatch newest{hits.front(), {}};
+  for (std::size_t i = 1; i < hits.size(); ++i) newest.also_found.push_back(candidate_row(context, hits[i], hits));
+  return newest;
 }
 
 }  // namespace
 
-CloudMatch cloud_file_called(HandlerContext& context, const std::string& asked, const Json& project_id,
-                             std::string_view hint) {
+CloudMatch find_cloud_file(HandlerContext& context, const std::string& asked, const Json& project_id,
+                           std::string_view hint) {
   static const RE2 own_file(R"((?i)(.+)\.(?:f3d|f3z|fprj|fsch|fbrd|flbr))");
   std::string shown = asked;
   const bool has_ending = RE2::FullMatch(asked, own_file, &shown);
-  Json::Array hits = files_containing(context, shown, project_id);
-  const Json::Array named = one_of_each_design(
-      context, has_ending ? called_in_full(context, asked, shown, std::move(hits)) : called_so(asked, hits));
-  const auto told = [&](const Json& hit) { return told_apart(context, hit, named); };
-  if (const Json* one = the_one("cloud_file", asked, named, told, hint)) return {*one, {}};
-  if (has_ending || hits.empty()) return {};
-
-  hits.resize(std::min(hits.size(), kMostGuesses));
-  hits = one_of_each_design(context, hits);
-  CloudMatch newest{hits.front(), {}};
-  for (std::size_t i = 1; i < hits.size(); ++i) newest.also_found.push_back(told_apart(context, hits[i], hits));
-  return newest;
+  const Json::Array hits = files_containing(context, shown, project_id);
+  const Json::Array named =
+      one_of_each_design(context, has_ending ? with_full_name(context, asked, shown, hits) : with_name(asked, hits));
+  const auto row = [&](const Json& hit) { return candidate_row(context, hit, named); };
+  if (const Json* one = the_one("cloud_file", asked, named, row, hint)) return {*one, {}};
+  if (has_ending) return {};  // who writes the ending means that very file
+  return newest_of(context, hits);
 }
 
 CloudFile resolve_cloud_file(HandlerContext& context, const Json& args) {
@@ -149,7 +161,7 @@ CloudFile resolve_cloud_file(HandlerContext& context, const Json& args) {
   const std::string query(trim(text_arg(args, "query")));
   if (project_id && id) return {*project_id, *id, arg_str(args, "name")};
   if (query.empty()) refuse_plainly("Provide query, or projectId + urn.");
-  CloudMatch match = cloud_file_called(context, query, args["projectId"], kWhichFileHint);
+  CloudMatch match = find_cloud_file(context, query, args["projectId"], kWhichFileHint);
   if (match.hit.is_null()) refuse_plainly(fill("No cloud file matching '{}'.", {query}));
   // The index may still know an older version.
   return {match.hit["projectId"].as_text(), aps_file_id(match.hit["id"].as_text()), opt_text_member(match.hit, "name"),

@@ -25,11 +25,11 @@ struct CloudMatch {
   Json::Array also_found;  // what the name may mean as well, for the answer's `alsoFound`
 };
 
-/// The file that a caller's name means; of a design's schematic, board and project, the one that was saved last. It is
-/// the one called exactly so; Ambiguous, with `hint`, is thrown for several. Where none is, the newest whose name
-/// contains the text. Ends the verb when the cloud can't be searched.
-CloudMatch cloud_file_called(HandlerContext& context, const std::string& asked, const Json& project_id,
-                             std::string_view hint);
+/// The file that a caller means by a name: the one of exactly that name, and without one the newest whose name contains
+/// it. A design's schematic, board and project count as one file, the one that was saved last. Throws Ambiguous, with
+/// `hint`, when several have exactly that name. Ends the verb when the cloud can't be searched.
+CloudMatch find_cloud_file(HandlerContext& context, const std::string& asked, const Json& project_id,
+                           std::string_view hint);
 
 std::string latest_version(const HandlerContext& context, const CloudFile& file);
 

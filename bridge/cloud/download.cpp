@@ -25,7 +25,7 @@ namespace {
 constexpr double kFetchSeconds = 300;
 constexpr std::size_t kInfoVersions = 20;
 
-/// The storage service checks the address itself; the user's token doesn't go there.
+/// The file's bytes.
 std::string fetch(const HandlerContext& context, const std::string& storage_id) {
   const StorageId stored = aps_split_storage_id(storage_id);
   const ApsResponse signed_url = aps_get(context, fill("/oss/v2/buckets/{}/objects/{}/signeds3download",
@@ -35,6 +35,7 @@ std::string fetch(const HandlerContext& context, const std::string& storage_id) 
     refuse_cloud_answer(
         "Could not get a download URL.",
         {{"httpStatus", signed_url.status}, {"body", signed_url.error ? Json::object() : signed_url.body}});
+  // The storage service checks the address itself; the user's token doesn't go there.
   HttpAnswer answer = http_get(*url, std::min(kFetchSeconds, seconds_left(context)));
   if (answer.status != 200)
     refuse_cloud_answer(fill("Download failed (HTTP {}).", {std::to_string(answer.status)}),
@@ -42,7 +43,7 @@ std::string fetch(const HandlerContext& context, const std::string& storage_id) 
   return std::move(answer.body);
 }
 
-/// For who has asked for a design, and got the file of it that was saved last.
+/// A sentence for who has asked for a design and got one of its files; empty for all others.
 std::string other_files_of_design(const std::string& query, const std::string& name) {
   const std::string design = name.substr(0, name.rfind('.')), ending = name.substr(design.size());
   const bool is_part_of_design = ending == ".fprj" || ending == ".fsch" || ending == ".fbrd";

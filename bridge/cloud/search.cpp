@@ -25,6 +25,13 @@ constexpr std::int64_t kRecentLimit = 200;
 constexpr std::size_t kRelatedLimit = 10;
 constexpr std::size_t kRelatedHits = 12, kRelatedFolders = 6;
 
+/// How many levels below the first folders are looked into, and how many folders at most.
+struct FolderScan {
+  int depth;
+  std::size_t budget;
+};
+constexpr FolderScan kScanRelated{1, 12}, kScanProject{2, 60};
+
 /// A search may take the fiftieth part of the requests that the month has left.
 constexpr std::int64_t kShare = 50;
 constexpr std::int64_t kRequestsPerProject = 2;
@@ -131,28 +138,38 @@ std::vector<WalkEntry> folders_of(const HandlerContext& context, const std::vect
   return folders;
 }
 
+/// What is found without the index.
 struct Fallback {
-  std::vector<WalkEntry> related;
-  std::vector<Json> results;
-  bool whole = true;  // all shortened queries were asked that were needed
+  std::vector<WalkEntry> related;  // folders of files with similar names
+  std::vector<Json> results;       // the files in there that have all the words
+  bool cut_short = false;          // looking for similar names would have taken too many requests
 };
+
+/// Drops the query's last words one by one, until the index knows files of what is left.
+void find_related_folders(const HandlerContext& context, const std::vector<std::string>& words,
+                          const std::vector<WalkEntry>& walked, const Scope& scope, Fallback& found) {
+  const bool is_limited = !scope.filter.project_id;
+  const auto requests = static_cast<std::int64_t>(walked.size());  // for each shortened query
+  std::int64_t left = scope.affordable - kRequestsPerProject * requests;
+  WalkCounts ignored;
+  for (std::size_t count = words.size() - 1; count > 0 && found.related.empty(); --count) {
+    left -= requests;
+    if (is_limited && left < 0) {
+      found.cut_short = true;
+      return;
+    }
+    const CloudQuery beginning{.text = first_words(words, count), .limit = kRelatedLimit, .index_only = true};
+    found.related = folders_of(context, aps_search_parallel(context, walked, beginning, ignored));
+  }
+}
 
 Fallback look_into_folders(const HandlerContext& context, const std::vector<std::string>& words,
                            const std::vector<WalkEntry>& walked, const Scope& scope) {
-  const bool one_project = scope.filter.project_id.has_value();
-  const auto each = static_cast<std::int64_t>(walked.size());
-  std::int64_t left = scope.affordable - kRequestsPerProject * each;
   Fallback found;
-  WalkCounts ignored;
-  for (std::size_t count = words.size() - 1; count > 0 && found.related.empty(); --count) {
-    left -= each;
-    found.whole = one_project || left >= 0;
-    if (!found.whole) break;
-    const CloudQuery beginning{first_words(words, count), false, kRelatedLimit, true};
-    found.related = folders_of(context, aps_search_parallel(context, walked, beginning, ignored));
-  }
-  found.results = folder_name_scan(context, found.related, words, 1, 12);
-  if (found.results.empty() && one_project) found.results = folder_name_scan(context, walked, words, 2, 60);
+  find_related_folders(context, words, walked, scope, found);
+  found.results = folder_name_scan(context, found.related, words, kScanRelated.depth, kScanRelated.budget);
+  if (found.results.empty() && scope.filter.project_id)
+    found.results = folder_name_scan(context, walked, words, kScanProject.depth, kScanProject.budget);
   return found;
 }
 
@@ -174,6 +191,29 @@ std::string nothing_found_hint(const std::string& query, const Fallback& fallbac
                              first_folder.empty() ? "" : where});
 }
 
+/// The answer when the index knows no such file. `data` is what all answers of a search tell.
+Json without_index(const HandlerContext& context, const std::string& query, const std::vector<WalkEntry>& walked,
+                   const Scope& scope, const WalkCounts& counts, Json data) {
+  const Fallback fallback = look_into_folders(context, split_words(lower(query)), walked, scope);
+  Json related = Json::array();
+  for (const WalkEntry& folder : fallback.related)
+    related.push_back(Json::object(
+        {{"projectId", folder.project_id}, {"projectName", folder.project_name}, {"folderId", folder.folder_id}}));
+  const std::string result_count = std::to_string(fallback.results.size());
+  data.set("fallback", Json::object({{"source", kFallbackSource},
+                                     {"relatedFolders", std::move(related)},
+                                     {"count", fallback.results.size()},
+                                     {"results", fallback.results}}));
+  data.set("completeness", std::string(kCompleteness) + (fallback.cut_short ? kLeftOut : ""));
+  return Json::object(
+      {{"success", true},
+       {"output",
+        with_failures(fill("0 index match(es) for '{}'; {} by name in recent items", {query, result_count}), counts)},
+       {"data", std::move(data)},
+       {"shell", kShell},
+       {"_hint", nothing_found_hint(query, fallback)}});
+}
+
 Json search(const Json& args, HandlerContext& context) {
   const std::string query(trim(text_arg(args, "query")));
   const ActivityBanner banner(context, "Searching your hub", "cloud search for " + query);
@@ -184,40 +224,19 @@ Json search(const Json& args, HandlerContext& context) {
 
   WalkCounts counts;
   const std::vector<WalkEntry> folders = aps_walk_parallel(context, scope.hubs, scope.filter, counts);
-  const std::vector<std::string> words = split_words(lower(query));
-  std::vector<Json> hits = aps_search_parallel(context, folders, {query, true}, counts);
+  std::vector<Json> hits = aps_search_parallel(context, folders, {.text = query, .with_hub_ids = true}, counts);
   require_a_folder_read(counts);
   std::ranges::stable_sort(hits, newest_first);
 
   const std::size_t count = hits.size();
   hits.resize(std::min(count, static_cast<std::size_t>(limit)));
   Json data = Json::object({{"query", query}, {"count", count}, {"results", hits}, {"scanned", counts_json(counts)}});
-  if (count > 0)
-    return Json::object(
-        {{"success", true},
-         {"output", with_failures(fill("{} match(es) for '{}'", {std::to_string(count), query}), counts)},
-         {"data", std::move(data)},
-         {"shell", kShell},
-         {"_hint", fill(kFoundHint, {std::to_string(count), std::to_string(counts.projects)})}});
-
-  const Fallback fallback = look_into_folders(context, words, folders, scope);
-  Json related = Json::array();
-  for (const WalkEntry& folder : fallback.related)
-    related.push_back(Json::object(
-        {{"projectId", folder.project_id}, {"projectName", folder.project_name}, {"folderId", folder.folder_id}}));
-  const std::string result_count = std::to_string(fallback.results.size());
-  data.set("fallback", Json::object({{"source", kFallbackSource},
-                                     {"relatedFolders", std::move(related)},
-                                     {"count", fallback.results.size()},
-                                     {"results", fallback.results}}));
-  data.set("completeness", std::string(kCompleteness) + (fallback.whole ? "" : kLeftOut));
-  return Json::object(
-      {{"success", true},
-       {"output",
-        with_failures(fill("0 index match(es) for '{}'; {} by name in recent items", {query, result_count}), counts)},
-       {"data", std::move(data)},
-       {"shell", kShell},
-       {"_hint", nothing_found_hint(query, fallback)}});
+  if (count == 0) return without_index(context, query, folders, scope, counts, std::move(data));
+  return Json::object({{"success", true},
+                       {"output", with_failures(fill("{} match(es) for '{}'", {std::to_string(count), query}), counts)},
+                       {"data", std::move(data)},
+                       {"shell", kShell},
+                       {"_hint", fill(kFoundHint, {std::to_string(count), std::to_string(counts.projects)})}});
 }
 
 Json recent(const Json& args, HandlerContext& context) {
@@ -240,17 +259,17 @@ Json recent(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-/// The hit is a file or one of its versions.
 std::optional<std::string> folder_of_hit(const HandlerContext& context, const Json& hit) {
   const std::string project = aps_id(hit["projectId"].as_text()), id = hit["id"].as_text();
-  const char* const path =
-      contains(id, "fs.file:vf.") ? "/data/v1/projects/{}/versions/{}/item" : "/data/v1/projects/{}/items/{}";
+  const bool is_version = contains(id, "fs.file:vf.");
+  const char* const path = is_version ? "/data/v1/projects/{}/versions/{}/item" : "/data/v1/projects/{}/items/{}";
   const auto parent_in = [](const ApsResponse& answer) {
     return opt_text_member(answer.body["data"]["relationships"]["parent"]["data"], "id");
   };
   const ApsResponse answer = aps_get(context, fill(path, {project, url_component(id)}));
   if (answer.status != 200) return std::nullopt;
   if (const auto parent = parent_in(answer)) return parent;
+  // The answer for a version may lack the folder; that for its file has it.
   const auto item_id = opt_text_member(answer.body["data"], "id");
   if (!item_id) return std::nullopt;
   const ApsResponse item = aps_get(context, fill("/data/v1/projects/{}/items/{}", {project, url_component(*item_id)}));

@@ -33,11 +33,12 @@ bool signin_is_pending(HandlerContext& context) {
   return answer["data"]["signinPending"].is_true();
 }
 
-/// {email, name, userId}; asked once for each token.
+/// {email, name, userId}; asked for once with each token.
 Json signed_in_as(const HandlerContext& context) {
   const auto token = aps_access_token(context);
   if (!token) return {};
   const auto folder = aps_dir(context);
+  // The file doesn't hold the token itself. By its format, a byte 0xFF stands behind what is hashed.
   const std::string key = std::to_string(siphash13(*token + "\xFF"));
   const Json kept = aps_read_json(folder, kProfileCache);
   if (kept["key"] == Json(key)) return kept["info"];

@@ -2,8 +2,6 @@
 
 #include <re2/re2.h>
 
-#include <algorithm>
-#include <string_view>
 #include <utility>
 
 #include "bridge/cloud/cloud_file.h"
@@ -32,18 +30,18 @@ constexpr const char* kOpeningHint =
     "referenced parts and take longer). Poll fusion_get_app_state until activeDocument is the file. Pass {\"wait\": "
     "true} to block instead.";
 
-/// As against one of its files, or a 3D model of that name.
-bool is_design(const Json& opened) {
-  return opened["productType"] == Json("EcadDesignProductType") || opened["opening"]["fileExtension"] == Json("fprj");
-}
+/// Whether the add-in has opened, or tried to open, an electronics design. It may also be one of the design's files, or
+/// a 3D model of its name.
+bool is_about_design(const Json& args, const Json& reply) {
+  const Json& opened = reply["data"];
+  if (reply["success"].is_true())
+    return opened["productType"] == Json("EcadDesignProductType") || opened["opening"]["fileExtension"] == Json("fprj");
 
-/// The add-in opens the design of a name, and where there is none, its file. What else went wrong concerns the design.
-bool concerns_design(const Json& args, const Json& reply) {
-  if (reply["success"].is_true()) return is_design(reply["data"]);
-  const std::string error = lower(reply["error"].as_text());
-  return text_member(args, "fileExtension").empty() && !args["fileId"].is_text() && !args["urn"].is_text() &&
-         std::ranges::none_of(std::initializer_list<std::string_view>{"not found", "no file", "could not find"},
-                              [&](std::string_view words) { return contains(error, words); });
+  const bool names_one_file =
+      !text_member(args, "fileExtension").empty() || args["fileId"].is_text() || args["urn"].is_text();
+  const Json& code = reply["errorCode"];
+  const bool found_nothing = code == Json("file_not_found") || code == Json("folder_not_found");
+  return !names_one_file && !found_nothing;
 }
 
 void report_blocking_dialogs(Json& reply, HandlerContext& context) {
@@ -57,39 +55,42 @@ void report_blocking_dialogs(Json& reply, HandlerContext& context) {
 }
 
 struct FoundFile {
-  Json match;  // the search's row
+  std::string asked;  // the caller's name for it
+  Json match;         // the search's row
   Json::Array also_found;
-  std::string asked;
 
   std::string name() const { return text_member(match, "name"); }
-  /// The design as a whole, whichever of its files was saved last, unless the caller named one by its ending.
-  Json by_urn() const {
+  /// For the command "open_by_urn": the design as a whole, whichever of its files was saved last, unless the caller
+  /// named one by its ending.
+  Json urn_args() const {
     static const RE2 ending(R"(\.[A-Za-z][A-Za-z0-9]{1,4}$)");
     return Json::object({{"urn", text_member(match, "id")},
                          {"intent", RE2::PartialMatch(asked, ending) ? Json() : Json("electronics")}});
   }
-  Json by_name() const { return Json::object({{"projectName", match["projectName"]}, {"fileName", name()}}); }
-  std::string found() const { return fill("Found '{}' in project {}", {name(), py_literal(match["projectName"])}); }
-  /// Sets `match`, then what stands beside it.
-  void tell(Json& data, const Json& beside = {}) const {
-    data.set("match", match);
-    data.merge(beside);
+  /// For the command "open_cloud_file".
+  Json name_args() const { return Json::object({{"projectName", match["projectName"]}, {"fileName", name()}}); }
+  std::string found_text() const {
+    return fill("Found '{}' in project {}", {name(), py_literal(match["projectName"])});
+  }
+  void tell_others(Json& data) const {
     if (!also_found.empty()) data.set("alsoFound", also_found);
   }
 };
 
-/// The cloud's index may know an address that Fusion doesn't.
+/// By its name when that fails: the cloud's index may know a URN that Fusion doesn't.
 Json open_found(const FoundFile& file, HandlerContext& context) {
-  const Json answer = context.addin("open_by_urn", file.by_urn());
+  const Json answer = context.addin("open_by_urn", file.urn_args());
   if (answer["success"].is_true()) return answer;
-  const Json by_name = context.addin("open_cloud_file", file.by_name());
+  const Json by_name = context.addin("open_cloud_file", file.name_args());
   return by_name["success"].is_true() ? by_name : answer;
 }
 
 Json open_and_wait(const FoundFile& file, HandlerContext& context) {
   Json answer = open_found(file, context);
-  file.tell(answer.member("data"));
-  if (answer["success"].is_true()) answer.member("data").set("postOpenScreenshot", screenshot_with_dialogs(context, 2));
+  Json& data = answer.member("data");
+  data.set("match", file.match);
+  file.tell_others(data);
+  if (answer["success"].is_true()) data.set("postOpenScreenshot", screenshot_with_dialogs(context, 2));
   return answer;
 }
 
@@ -97,9 +98,9 @@ Json open_in_background(const FoundFile& file, HandlerContext& context) {
   in_background(
       "opening of a cloud file",
       [file, own = HandlerContext(context.program_pointer(), context.caller())]() mutable { open_found(file, own); });
-  Json data;
-  file.tell(data, Json::object({{"opening", true}}));
-  return success({{"output", file.found() + " — opening in Fusion."},
+  Json data = Json::object({{"match", file.match}, {"opening", true}});
+  file.tell_others(data);
+  return success({{"output", file.found_text() + " — opening in Fusion."},
                   {"data", std::move(data)},
                   {"statusVerb", "fusion_get_app_state"},
                   {"_hint", kOpeningHint}});
@@ -108,15 +109,15 @@ Json open_in_background(const FoundFile& file, HandlerContext& context) {
 Json open_found_file(const Json& args, HandlerContext& context) {
   const std::string name(trim(arg_str(args, {"query", "fileName"}).value_or("")));
   if (name.empty()) return plain_failure("Missing query/fileName.");
-  CloudMatch found = cloud_file_called(context, name, args["projectId"], kWhichFileHint);
-  const FoundFile file{std::move(found.hit), std::move(found.also_found), name};
+  CloudMatch found = find_cloud_file(context, name, args["projectId"], kWhichFileHint);
+  const FoundFile file{name, std::move(found.hit), std::move(found.also_found)};
   if (!file.match.is_object())
     return plain_failure(fill("No cloud file matching '{}'.", {name}),
                          {{"_hint", "Run fusion_aps_search to see candidates, or refine the query."}});
   if (!context.launcher() || context.fusion_pids().empty()) {
-    Json data;
-    file.tell(data, Json::object({{"openArgs", file.by_name()}}));
-    return success({{"output", file.found() + "."}, {"data", std::move(data)}, {"_hint", kStartFirstHint}});
+    Json data = Json::object({{"match", file.match}, {"openArgs", file.name_args()}});
+    file.tell_others(data);
+    return success({{"output", file.found_text() + "."}, {"data", std::move(data)}, {"_hint", kStartFirstHint}});
   }
   return args["wait"].is_true() ? open_and_wait(file, context) : open_in_background(file, context);
 }
@@ -126,7 +127,7 @@ Json open_found_file(const Json& args, HandlerContext& context) {
 Json handle_open_cloud_file(const Json& args, HandlerContext& context) {
   Json reply = context.addin("open_cloud_file", args);
   const bool opened = reply["success"].is_true();
-  if (concerns_design(args, reply)) reply.set("openedDesign", true);
+  if (is_about_design(args, reply)) reply.set("openedDesign", true);
   if (!opened) report_blocking_dialogs(reply, context);
   reply.member("data").set("postOpenScreenshot", screenshot_with_dialogs(context, opened ? 2 : 1));
   return reply;

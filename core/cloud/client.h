@@ -2,7 +2,8 @@
 //
 // All of them go through `aps_request`, which keeps two promises: the user is never
 // charged (free services only, counted against a monthly cap), and the token goes
-// to Autodesk only, whatever address a caller or an answer gives.
+// to Autodesk only, whatever address a caller or an answer gives. The bytes of files
+// go to a storage service without it (bridge/cloud/upload.cpp and download.cpp).
 #pragma once
 
 #include <functional>

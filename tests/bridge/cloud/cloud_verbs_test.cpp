@@ -36,6 +36,11 @@ class CloudFiles : public testing::Test {
              {{"projectId", project_id}, {"folderId", folder_id}, {"localPath", path_text(file)}, {"fileName", name}}));
   }
 
+  /// The answer to a download of what that name means.
+  Json saved(const char* query) const {
+    return program.run("aps_download", Json::object({{"query", query}, {"saveDir", path_text(folder.path() / "got")}}));
+  }
+
   std::string make_folder(const std::string& name) const {
     const Json args = Json::object({{"projectId", project_id}, {"parentFolderId", root_id}, {"name", name}});
     return data("aps_create_folder", args)["folderId"].as_text();
@@ -49,7 +54,7 @@ class CloudFiles : public testing::Test {
 
 }  // namespace
 
-TEST_F(CloudFiles, GoUpAreFoundAndComeDown) {
+TEST_F(CloudFiles, GoUpIntoFoldersAndAreFound) {
   const std::string parts = make_folder("parts");
   upload("QFN 16 body.step", parts, "first");
   upload("list.txt", root_id, "x");  // the top folder's contents and the index both tell of it
@@ -64,7 +69,10 @@ TEST_F(CloudFiles, GoUpAreFoundAndComeDown) {
   EXPECT_EQ(found["count"], Json(1)) << found;
   EXPECT_EQ(found["scanned"], Json::object({{"hubs", 1}, {"projects", 1}, {"folders", 1}}));
   EXPECT_EQ(data("aps_recent", Json::object())["results"].size(), 2);
+}
 
+TEST_F(CloudFiles, ComeDownWithTheirHistoryAndReplaceNothing) {
+  upload("QFN 16 body.step", root_id, "first");
   const Json query = Json::object({{"query", "qfn 16"}});
   const Json versions = data("aps_versions", query);
   EXPECT_EQ(versions["versionCount"], Json(1)) << versions;
@@ -77,31 +85,22 @@ TEST_F(CloudFiles, GoUpAreFoundAndComeDown) {
   ASSERT_EQ(write_file(saved["path"].as_text(), "edited since"), "");
   EXPECT_EQ(read_file(data("aps_download", download)["backup"].as_text()).text, "edited since");
   download.set("fileName", "../out.step");
-  EXPECT_EQ(data("aps_download", download)["name"], Json(".._out.step"));
+  EXPECT_EQ(data("aps_download", download)["name"], Json(".._out.step")) << "it stays in its folder";
 
-  for (const Json& request : desktop.control("asked", Json::object({{"where", "cloud"}}))["asked"].items())
-    EXPECT_EQ(request["hasToken"].is_true(), !request["command"].as_text().starts_with("/storage/")) << request;
+  for (const Json& request : desktop.control("asked", Json::object({{"where", "cloud"}}))["asked"].items()) {
+    const bool goes_to_storage = request["command"].as_text().starts_with("/storage/");
+    EXPECT_NE(request["hasToken"].is_true(), goes_to_storage) << request;
+  }
 }
 
-TEST_F(CloudFiles, AreTheOnesThatWereNamed) {
+TEST_F(CloudFiles, AreMeantByTheirWholeNamesFirst) {
   for (const char* name : {"cover.step", "old cover.step", "cover plate.step"}) upload(name, root_id, name);
-  const auto saved = [&](const char* query) {
-    return program.run("aps_download", Json::object({{"query", query}, {"saveDir", path_text(folder.path() / "got")}}));
-  };
   for (const char* query : {"cover.step", "Cover"})
     EXPECT_EQ(saved(query)["data"]["name"], Json("cover.step")) << query;
   EXPECT_EQ(saved("plate")["data"]["name"], Json("cover plate.step"));
   const Json newest = saved("cove")["data"];
   EXPECT_EQ(newest["name"], Json("cover plate.step")) << "none is called so";
   EXPECT_EQ(newest["alsoFound"].size(), 2) << newest;
-  upload("amp.fsch", root_id, "schematic");
-  upload("amp.fbrd", root_id, "board");
-  upload("amp.step", root_id, "model");
-  const Json design = saved("amp");
-  EXPECT_EQ(design["data"]["name"], Json("amp.fbrd")) << "the file that was saved last";
-  EXPECT_TRUE(contains(design["_hint"].as_text(), "amp.fsch")) << design;
-  EXPECT_EQ(saved("amp.fsch")["data"]["name"], Json("amp.fsch"));
-  EXPECT_EQ(saved("amp.flbr")["error"], Json("No cloud file matching 'amp.flbr'."));
 
   upload("lid.step", make_folder("old"), "old");
   upload("lid.step", make_folder("new"), "new");
@@ -110,6 +109,17 @@ TEST_F(CloudFiles, AreTheOnesThatWereNamed) {
   EXPECT_EQ(lids["candidates"][1]["folder"], Json("old"));
   upload("LID.step", root_id, "capitals");
   EXPECT_EQ(saved("LID")["data"]["name"], Json("LID.step")) << "only one is written so";
+}
+
+TEST_F(CloudFiles, OfOneDesignCountAsOne) {
+  upload("amp.fsch", root_id, "schematic");
+  upload("amp.fbrd", root_id, "board");
+  upload("amp.step", root_id, "model");
+  const Json design = saved("amp");
+  EXPECT_EQ(design["data"]["name"], Json("amp.fbrd")) << "the file that was saved last";
+  EXPECT_TRUE(contains(design["_hint"].as_text(), "amp.fsch")) << design;
+  EXPECT_EQ(saved("amp.fsch")["data"]["name"], Json("amp.fsch"));
+  EXPECT_EQ(saved("amp.flbr")["error"], Json("No cloud file matching 'amp.flbr'."));
 }
 
 TEST_F(CloudFiles, OfALargeHubAreFoundWithinTheMonthsRequests) {
