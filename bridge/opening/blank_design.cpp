@@ -1,3 +1,5 @@
+// A new design in Fusion: an empty EAGLE schematic is written to the disk and opened.
+
 #include <algorithm>
 #include <filesystem>
 
@@ -35,7 +37,7 @@ std::string document_name(const Json& args) {
   return name.empty() ? usual_name() : name;
 }
 
-/// Whether an open document has the file's name, and isn't what the blank file shows.
+/// Whether an open document has the file's name and isn't the blank one that was opened from it.
 bool is_open_with_content(const Json::Array& open, const fs::path& file) {
   return std::ranges::any_of(open, [&](const Json& document) {
     const bool is_blank = document["asOpened"].is_true() && document["openedFrom"].is_text() &&

@@ -121,7 +121,9 @@ Json start_in_background(const EagleFiles& files, const Json& args, HandlerConte
 }  // namespace
 
 std::int64_t count_board_parts(const std::string& board) {
-  return static_cast<std::int64_t>(split(read_file(board).text, "<element ").size()) - 1;
+  const std::vector<std::string> pieces =
+      split(read_file(board).text, "<element ");  // one begins behind each part's tag
+  return std::ssize(pieces) - 1;
 }
 
 Json shell_permission(const Json& agent_status) {

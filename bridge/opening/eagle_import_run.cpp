@@ -23,7 +23,7 @@ namespace {
 
 constexpr double kAgentSeconds = 10, kBetweenLooks = 3;
 constexpr int kStatusAttempts = 3;
-constexpr double kLongestTurn = 300, kApprovalSeconds = 300;
+constexpr double kOtherImportSeconds = 300, kApprovalSeconds = 300;
 constexpr double kDialogSeconds = 30;
 constexpr int kUsualLooks = 200, kBoardLooks = 40;
 constexpr std::int64_t kLongestDialogWait = 900;
@@ -141,7 +141,8 @@ void ask_fusion_to_import(HandlerContext& context) {
 
 int looks_for_schematic_dialog(const Json& args) {
   const std::int64_t seconds = int_arg(args, "_openDialogWaitSec", -1);
-  return seconds < 0 ? kUsualLooks : static_cast<int>(std::min(seconds, kLongestDialogWait) * 2 / 3);
+  if (seconds < 0) return kUsualLooks;
+  return static_cast<int>(static_cast<double>(std::min(seconds, kLongestDialogWait)) / kSecondsBetweenLooks);
 }
 
 /// The new design's board, once it has its parts; else the one that stayed empty.
@@ -176,15 +177,19 @@ Json finished(const Json& outcome, bool confirmed, bool stale_cancelled) {
   return reply;
 }
 
-/// Two imports would fill in each other's dialogs, so the second waits, though not for ever.
-std::unique_lock<std::mutex> take_turn() {
+/// Two imports would fill in each other's dialogs, so the second waits, though not for ever. No other one begins while
+/// the lock is held.
+std::unique_lock<std::mutex> wait_for_other_imports() {
   static std::mutex one_at_a_time;
-  std::unique_lock turn(one_at_a_time, std::try_to_lock);
-  for (const double since = now_secs(); !turn && now_secs() - since < kLongestTurn; turn.try_lock()) sleep_secs(1);
-  if (!turn)
-    refuse("import_running", "Not started: another EAGLE import is filling in Fusion's Open dialogs.",
-           "fusion_eagle_import_status tells how far it is; run this one when that has ended.");
-  return turn;
+  std::unique_lock lock(one_at_a_time, std::defer_lock);
+  const double deadline = now_secs() + kOtherImportSeconds;
+  while (!lock.try_lock()) {
+    if (now_secs() > deadline)
+      refuse("import_running", "Not started: another EAGLE import is filling in Fusion's Open dialogs.",
+             "fusion_eagle_import_status tells how far it is; run this one when that has ended.");
+    sleep_secs(1);
+  }
+  return lock;
 }
 
 }  // namespace
@@ -194,7 +199,7 @@ Json import_eagle_files(const EagleFiles& files, const Json& args, HandlerContex
     return failure("use_open_board_instead",
                    "kelo direct API unavailable - and this dialog-driven import FOREGROUNDS Fusion anyway.",
                    fill(kNoAgentHint, {files.board}));
-  const std::unique_lock turn = take_turn();
+  const std::unique_lock only_import = wait_for_other_imports();
   ImportRun run{.context = context, .number = begin_import()};
   run.keyboard_only = args["_forceTypeFallback"].is_true();
   require_approval(args, context);

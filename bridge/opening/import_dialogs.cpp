@@ -20,7 +20,6 @@
 
 namespace {
 
-constexpr const char* kFileNameBox = "1148";  // its id in every Open dialog of Windows
 constexpr double kAgentSeconds = 10;
 constexpr int kLateLooks = 200;
 constexpr double kBetweenLateLooks = 3, kQuietAfterClose = 30;

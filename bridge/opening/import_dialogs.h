@@ -12,6 +12,9 @@
 
 class HandlerContext;
 
+/// The automationId of the box for the file's name in every Open dialog of Windows.
+inline constexpr const char* kFileNameBox = "1148";
+
 /// Nothing when Fusion shows none. `problem` is set whenever the windows can't be listed.
 std::optional<std::int64_t> find_open_dialog(HandlerContext& context, std::optional<std::string>* problem = nullptr);
 

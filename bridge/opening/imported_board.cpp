@@ -47,12 +47,12 @@ std::optional<ImportedBoard> ImportedBoardSearch::look(HandlerContext& context) 
         document["openedFrom"].is_text() || is_among(others_, document))
       continue;
     Json::Array parts = parts_in_fusion(context, document);
-    const bool are_files = std::ranges::all_of(parts, [&](const Json& part) {
+    const bool all_in_file = std::ranges::all_of(parts, [&](const Json& part) {
       return parts_ && parts_->contains(part_key(part["name"].as_text(), part["package"].as_text()));
     });
     if (parts.empty())
       empty_.push_back(document);
-    else if (are_files)
+    else if (all_in_file)
       return ImportedBoard{document, std::move(parts)};
     else
       others_.push_back(document);

@@ -17,7 +17,6 @@
 
 namespace {
 
-constexpr double kBetweenLooks = 1.5;
 constexpr int kLooksPerCrashCheck = 4, kLooksForClosing = 8, kMostChained = 3;
 constexpr double kSettle = 0.8, kAfterImport = 2;
 constexpr double kNextDialogSeconds = 15;
@@ -43,7 +42,7 @@ std::string file_name(const OpenDialogStep& step) { return step.path.substr(step
 
 std::optional<std::int64_t> wait_for_dialog(ImportRun& run, const OpenDialogStep& step) {
   for (int look = 1; look <= step.looks; ++look) {
-    sleep_secs(kBetweenLooks);
+    sleep_secs(kSecondsBetweenLooks);
     // The dialog of the step before may still be fading away.
     const std::optional<std::int64_t> dialog = find_open_dialog(run.context, &run.listing_problem);
     if (dialog && dialog != run.last_dialog && !is_users_own_dialog(run.context, *dialog)) return dialog;
@@ -76,25 +75,28 @@ Json why_failed(const KeloAnswer& answer) {
 /// A dialog that can't be looked for isn't gone.
 bool is_open(ImportRun& run, std::int64_t dialog) { return window_state(run.context, dialog) != WindowState::gone; }
 
+/// By the accessible controls of the dialog. Where it stays open, the next way to name its box is tried.
 void set_file_name(ImportRun& run, std::int64_t dialog, const std::string& path, Typing& typing) {
   const Json selectors[] = {Json::object({{"name", "File name:"}, {"role", "Edit"}}),
-                            Json::object({{"automationId", "1148"}}), Json::object({{"role", "Edit"}, {"nth", 0}})};
+                            Json::object({{"automationId", kFileNameBox}}),
+                            Json::object({{"role", "Edit"}, {"nth", 0}})};
   for (const Json& selector : selectors) {
     Json args = selector;
     args.set("text", path);
     args.set("submit", true);
     const KeloAnswer answer = ask_agent(run, "desktop_ui_set", dialog, args, kSetSeconds);
-    if (answer && (answer.value()["success"].is_true() || answer.value()["data"]["set"].is_true())) {
-      typing.typed = true;
-      typing.via = Json::object({{"uia", selector}});
-      sleep_secs(kSettle);
-      if (!is_open(run, dialog)) return;
+    const bool is_set = answer && (answer.value()["success"].is_true() || answer.value()["data"]["set"].is_true());
+    if (!is_set) {
+      Json error = Json::object({{"via", "desktop_ui_set"}, {"selector", selector}});
+      if (answer) error.set("errorCode", answer.value()["errorCode"]);
+      error.set("error", why_failed(answer));
+      typing.errors.push_back(error);
       continue;
     }
-    Json error = Json::object({{"via", "desktop_ui_set"}, {"selector", selector}});
-    if (answer) error.set("errorCode", answer.value()["errorCode"]);
-    error.set("error", why_failed(answer));
-    typing.errors.push_back(error);
+    typing.typed = true;
+    typing.via = Json::object({{"uia", selector}});
+    sleep_secs(kSettle);
+    if (!is_open(run, dialog)) return;
   }
 }
 
@@ -145,7 +147,7 @@ struct Cancelled {
 Cancelled cancel_dialogs(ImportRun& run, std::int64_t dialog) {
   Cancelled cancelled{close_dialog(run.context, dialog)};
   while (cancelled.chained < kMostChained) {
-    sleep_secs(kBetweenLooks);
+    sleep_secs(kSecondsBetweenLooks);
     const std::optional<std::int64_t> next = find_open_dialog(run.context);
     if (!next) break;
     ++cancelled.chained;
@@ -162,9 +164,10 @@ Cancelled cancel_dialogs(ImportRun& run, std::int64_t dialog) {
 /// Only those that came up with the import: another "Untitled" may be the user's work.
 int close_empty_documents(ImportRun& run) {
   int closed = 0;
-  for (const Json& document : list_open_documents(run.context.addin_call()).value_or(Json::Array()))
-    if (document["name"].as_text().starts_with("Untitled") && !is_among(run.documents_before, document))
-      closed += close_unless_work(document, run.context.addin_call())["success"].is_true();
+  for (const Json& document : list_open_documents(run.context.addin_call()).value_or(Json::Array())) {
+    if (!document["name"].as_text().starts_with("Untitled") || is_among(run.documents_before, document)) continue;
+    if (close_unless_work(document, run.context.addin_call())["success"].is_true()) ++closed;
+  }
   return closed;
 }
 

@@ -23,10 +23,12 @@ struct ImportRun {
   std::optional<std::string> listing_problem = {};  // why the agent could not list the windows
 };
 
+inline constexpr double kSecondsBetweenLooks = 1.5;
+
 struct OpenDialogStep {
   std::string kind;  // "sch", "brd"
   std::string path;
-  int looks;  // how often the dialog is looked for, every 1.5 seconds
+  int looks;  // how often the dialog is looked for
   /// Without the dialog, the import goes on all the same.
   bool may_be_missing = false;
 };

@@ -77,7 +77,7 @@ struct LibraryFile {
   std::string file_name() const { return path.substr(path.rfind('/') + 1); }
 };
 
-/// "b'\x00A\n'", as Python prints bytes.
+/// "b'\x00A\n'", as Python prints bytes: shows what a spoilt file begins with.
 std::string bytes_literal(std::string_view bytes) {
   constexpr std::string_view kDigits = "0123456789abcdef";
   std::string out = "b'";
@@ -257,8 +257,8 @@ std::string open_in_fusion(HandlerContext& context, const LibraryFile& library, 
   return {};
 }
 
-/// Captures take the library from here when their caller names none.
-void remember(const HandlerContext& context, const std::string& path) {
+/// Notes the library that was opened last, by whatever verb. Captures take it when their caller names none.
+void note_opened_library(const HandlerContext& context, const std::string& path) {
   const Json record = Json::object({{"libraryPath", path}, {"at", now_secs()}});
   (void)write_file(context.settings_dir() / "open_library.json", json_text(record));
 }
@@ -276,7 +276,7 @@ Json open_library(const Json& args, HandlerContext& context) {
   const std::string problem = open_in_fusion(context, library, staged.path, args, data);
   if (!problem.empty())
     return plain_failure(problem, {{"_hint", kNotOpenedHint}, {"data", Json::object({{"filePath", library.path}})}});
-  remember(context, library.path);
+  note_opened_library(context, library.path);
   const Json coverage = bom_metadata_coverage(library.path);
   data.set("postOpenScreenshot", screenshot_with_dialogs(context, 2));
   return success({{"output", "Opened library: " + library.file_name()},

@@ -12,7 +12,7 @@ class HandlerContext;
 /// reject never reaches it, and older copies of the library are closed first.
 Json handle_open_lbr(const Json& args, HandlerContext& context);
 
-/// What a caller had opened last is the library of those verbs that are told none.
+/// The library that a caller has named last. Verbs on libraries take it when they are told none.
 void remember_library(const HandlerContext& context, const std::string& path);
 /// Empty when there was none.
 std::string last_library_path(const HandlerContext& context);

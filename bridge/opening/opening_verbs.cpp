@@ -8,7 +8,7 @@
 
 namespace {
 
-/// What a caller opens is from then on the library of those verbs that are told none.
+/// Other verbs open libraries on their way; only what a caller opens is remembered.
 Json open_lbr(const Json& args, HandlerContext& context) {
   Json reply = handle_open_lbr(args, context);
   if (reply["success"].is_true()) remember_library(context, reply["data"]["filePath"].as_text());

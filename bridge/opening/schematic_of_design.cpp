@@ -39,8 +39,8 @@ constexpr const char* kSwitchFailedHint =
     "(DesignProductType) it has no schematic; check fusion_get_app_state and open the electronics DESIGN document "
     "instead.";
 
-/// Without the blanks around it; empty when nothing else is there.
-std::string named(const Json& args, std::string_view key) {
+/// The name or path, without the blanks around it; empty when nothing else is there.
+std::string source_arg(const Json& args, std::string_view key) {
   return std::string(trim(arg_path(args, key).value_or("")));
 }
 
@@ -59,7 +59,7 @@ Json open_local_file(HandlerContext& context, std::string_view command, const st
 
 /// The one that the caller names, else the file beside the schematic; empty when there is none.
 std::string board_of(const std::string& schematic, const Json& args) {
-  if (std::string board = named(args, "brdPath"); !board.empty()) return board;
+  if (std::string board = source_arg(args, "brdPath"); !board.empty()) return board;
   std::string beside = schematic.substr(0, schematic.size() - 4) + ".brd";
   std::error_code error;
   return fs::is_regular_file(beside, error) ? beside : "";
@@ -78,14 +78,16 @@ Json open_eagle_schematic(const std::string& path, const Json& args, HandlerCont
 
 // A design in the cloud
 
+/// The attempt to open a design from the cloud.
 struct CloudOpen {
-  std::string via;
+  std::string via;  // for the caller
   Json answer;
+  bool by_exact_name = false;
 };
 
-std::string named_design(const Json& args) {
-  std::string query = named(args, "query");
-  return query.empty() ? named(args, "fileName") : query;
+std::string design_name_arg(const Json& args) {
+  std::string query = source_arg(args, "query");
+  return query.empty() ? source_arg(args, "fileName") : query;
 }
 
 /// The row of the document that was opened, wherever the user is by now. An unknown one may be a design.
@@ -99,7 +101,7 @@ Json opened_document(const Json& answer, HandlerContext& context) {
 
 Json no_schematic(const CloudOpen& opened, const Json& document, const Json& args, HandlerContext& context) {
   const Json wanted =
-      Json::object({{"query", named_design(args)}, {"limit", kCandidates}, {"projectId", args["projectId"]}});
+      Json::object({{"query", design_name_arg(args)}, {"limit", kCandidates}, {"projectId", args["projectId"]}});
   const Json search = handle_aps_search(wanted, context);
   Json candidates = Json::array();
   for (const Json& hit : search["data"]["results"].items())
@@ -130,8 +132,8 @@ Json open_cloud_schematic(CloudOpen opened, const Json& args, HandlerContext& co
   Json document = opened_document(opened.answer, context);
 
   // A design's 3D model bears the same name, and an address or a search may lead there.
-  const std::string name = named_design(args);
-  if (document["productType"] == Json(kMechanical) && opened.via != "open_cloud_file" && !name.empty()) {
+  const std::string name = design_name_arg(args);
+  if (document["productType"] == Json(kMechanical) && !opened.by_exact_name && !name.empty()) {
     const Json by_name = Json::object({{"fileName", name}, {"projectName", args["projectName"]}});
     if (const Json again = handle_open_cloud_file(by_name, context); again["success"].is_true()) {
       opened.via += " landed on a 3D/mechanical document, then open_cloud_file by exact name";
@@ -145,23 +147,24 @@ Json open_cloud_schematic(CloudOpen opened, const Json& args, HandlerContext& co
 // The actions
 
 Json open(const Json& args, HandlerContext& context) {
-  const std::string file = named(args, "filePath");
-  std::string schematic = named(args, "schPath");
+  const std::string file = source_arg(args, "filePath");
+  std::string schematic = source_arg(args, "schPath");
   if (schematic.empty()) schematic = file;
   if (lower(schematic).ends_with(".sch")) return open_eagle_schematic(schematic, args, context);
   if (lower(file).ends_with(".fsch"))
     return with_via(open_local_file(context, "import_electronics", file), "import_electronics (Fusion-native .fsch)");
 
-  if (const std::string urn = named(args, "urn"); !urn.empty()) {
+  if (const std::string urn = source_arg(args, "urn"); !urn.empty()) {
     const Json design = Json::object({{"urn", urn}, {"intent", "electronics"}});
     return open_cloud_schematic({"open_by_urn", context.addin("open_by_urn", design)}, args, context);
   }
-  if (const std::string name = named(args, "fileName"); !name.empty()) {
+  if (const std::string name = source_arg(args, "fileName"); !name.empty()) {
     const Json design =
         Json::object({{"fileName", name}, {"projectName", args["projectName"]}, {"folderPath", args["folderPath"]}});
-    return open_cloud_schematic({"open_cloud_file", handle_open_cloud_file(design, context)}, args, context);
+    const CloudOpen opened{"open_cloud_file", handle_open_cloud_file(design, context), true};
+    return open_cloud_schematic(opened, args, context);
   }
-  if (const std::string query = named(args, "query"); !query.empty()) {
+  if (const std::string query = source_arg(args, "query"); !query.empty()) {
     const Json design = Json::object({{"query", query}, {"projectId", args["projectId"]}, {"wait", true}});
     return open_cloud_schematic({"aps_open", handle_aps_open(design, context)}, args, context);
   }

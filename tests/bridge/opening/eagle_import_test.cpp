@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "bridge/common/refusal.h"
 #include "bridge/opening/import_dialogs.h"
 #include "bridge/opening/open_dialog_step.h"
@@ -10,6 +12,7 @@
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "tests/support/eventually.h"
 #include "tests/support/running_server.h"
 #include "tests/support/simulator.h"
 
@@ -29,9 +32,7 @@ std::string write_design(const std::filesystem::path& folder) {
 <element name="R2" library="parts" package="0603" value="" x="5" y="1"/></elements></board>)" +
                            tail),
             "");
-  std::string path = path_text(folder / "amp.sch");
-  std::replace(path.begin(), path.end(), '/', '\\');
-  return path;
+  return replace_all(path_text(folder / "amp.sch"), "/", "\\");
 }
 
 Json import_args(const std::string& schematic, std::string_view more = "{}") {
@@ -39,11 +40,10 @@ Json import_args(const std::string& schematic, std::string_view more = "{}") {
   return args.merge(*parse_json(more));
 }
 
-std::vector<std::string> open_dialogs(const Simulator& fusion) {
-  std::vector<std::string> titles;
-  for (const Json& window : fusion.control("state")["windows"].items())
-    if (window["title"] == Json("Open")) titles.push_back(window["image"].as_text());
-  return titles;
+std::ptrdiff_t open_dialog_count(const Simulator& fusion) {
+  const Json state = fusion.control("state");
+  return std::ranges::count_if(state["windows"].items(),
+                               [](const Json& window) { return window["title"] == Json("Open"); });
 }
 
 }  // namespace
@@ -126,48 +126,62 @@ TEST(new_electronics_from_eagle, KnowsItsBoardAmongThoseThatTheUserOpensMeanwhil
   EXPECT_TRUE(imported["documentName"].as_text().starts_with("Untitled")) << imported;
 }
 
-TEST(new_electronics_from_eagle, LeavesNoDialogBehindAndNoOtherWindowTouched) {
-  const Simulator fusion;
-  const TemporaryProgram program(fusion);
-  const std::string schematic = write_design(fusion.home());
-  const auto import = [&](std::string_view more) {
+/// Another program shows an Open dialog all the while. It is none of Fusion's, and stays as it is.
+class ImportBesideAnotherProgram : public testing::Test {
+ protected:
+  ImportBesideAnotherProgram() {
+    fusion.control("open_window", *parse_json(R"({"title": "Open", "className": "#32770", "role": "dialog"})"));
+  }
+  void TearDown() override {
+    EXPECT_EQ(open_dialog_count(fusion), 1) << "the other program's";
+    EXPECT_EQ(json_text(fusion.control("state")["touched"]), "[]");
+  }
+
+  Json import(std::string_view more = "{}") const {
     return program.run("new_electronics_from_eagle", import_args(schematic, more));
-  };
-  // Another program's Open dialog is none of Fusion's.
-  fusion.control("open_window", *parse_json(R"({"title": "Open", "className": "#32770", "role": "dialog"})"));
+  }
+  void agent_fails_at(const char* verb) const {
+    fusion.control("fault", Json::object({{"where", "agent"}, {"kind", "error"}, {"times", 3}, {"command", verb}}));
+  }
 
+  const Simulator fusion;
+  const TemporaryProgram program{fusion};
+  const std::string schematic = write_design(fusion.home());
+};
+
+TEST_F(ImportBesideAnotherProgram, OpensNoDialogWithoutTheUsersApproval) {
   fusion.control("settings", *parse_json(R"({"shell_approved": false, "shell_answer": "deny"})"));
-  EXPECT_EQ(import("{}")["errorCode"], Json("needs_approval"));
-  fusion.control("settings", *parse_json(R"({"shell_approved": true})"));
+  EXPECT_EQ(import()["errorCode"], Json("needs_approval"));
+}
 
+TEST_F(ImportBesideAnotherProgram, SaysThatFusionRefused) {
   fusion.control("fault",
                  *parse_json(R"({"where": "addin", "kind": "error", "times": 1, "command": "run_modeling_script"})"));
-  EXPECT_TRUE(import("{}")["dialogOpened"].is_false());
+  EXPECT_TRUE(import()["dialogOpened"].is_false());
+}
 
-  const Json fault = *parse_json(R"({"where": "agent", "kind": "error", "times": 3, "command": "desktop_ui_set"})");
-  fusion.control("fault", fault);
-  const Json by_keyboard = import("{}");
+TEST_F(ImportBesideAnotherProgram, TypesThePathWhereTheBoxCannotBeSet) {
+  agent_fails_at("desktop_ui_set");
+  const Json by_keyboard = import();
   EXPECT_TRUE(by_keyboard["success"].is_true()) << by_keyboard;
+}
 
-  Json no_typing = fault;
-  no_typing.set("command", "desktop_type");
-  fusion.control("fault", no_typing);
+TEST_F(ImportBesideAnotherProgram, ClosesADialogThatTakesNoPath) {
+  agent_fails_at("desktop_type");
   const Json stuck = import(R"({"_forceTypeFallback": true})");
   EXPECT_EQ(stuck["errorCode"], Json("open_dialog_stuck")) << stuck;
   EXPECT_TRUE(stuck["dialogClosed"].is_true());
-  EXPECT_EQ(open_dialogs(fusion).size(), 1u);
+}
 
-  // Nobody waits for the dialog, so it is late by its nature.
-  EXPECT_EQ(import(R"({"_openDialogWaitSec": 0})")["errorCode"], Json("open_dialog_not_seen"));
-  const auto late = [&] {
-    for (const Json& line : ledger_since(program.settings_dir(), 0))
-      if (line["action"] == Json("eagle_import_late_dialog_closed")) return true;
-    return false;
+TEST_F(ImportBesideAnotherProgram, ClosesADialogThatComesTooLate) {
+  const char* const without_waiting = R"({"_openDialogWaitSec": 0})";
+  EXPECT_EQ(import(without_waiting)["errorCode"], Json("open_dialog_not_seen"));
+  const auto is_closed = [&] {
+    return std::ranges::any_of(ledger_since(program.settings_dir(), 0), [](const Json& line) {
+      return line["action"] == Json("eagle_import_late_dialog_closed");
+    });
   };
-  for (int look = 0; look < 100 && !late(); ++look) sleep_secs(2);
-  EXPECT_TRUE(late());
-  EXPECT_EQ(open_dialogs(fusion).size(), 1u);
-  EXPECT_EQ(json_text(fusion.control("state")["touched"]), "[]");
+  EXPECT_TRUE(eventually(is_closed));
 }
 
 TEST(new_electronics_from_eagle, FillsInTheDialogsOfAFusionThatAnsweredTooLate) {
@@ -181,7 +195,7 @@ TEST(new_electronics_from_eagle, FillsInTheDialogsOfAFusionThatAnsweredTooLate) 
           R"({"where": "addin", "kind": "slow", "seconds": 200, "times": 1, "command": "run_modeling_script"})"));
   const Json imported = program.run("new_electronics_from_eagle", import_args(schematic));
   EXPECT_TRUE(imported["success"].is_true()) << imported;
-  EXPECT_TRUE(open_dialogs(fusion).empty());
+  EXPECT_EQ(open_dialog_count(fusion), 0);
 }
 
 TEST(drive_open_dialog_step, StopsAtACrashDialogAndCancelsItsOwn) {
@@ -219,5 +233,5 @@ TEST(drive_open_dialog_step, LeavesTheUsersDialogAloneWhenFusionNeededNoSecondOn
   drive_open_dialog_step(run, {.kind = "brd", .path = "amp.brd", .looks = 1, .may_be_missing = true});
   fusion.shows_dialog("file_dialog");
   sleep_secs(30);
-  EXPECT_EQ(open_dialogs(fusion).size(), 1u);
+  EXPECT_EQ(open_dialog_count(fusion), 1);
 }

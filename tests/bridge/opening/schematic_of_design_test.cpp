@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "core/channels/addin_client.h"
-#include "core/system/clock.h"
 #include "core/system/files.h"
+#include "tests/support/eventually.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -29,7 +29,8 @@ TEST_F(Designs, BeginWithABlankSchematic) {
   const Json created = run("schematic", R"({"action": " CREATE ", "name": "My Board 2"})");
   EXPECT_EQ(created["data"]["activeDocument"], Json("MyBoard2")) << created;
   const std::string path = created["schPath"].as_text();
-  EXPECT_EQ(read_file(path).text.size(), 1529u);
+  const Json blank = run("read_schematic", "{}");
+  EXPECT_EQ(blank["components"], Json::array()) << blank;
 
   // The caller's circuit is in that file now.
   ASSERT_EQ(write_file(path, "<eagle/>"), "");
@@ -64,29 +65,48 @@ TEST_F(Designs, AreOpenedWholeAlsoWhenTheirBoardWasSavedLast) {
   }
 }
 
-TEST_F(Designs, AreOpenedFromTheCloud) {
-  EXPECT_EQ(run("aps_open", R"({"query": "preamp"})")["errorCode"], Json("aps_not_signed_in"));
-  fusion.signs_in_to_cloud();
-  ASSERT_TRUE(run("save_to_cloud", R"({"documentName": "Untitled", "name": "Case"})")["success"].is_true());
-  ASSERT_TRUE(run("schematic", R"({"action": "create"})")["success"].is_true());
-  const Json saved = run("save_to_cloud", R"({"name": "Preamp"})");
-  ASSERT_TRUE(saved["success"].is_true()) << saved;
-  const std::string urn = saved["data"]["fileId"].as_text();
+/// With the design "Preamp" in the cloud, which is closed again.
+class CloudDesigns : public Designs {
+ protected:
+  void SetUp() override {
+    fusion.signs_in_to_cloud();
+    ASSERT_TRUE(run("schematic", R"({"action": "create"})")["success"].is_true());
+    const Json saved = run("save_to_cloud", R"({"name": "Preamp"})");
+    ASSERT_TRUE(saved["success"].is_true()) << saved;
+    urn = saved["data"]["fileId"].as_text();
+    close("Preamp");
+  }
 
+  std::string urn;
+};
+
+TEST_F(Designs, AreOpenedFromTheCloudByWhoIsSignedIn) {
+  EXPECT_EQ(run("aps_open", R"({"query": "preamp"})")["errorCode"], Json("aps_not_signed_in"));
+}
+
+TEST_F(CloudDesigns, AreOpenedWithTheirSchematicInFront) {
   const Json cases[] = {
       Json::object({{"action", "open"}, {"fileName", "Preamp"}}),
       Json::object({{"action", "open"}, {"query", "pream"}}),
       Json::object({{"action", "open"}, {"urn", urn}}),
   };
   for (const Json& args : cases) {
-    close("Preamp");
     const Json opened = program.run("schematic", args);
     EXPECT_TRUE(opened["success"].is_true() && opened["via"].as_text().ends_with(" + show_schematic")) << opened;
     EXPECT_EQ(document_in_front(), "Preamp v1");
+    close("Preamp");
   }
+  EXPECT_TRUE(run("show_project", R"({"query": "preamp"})")["success"].is_true());
+  EXPECT_EQ(document_in_front(), "Preamp v1");
+}
 
-  // The user clicks back to his own board as soon as the design is open.
-  close("Preamp");
+TEST_F(CloudDesigns, AreOpenedInTheBackgroundUnlessTheCallerWaits) {
+  EXPECT_TRUE(run("aps_open", R"({"query": "preamp"})")["data"]["opening"].is_true());
+  EXPECT_TRUE(eventually([&] { return document_in_front() == "Preamp v1"; })) << document_in_front();
+}
+
+TEST_F(CloudDesigns, AreFoundWhereverTheUserGoesMeanwhile) {
+  // He clicks back to his own board as soon as the design is open.
   const std::string his = path_text(fusion.home() / "his.brd");
   ASSERT_EQ(write_file(his, "<eagle version=\"9.6.2\"><drawing><layers/><board/></drawing></eagle>"), "");
   fusion.control("open_document", Json::object({{"path", his}}));
@@ -96,28 +116,28 @@ TEST_F(Designs, AreOpenedFromTheCloud) {
     if (command == "open_by_urn") addin_post(context, "activate_document", Json::object({{"name", "his"}}), 60);
     return answer;
   };
-  const Json shown = program.run("schematic", cases[2]);
+  const Json shown = program.run("schematic", Json::object({{"action", "open"}, {"urn", urn}}));
   program.program()->gates.around = nullptr;
   EXPECT_EQ(shown["data"]["documentName"], Json("Preamp")) << shown;
+}
 
+TEST_F(CloudDesigns, AreToldFrom3dModelsWhichHaveNoSchematic) {
+  ASSERT_TRUE(run("save_to_cloud", R"({"documentName": "Untitled", "name": "Case"})")["success"].is_true());
   const Json mechanical = run("schematic", R"({"action": "open", "fileName": "Case"})");
   EXPECT_EQ(mechanical["errorCode"], Json("not_an_electronics_design")) << mechanical;
   EXPECT_EQ(mechanical["candidates"].size(), 1u) << mechanical;
+}
 
-  EXPECT_TRUE(run("show_project", R"({"query": "preamp"})")["success"].is_true());
-  EXPECT_EQ(document_in_front(), "Preamp v1");
-  close("Preamp");
-  EXPECT_TRUE(run("aps_open", R"({"query": "preamp"})")["data"]["opening"].is_true());
-  for (int look = 0; look < 100 && document_in_front() != "Preamp v1"; ++look) sleep_secs(1);
-  EXPECT_EQ(document_in_front(), "Preamp v1");
-
+TEST_F(CloudDesigns, OfOneNameAreAskedAbout) {
   for (const char* folder : {"Old", "New"})
     fusion.control("put_design", Json::object({{"name", "PCB"}, {"folder", folder}}));
   const Json several = run("aps_open", R"({"query": "PCB"})");
   EXPECT_EQ(several["errorCode"], Json("ambiguous_cloud_file")) << several;
   EXPECT_EQ(several["candidates"].size(), 2u) << several;
+}
 
-  // Each delivery of a library makes a file of its own, in one folder.
+TEST_F(CloudDesigns, AreNotWhatTheDeliveriesOfALibraryAre) {
+  // Each delivery makes a file of its own, in one folder.
   for (const char* folder : {"1", "2"}) {
     const std::string library = path_text(fusion.home() / folder / "parts.lbr");
     ASSERT_EQ(write_file(library, "<eagle version=\"9.6.2\"><drawing><layers/><library/></drawing></eagle>"), "");
@@ -134,8 +154,9 @@ TEST_F(Designs, AreOpenedFromTheCloud) {
   EXPECT_EQ(deliveries[0]["name"], Json("parts.flbr")) << deliveries;
   const Json first = Json::object({{"urn", deliveries[1]["urn"]}});
   EXPECT_TRUE(program.run("open_cloud_file", first)["success"].is_true());
-  close("parts");
+}
 
+TEST_F(CloudDesigns, ThatDoNotOpenAreToldWithTheDialogInTheWay) {
   fusion.shows_dialog("save_changes");
   fusion.control("fault", *parse_json(R"({"where": "addin", "command": "open_cloud_file", "kind": "error"})"));
   const Json refused = run("open_cloud_file", R"({"fileName": "Preamp"})");
