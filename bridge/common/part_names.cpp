@@ -10,7 +10,6 @@
 #include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
-#include "core/base/choice.h"
 #include "core/base/likeness.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
@@ -180,11 +179,6 @@ ResolvedName LibraryNames::resolve(const std::string& wanted, std::string_view v
 
 ResolvedName resolve_library_name(const std::string& wanted, std::string_view view, const std::string& library_path) {
   return LibraryNames(library_path).resolve(wanted, view);
-}
-
-const std::string* only_component(const std::vector<std::string>& components, std::string_view argument) {
-  const auto told = [&](const std::string& name) { return Json::object({{std::string(argument), name}}); };
-  return the_one("component", "", components, told, fill("Pass {}.", {argument}));
 }
 
 Json edit_command(std::string_view name, std::string_view view) {

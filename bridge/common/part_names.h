@@ -43,9 +43,5 @@ class LibraryNames {
 
 ResolvedName resolve_library_name(const std::string& wanted, std::string_view view, const std::string& library_path);
 
-/// The component that a caller means who names none: the library's only one, null without any. Several are refused and
-/// listed; `argument` is how the verb is told which.
-const std::string* only_component(const std::vector<std::string>& components, std::string_view argument);
-
 /// The arguments of `electron_run` that show the part in the editor.
 Json edit_command(std::string_view name, std::string_view view);

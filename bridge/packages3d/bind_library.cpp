@@ -1,5 +1,6 @@
 #include "bridge/packages3d/bind_library.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <system_error>
 
@@ -42,21 +43,31 @@ lbr::LbrElement read_library(const std::string& path) {
   }
 }
 
-/// The one of that name; for an empty name the first that has the footprint, or any.
+const lbr::LbrElements& component_list(const lbr::LbrElement& root) {
+  static const lbr::LbrElements kNone;
+  const lbr::LbrElement* components = lbr::lbr_find_deep(root, "devicesets");
+  return components ? components->children : kNone;
+}
+
+/// For an empty name, whether it has any footprint.
+bool has_footprint(const lbr::LbrElement& component, const std::string& footprint) {
+  const std::vector<std::string> footprints = lbr::lbr_footprints_of(component);
+  return footprint.empty() ? !footprints.empty() : lbr::str_list_find_ci(footprints, footprint) != nullptr;
+}
+
+/// The component of that name; for an empty name the first with the footprint, else the first.
 const lbr::LbrElement& component_of(const lbr::LbrElement& root, const std::string& asked,
                                     const std::string& footprint) {
-  const lbr::LbrElement* components = lbr::lbr_find_deep(root, "devicesets");
-  const std::vector<std::string> names =
-      components ? lbr::lbr_find_all_named(components->children, "deviceset") : std::vector<std::string>();
-  if (names.empty()) refuse_plainly("no deviceset in the library");
-  if (asked.empty())
-    for (const lbr::LbrElement& component : components->children) {
-      const std::vector<std::string> own = lbr::lbr_footprints_of(component);
-      if (footprint.empty() ? !own.empty() : lbr::str_list_find_ci(own, footprint) != nullptr) return component;
-    }
-  const std::string& name = asked.empty() ? names.front() : asked;
-  const lbr::LbrElement* named = lbr::lbr_find_named_ci(components->children, "deviceset", name);
-  if (!named) refuse_plainly(fill("no deviceset {} in the library", {name}));
+  const lbr::LbrElements& components = component_list(root);
+  const lbr::LbrElement* first = lbr::lbr_find_child(components, "deviceset");
+  if (!first) refuse_plainly("no deviceset in the library");
+  if (asked.empty()) {
+    const auto fitting = std::ranges::find_if(
+        components, [&](const lbr::LbrElement& component) { return has_footprint(component, footprint); });
+    return fitting == components.end() ? *first : *fitting;
+  }
+  const lbr::LbrElement* named = lbr::lbr_find_named_ci(components, "deviceset", asked);
+  if (!named) refuse_plainly(fill("no deviceset {} in the library", {asked}));
   return *named;
 }
 
@@ -71,18 +82,16 @@ std::string footprint_of(const lbr::LbrElement& component, const std::string& as
                       {name, join(footprints, ", ")}));
 }
 
-/// Where the first of several was taken, and has a body of another model, the caller is asked which one he means:
-/// nothing is replaced that nobody named.
-void ask_for_what_is_not_named(const lbr::LbrElement& root, const lbr::LbrElement& component, const Json& args) {
-  if (text_arg(args, "deviceset").empty())
-    (void)only_component(lbr::lbr_find_all_named(lbr::lbr_find_deep(root, "devicesets")->children, "deviceset"),
-                         "deviceset");
-  const auto told = [](const std::string& name) { return Json::object({{"footprint", name}}); };
-  if (text_arg(args, "footprint").empty())
-    (void)the_one("footprint", "", lbr::lbr_footprints_of(component), told, "Pass footprint.");
+/// Refuses a call without that argument where it could mean several things.
+void require_named(const Json& args, const std::string& argument, std::string_view kind,
+                   const std::vector<std::string>& names) {
+  if (names.size() < 2 || !text_arg(args, argument).empty()) return;
+  Json::Array candidates;
+  for (const std::string& name : names) candidates.push_back(Json::object({{argument, name}}));
+  throw Ambiguous(kind, "", std::move(candidates), fill("Pass {}.", {argument}));
 }
 
-/// The answer of the mint, which has a `wip_urn`.
+/// Makes the 3D package. Answers what fusion_make_3d_package does, which has its `wip_urn`; ends the verb without one.
 Json mint(HandlerContext& context, const std::string& library, const std::string& model, const std::string& component,
           const std::string& footprint) {
   const std::string source = library_beginning_with(context, library, footprint);
@@ -105,11 +114,9 @@ std::string replace_library(const std::string& library, const std::string& bound
   return write_changed_file(library, bound, old);  // also without a copy: the mint took minutes
 }
 
-/// Into the file as it is now: a mint takes minutes, in which others may have edited it. Answers the pristine copy.
+/// Into the file as it is now: a mint takes minutes, in which others may have edited it. Answers the path of the copy
+/// from before the first binding; null when there is none.
 Json write_binding(const std::string& library, const std::string& component, const lbr::Package3dBinding& binding) {
-  const auto not_written = [&](const std::string& why) {
-    return Refusal{plain_failure("binding write failed: " + why, {{"wip_urn", binding.wip_urn}})};
-  };
   const std::string copy = library + ".prebind";
   const FileLock lock(library);
   const std::string problem = with_latest_file([&] {
@@ -119,7 +126,7 @@ Json write_binding(const std::string& library, const std::string& component, con
     if (!bound) return fill("the library has no {} on the footprint {}", {component, binding.footprint});
     return replace_library(library, *bound, copy, file.text);
   });
-  if (!problem.empty()) throw not_written(problem);
+  if (!problem.empty()) refuse_plainly("binding write failed: " + problem, {{"wip_urn", binding.wip_urn}});
   std::error_code error;
   return std::filesystem::exists(copy, error) ? Json(copy) : Json();
 }
@@ -171,7 +178,11 @@ Json bind_library(const Json& args, HandlerContext& context) {
                       {"libraryPath", *library},
                       {"_hint", text("already_bound_hint")},
                       {"package", footprint}});
-    if (is_body_of_another_model(context.settings_dir(), urn, hash)) ask_for_what_is_not_named(root, component, args);
+    // The body of another model is only replaced where the caller has named what it is on.
+    if (is_body_of_another_model(context.settings_dir(), urn, hash)) {
+      require_named(args, "deviceset", "component", lbr::lbr_find_all_named(component_list(root), "deviceset"));
+      require_named(args, "footprint", "footprint", lbr::lbr_footprints_of(component));
+    }
   }
 
   if (const auto refusal = write_protected(*library)) throw Refusal{*refusal};

@@ -46,8 +46,7 @@ class LibraryBuild {
   bool mint_parts(const BuildProgress& progress, const std::string& own_run) {
     const lbr::LbrElement combined = read_library_tree(source());
     for (const PartToBuild& part : parts_to_build_) {
-      for (const std::string& run : {text_arg(args_, "_cancelKey"), own_run})
-        if (!run.empty() && prove_run_cancel(context_.host(), run)) return false;
+      if (is_cancelled(text_arg(args_, "_cancelKey")) || is_cancelled(own_run)) return false;
       const Json result = build_part(part, combined);
       parts_.push_back(result);
       if (progress) progress(result, parts_.size(), parts_to_build_.size());
@@ -80,6 +79,8 @@ class LibraryBuild {
   }
 
  private:
+  bool is_cancelled(const std::string& run) const { return !run.empty() && prove_run_cancel(context_.host(), run); }
+
   /// The target once it exists, so that a run for the missing parts adds to what an earlier one bound.
   const std::string& source() const {
     std::error_code error;

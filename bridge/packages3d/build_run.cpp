@@ -197,7 +197,8 @@ Json handle_build_library_3d_start(const Json& args, HandlerContext& context) {
   // What can't be built is refused at once, not by a run.
   const bool complete = arg_path(args, "lbrPath") && !parts_to_build(args).empty();
   if (args["async"].is_false() || !complete) return build_now(context, args);
-  for (const char* key : {"task", "projectId", "folderId"}) (void)arg_str(args, key);  // tells what the run ignores
+  // An unusable one is listed as ignored by whoever reads it, and only this answer can tell that, not the run.
+  for (const char* key : {"task", "projectId", "folderId"}) (void)arg_str(args, key);
   BuildInFlight build(context, args);
   if (const std::string problem = build.announce(); !problem.empty()) return run_not_recorded(problem);
   const Json reply = build.start_reply();

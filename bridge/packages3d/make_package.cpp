@@ -55,12 +55,25 @@ Json warnings(const MintRequest& request, const Json& standing) {
   return warnings;
 }
 
-/// One mint, step by step. A step that can't go on throws the reply.
+/// One mint, step by step. A step that can't go on throws Refusal.
 class Mint {
  public:
   Mint(HandlerContext& context, const Json& args) : context_(context), args_(args), request_(args) {}
 
-  Json run() {
+  /// The verb's answer, also when a step refused.
+  Json run() try { return mint(); } catch (Refusal& refusal) {
+    return std::move(refusal.reply);
+  }
+
+  /// Only the design that this mint has begun. One that was saved may still be on its way to the cloud.
+  void discard_design() {
+    for (const Json& document : front_document(context_).documents)
+      if (document["documentId"] == generator_ && document["isSaved"].is_false())
+        close_unless_work(document, context_.addin_call());
+  }
+
+ private:
+  Json mint() {
     work_folder_ = mint_work_folder(context_, args_);
     source_ = step_source_record(request_.model);
     start_generator();
@@ -84,14 +97,6 @@ class Mint {
     return not_saved(result, answer);
   }
 
-  /// Only the design that this mint has begun. One that was saved may still be on its way to the cloud.
-  void discard_design() {
-    for (const Json& document : front_document(context_).documents)
-      if (document["documentId"] == generator_ && document["isSaved"].is_false())
-        close_unless_work(document, context_.addin_call());
-  }
-
- private:
   void start_generator() {
     const Json opened = handle_open_lbr(Json::object({{"filePath", request_.library}}), context_);
     if (!opened["success"].is_true()) refuse_plainly(stage_error("open_lbr", opened));
@@ -152,9 +157,9 @@ class Mint {
 
   /// A mint that outlasts its time has lost its answer, not its design: a second one would lie beside it in the hub.
   Json late_answer(Json lost) {
+    const double deadline = now_secs() + kLongestMintSeconds;
     Json report = in_package_environment(context_, generator_, "report");
-    for (const double deadline = now_secs() + kLongestMintSeconds;
-         report["notRun"].is_true() && now_secs() < deadline;) {
+    while (report["notRun"].is_true() && now_secs() < deadline) {
       sleep_secs(2);
       report = in_package_environment(context_, generator_, "report");
     }
@@ -272,27 +277,21 @@ class Mint {
   Json before_, after_;
 };
 
-enum class AfterFailure { leave_design, discard_design };
-
-Json make_package(HandlerContext& context, const Json& args, AfterFailure after_failure) {
-  const EditorTurn turn;
-  std::optional<Mint> mint;
-  Json reply;
-  try {
-    reply = mint.emplace(context, args).run();
-  } catch (Refusal& refusal) {
-    reply = std::move(refusal.reply);
-  }
-  if (mint && !reply["success"].is_true() && after_failure == AfterFailure::discard_design) mint->discard_design();
-  return reply;
-}
-
 }  // namespace
 
-Json handle_make_3d_package(const Json& args, HandlerContext& context) {
-  return make_package(context, args, AfterFailure::leave_design);
+Json handle_make_3d_package(const Json& args, HandlerContext& context) try {
+  const EditorTurn turn;
+  return Mint(context, args).run();
+} catch (Refusal& refusal) {  // of what the caller has asked for
+  return std::move(refusal.reply);
 }
 
-Json make_3d_package_or_leave_nothing(HandlerContext& context, const Json& args) {
-  return make_package(context, args, AfterFailure::discard_design);
+Json make_3d_package_or_leave_nothing(HandlerContext& context, const Json& args) try {
+  const EditorTurn turn;
+  Mint mint(context, args);
+  Json reply = mint.run();
+  if (!reply["success"].is_true()) mint.discard_design();
+  return reply;
+} catch (Refusal& refusal) {
+  return std::move(refusal.reply);
 }

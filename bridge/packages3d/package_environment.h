@@ -11,7 +11,6 @@
 #include "lbr/element.h"
 
 class HandlerContext;
-struct FileText;
 
 /// "open_lbr failed: " and the error of that stage's answer.
 std::string stage_error(std::string_view stage, const Json& answer);

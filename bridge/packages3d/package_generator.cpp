@@ -1,4 +1,5 @@
-// The verb that makes a package's body with Fusion's own package generator.
+// The verb that makes a package's body with Fusion's own package generator, an add-in that Fusion brings along. The
+// work is done inside Fusion, by fusion/packages3d/generate_package.py.
 
 #include <algorithm>
 #include <iterator>
@@ -77,7 +78,7 @@ constexpr const char* kNoGeneratorHint =
     "Fusion's built-in ElectronicsPackageGenerator add-in was not found in this install (ships with 2024+ Fusion "
     "under webdeploy .../Api/InternalAddins). Update Fusion, or build the part with fusion_make_3d_package from "
     "a STEP instead.";
-constexpr const char* epg_generated_hint =
+constexpr const char* kGeneratedHint =
     "Generated an IPC-compliant parametric package via Fusion's built-in EPG{}{}. NEXT: fusion_screenshot_fusion "
     "for a visual check; pull_file the STEP for KiCad. HOW THE MARKING WORKS: the top surface is found from the "
     "WHOLE-chip bounding box - only upward planar faces in the top 5% height band count, largest area wins - and "
@@ -102,12 +103,13 @@ Json unknown_type(const std::string& type) {
                         {"_hint", kUnknownTypeHint}});
 }
 
-/// The generator reckons in cm.
-Json params_in_cm(const Json& params, bool already) {
+/// The generator reckons in cm, its callers in mm unless they say so.
+Json params_in_cm(const Json& args) {
+  const bool are_mm = !args["unitsCm"].is_true();
   Json converted = Json::object();
-  for (const auto& [name, value] : params.members()) {
+  for (const auto& [name, value] : object_arg(args, "params").members()) {
     const bool is_length = value.is_number() && std::ranges::find(kCounts, name) == std::end(kCounts);
-    converted.set(name, is_length && !already ? Json(value.as_double() / 10) : value);
+    converted.set(name, is_length && are_mm ? Json(value.as_double() / 10) : value);
   }
   return converted;
 }
@@ -128,7 +130,7 @@ std::string generated_hint(const Marking& marking, const std::string& step) {
   const char* how = marking.style == "engraved"
                         ? "an engraved cut"
                         : "RAISED WHITE text (silkscreen-style - high contrast on the dark body)";
-  return fill(epg_generated_hint,
+  return fill(kGeneratedHint,
               {marking.text.empty() ? "" : fill(", marked '{}' on the chip top as {}", {marking.text, how}),
                step.empty() ? "" : fill(", exported STEP to {}", {step})});
 }
@@ -140,7 +142,7 @@ Json handle_generate_package(const Json& args, HandlerContext& context) {
   const Marking marking = read_marking(args);
   const std::string step = text_arg(args, "outputStep");
   const Json request = Json::object({{"type", type},
-                                     {"params", params_in_cm(args["params"], args["unitsCm"].is_true())},
+                                     {"params", params_in_cm(args)},
                                      {"etch", marking.text},
                                      {"etchStyle", marking.style},
                                      {"etchDepthCm", marking.depth_cm},

@@ -19,7 +19,7 @@ Verb long_work_in_fusion(std::string_view name, VerbHandler handler) {
 
 VerbTable package_verbs() {
   return {
-      long_work_in_fusion("add_body", handle_attach_3d_package),  // the checks call it so
+      long_work_in_fusion("add_body", handle_attach_3d_package),  // hints of the check engine call it so
       long_work_in_fusion("attach_3d_package", handle_attach_3d_package),
       long_work_in_fusion("bind_library_3d", handle_bind_library_3d),
       long_work_in_fusion("build_library_3d", handle_build_library_3d_start),

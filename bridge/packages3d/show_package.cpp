@@ -41,7 +41,7 @@ struct Wanted {
   }
 };
 
-/// On that footprint; on any for an empty name.
+/// Whether the library has one on that footprint; on any for an empty name.
 bool has_3d_package(const lbr::LbrElement& root, const std::string& footprint = {}) {
   return std::ranges::any_of(lbr::lbr_find_all_deep(root, "package3d"), [&](const lbr::LbrElement* package3d) {
     const bool is_meant = footprint.empty() || lbr::lbr_find_named(lbr::lbr_contents(*package3d, "packageinstances"),
@@ -79,30 +79,37 @@ Json attach(HandlerContext& context, const Wanted& wanted) {
   return refusal;
 }
 
+/// The first of these footprints that has a 3D package; the others still have Fusion's Placeholder.
+std::optional<std::string> first_bound(const lbr::LbrElement& root, const std::vector<std::string>& footprints) {
+  for (const std::string& footprint : footprints)
+    if (has_3d_package(root, footprint)) return footprint;
+  return std::nullopt;
+}
+
+Json not_bound(const Wanted& wanted, const lbr::LbrElement& root, const std::vector<std::string>& meant) {
+  const bool others_are_bound = !meant.empty() && has_3d_package(root);
+  return plain_failure(
+      others_are_bound ? fill(text("footprint_not_bound"), {join(meant, " or ")}) : text("not_bound"),
+      {{"errorCode", "no_3d_package_bound"}, {"libraryPath", wanted.library}, {"_hint", text("not_bound_hint")}});
+}
+
 Json show(HandlerContext& context, const Wanted& wanted) try {
   const lbr::LbrElement root = read_library_tree(wanted.library);
   const std::vector<std::string> meant = footprints_meant(wanted.library, wanted.name);
-  const std::vector<std::string> eligible = meant.empty() ? list_library_file(wanted.library).packages : meant;
-  // The first may be one that still has its Placeholder.
-  const auto bound =
-      std::ranges::find_if(eligible, [&](const std::string& footprint) { return has_3d_package(root, footprint); });
-  const bool is_bound = bound != eligible.end();
-  const std::string source = is_bound ? library_beginning_with(context, wanted.library, *bound) : wanted.library;
+  const std::optional<std::string> bound =
+      first_bound(root, meant.empty() ? list_library_file(wanted.library).packages : meant);
+  const std::string source = bound ? library_beginning_with(context, wanted.library, *bound) : wanted.library;
   const Json opened = handle_open_lbr(Json::object({{"filePath", source}}), context);
   if (opened["commandRan"].is_false()) return opened;
   if (!opened["success"].is_true()) return plain_failure(stage_error("open_lbr", opened));
-  if (!is_bound)
-    return plain_failure(
-        !meant.empty() && has_3d_package(root) ? fill(text("footprint_not_bound"), {join(meant, " or ")})
-                                               : text("not_bound"),
-        {{"errorCode", "no_3d_package_bound"}, {"libraryPath", wanted.library}, {"_hint", text("not_bound_hint")}});
+  if (!bound) return not_bound(wanted, root, meant);
   const Json entered = open_package_generator(context, source, opened["data"]["documentId"]);
   if (!entered["success"].is_true())
     return plain_failure(stage_error("Create3DPackage", entered), {{"_hint", text("not_entered_hint")}});
 
   Json reply = success({{"view", kView}, {"name", wanted.name}, {"libraryPath", wanted.library}});
   add_picture(context, generator_of(entered), reply);
-  document_opened_by(context, entered);  // for the list of scratch
+  document_opened_by(context, entered);  // notes the generator's design as scratch
   return wanted.with_wrapper(reply);
 } catch (Refusal& refusal) {
   return std::move(refusal.reply);

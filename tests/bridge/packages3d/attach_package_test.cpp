@@ -71,17 +71,18 @@ TEST_F(AttachPackageTest, LeavesTheUsersDraftOfTheLibrarysNameAloneWhenTheCopyIs
   fusion.control("open_document", Json::object({{"path", draft}, {"modified", true}}));
   HandlerContext user = program.context(), context = program.context();
   const Json his = user.addin("get_app_state")["data"]["documentId"];
-  std::vector<Json> copies;
-  Json generated_from;
+  // As soon as the verb has opened its copy and looks what is in front, that copy is closed.
+  Json copy, generated_from;
+  bool is_closed = false;
   context.send_addin_commands_with([&](std::string_view command, const Json& args) {
-    if (command == "get_app_state" && copies.size() == 1) {
-      user.addin("close_document", Json::object({{"documentId", copies[0]}}));
-      copies.push_back(nullptr);
+    if (command == "get_app_state" && copy.is_text() && !is_closed) {
+      user.addin("close_document", Json::object({{"documentId", copy}}));
+      is_closed = true;
     }
     const Json answer = user.addin(command, args);
-    if (args["command"].as_text().starts_with("Document.newDesignFromLocal"))
-      copies.push_back(answer["data"]["openedId"]);
-    if (args["command"].as_text().starts_with("Electron.Create3DPackage")) generated_from = args["documentId"];
+    const std::string& typed = args["command"].as_text();
+    if (typed.starts_with("Document.newDesignFromLocal") && copy.is_null()) copy = answer["data"]["openedId"];
+    if (typed.starts_with("Electron.Create3DPackage")) generated_from = args["documentId"];
     return answer;
   });
   const Json reply =

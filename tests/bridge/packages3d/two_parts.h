@@ -5,8 +5,10 @@
 
 #include <string>
 
+#include "bridge/views/part_in_3d.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
+#include "lbr/xml.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -27,6 +29,13 @@ inline constexpr const char* kTwoParts = R"(<?xml version="1.0" encoding="utf-8"
 <technologies><technology name=""/></technologies></device></devices></deviceset>
 </devicesets></library></drawing></eagle>
 )";
+
+/// The 3D package of a component's first footprint in that file; empty without one.
+inline std::string urn_in(const std::string& library, const std::string& component) {
+  const lbr::LbrElement root = lbr::lbr_parse(read_file(library).text);
+  const lbr::LbrElement* device = find_device_with_footprint(root, component);
+  return linked_package3d_urn(root, component, lbr::lbr_attr_text(device->attributes, "package"));
+}
 
 class TwoParts : public testing::Test {
  protected:
