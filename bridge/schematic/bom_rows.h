@@ -7,6 +7,6 @@
 /// "schematic_data" answered. A pin that is joined to several pads gives a row for each.
 Json components_to_bom_rows(const Json& schematic);
 
-/// Takes out of `board_only`, designators that no row has, those that the schematic has all the same: a logo or a
-/// frame, which has no pads, and what is inside a module.
+/// `board_only` lists the board's designators for which there is no row. Takes those out of it that the schematic has
+/// all the same: parts without pads, such as a logo, and parts inside a module.
 void forget_drawn_parts(const Json& schematic, Json& board_only);

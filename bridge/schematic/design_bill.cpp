@@ -35,9 +35,9 @@ Json part_rows(const DesignParts& parts) {
 }
 
 void forget_parts_off_the_board(DesignParts& parts) {
+  if (!parts.schematic["components"].is_array()) return;
   std::set<std::string> placed;
   for (const Json& part : parts.board["parts"].items()) placed.insert(part["designator"].as_text());
-  if (!parts.schematic["components"].is_array()) return;
   std::erase_if(parts.schematic.member("components").mutable_items(),
                 [&](const Json& part) { return !placed.contains(part["designator"].as_text()); });
 }

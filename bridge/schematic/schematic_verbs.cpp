@@ -28,7 +28,7 @@ constexpr std::string_view kEdits[] = {
     "variants",
 };
 
-/// The files of callers who name none.
+/// Where a verb writes when its caller names no file; {} is the design's name.
 struct OwnFile {
   std::string_view verb, path;
 };
