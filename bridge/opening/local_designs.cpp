@@ -47,7 +47,8 @@ LocalDesign open_file(HandlerContext& context, const std::string& file, int poll
   const Json answer =
       patient("execute_text_command",
               Json::object({{"command", "Document.newDesignFromLocal " + file}, {"opens", std::move(note)}}));
-  LocalDesign design{.id = {}, .name = {}, .error = answer["error"].as_text(), .earlier_copies = {}, .warnings = {}};
+  LocalDesign design;
+  design.error = answer["error"].as_text();
   if (answer["errorCode"] == Json("open_document_has_changes")) {  // that one came forward instead
     if (const Json& changed = answer["candidates"][0]; changed["openedFrom"].is_text())
       design.id = changed["documentId"];

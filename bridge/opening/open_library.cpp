@@ -145,15 +145,24 @@ Json invalid_library(const LibraryFile& library, const lbr::LbrPreflightReport& 
                        {"_hint", kInvalidHint}});
 }
 
-/// What was open before, but for the copies of that file which the program opened and nobody has changed. A library
-/// that only bears its name is somebody's own.
+/// Closes the copies of that file which the program opened and nobody has changed. A library that only bears its name
+/// is somebody's own. Answers the documents that stay open.
 Json::Array close_stale_copies(HandlerContext& context, const std::string& path) {
-  Json::Array open = list_open_documents(context.addin_call()).value_or(Json::Array());
-  std::erase_if(open, [&](const Json& document) {
-    return is_copy_of(document, path) &&
-           close_documents_when_idle(context, document, kCloseSeconds, context.addin_call())["closed"].is_true();
-  });
+  Json::Array open;
+  for (const Json& document : list_open_documents(context.addin_call()).value_or(Json::Array())) {
+    const bool is_closed =
+        is_copy_of(document, path) &&
+        close_documents_when_idle(context, document, kCloseSeconds, context.addin_call())["closed"].is_true();
+    if (!is_closed) open.push_back(document);
+  }
   return open;
+}
+
+/// For the name of a temporary file: the milliseconds of the last weeks, in eight digits or more.
+std::string time_stamp() {
+  std::string stamp = std::to_string(static_cast<std::uint32_t>(static_cast<std::uint64_t>(now_secs() * 1000)));
+  while (stamp.size() < 8) stamp.insert(0, "0");
+  return stamp;
 }
 
 std::string without_symbol_ending(const std::string& name) {
@@ -217,9 +226,7 @@ struct Opening {
   /// Has Fusion write the library as a script: what it could not read isn't in there.
   Json verify(const std::string& symbol) {
     sleep_secs(2);
-    std::string stamp = std::to_string(static_cast<std::uint32_t>(static_cast<std::uint64_t>(now_secs() * 1000)));
-    stamp.insert(0, 8 - std::min<std::size_t>(stamp.size(), 8), '0');
-    const std::string path = path_text(context.host().temp_dir() / fill("_zurn_verify_{}.scr", {stamp}));
+    const std::string path = path_text(context.host().temp_dir() / fill("_zurn_verify_{}.scr", {time_stamp()}));
     context.addin("activate_document", Json::object({{"name", document_id}}));  // the user may have gone elsewhere
     const Json answer = context.addin("export_lbr", Json::object({{"outputPath", path}}));
     const bool exported = answer["success"].is_true();

@@ -122,7 +122,7 @@ class LibraryBuild {
                       {"orient", part.orient},
                       {"captureLabel", args_["capture"].is_false() ? Json() : Json(part.package)}});
     const Json minted = make_3d_package_or_leave_nothing(context_, request);
-    // One that still runs will have its design in the hub.
+    // A mint that still runs will have its design in the hub, and a model that can't fit never will.
     const bool is_final = minted["commandRan"].is_true() || minted["errorCode"] == Json("model_does_not_fit");
     if (minted["success"].is_true() || is_final) return minted;
     sleep_secs(2);
@@ -159,6 +159,7 @@ class LibraryBuild {
     if (!bindings_.empty()) {
       bound = args_["_keepOwnBodies"].is_true() ? lbr::lbr_rebind_footprints_text(file.text, bindings_)
                                                 : lbr::lbr_bind_package3d_text(file.text, bindings_);
+      // What has no place in the text is left out without a word.
       if (!contains(bound, bindings_.back().wip_urn)) return source() + " holds no footprints";
     }
     for (const auto& [component, binding] : own_bindings_) {

@@ -33,6 +33,7 @@ Json read_placement(const Json& given) {
   return placement;
 }
 
+/// Without apostrophes, and without the extension that `file_name` adds.
 std::string read_document_name(const Json& args, const std::string& model) {
   const std::string given = text_arg(args, "fileName");
   return replace_all(replace_all(given.empty() ? name_before_extension(model) + "_3d" : given, "'", ""), ".f3d", "");

@@ -118,8 +118,7 @@ TEST_F(AttachPackageTest, ShowsTheFootprintThatWasAskedFor) {
 }
 
 TEST_F(AttachPackageTest, KnowsAComponentOfSeveralFootprints) {
-  const std::string large = R"(<device name="L" package="R0805"/><device name="" package="R0603">)";
-  const std::string parts = replace_all(replace_all(kTwoParts, R"(<device name="" package="R0603">)", large),
+  const std::string parts = replace_all(with_device(kTwoParts, "R/10K", R"(<device name="L" package="R0805"/>)"),
                                         "</packages>", R"(<package name="R0805"/></packages>)");
   const auto bind = [&](const char* footprint) {
     ASSERT_EQ(write_file(library, lbr::lbr_bind_package3d_text(parts, {{footprint, "urn:1"}})), "");

@@ -96,9 +96,7 @@ TEST_F(BindLibraryTest, TakesTheFirstComponentUnlessThatLosesTheBodyOfAnotherMod
 }
 
 TEST_F(BindLibraryTest, TakesTheComponentsFirstFootprintUnlessAnotherIsNamed) {
-  const std::string two = replace_all(kTwoParts, R"(<devices>
-<device name="" package="SO8">)",
-                                      R"(<devices><device name="R" package="R0603"/><device name="" package="SO8">)");
+  const std::string two = with_device(kTwoParts, "LM358", R"(<device name="R" package="R0603"/>)");
   ASSERT_EQ(write_file(library, two), "");
   EXPECT_EQ(bind("{}")["package"], Json("R0603"));
   ASSERT_EQ(write_file(library, two), "");

@@ -30,6 +30,13 @@ inline constexpr const char* kTwoParts = R"(<?xml version="1.0" encoding="utf-8"
 </devicesets></library></drawing></eagle>
 )";
 
+/// The library's text with one more device of a component, ahead of its others.
+inline std::string with_device(std::string text, std::string_view component, std::string_view device) {
+  constexpr std::string_view kDevices = "<devices>";
+  const std::size_t begin = text.find(fill(R"(<deviceset name="{}")", {component}));
+  return text.insert(text.find(kDevices, begin) + kDevices.size(), device);
+}
+
 /// The 3D package of a component's first footprint in that file; empty without one.
 inline std::string urn_in(const std::string& library, const std::string& component) {
   const lbr::LbrElement root = lbr::lbr_parse(read_file(library).text);

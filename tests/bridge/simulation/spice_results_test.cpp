@@ -21,7 +21,7 @@ TEST(decimate_points, KeepsEndsAndTurningPoints) {
 }
 
 TEST(decimate_points, ShowsAllOfASignalThatTurnsTooOften) {
-  ResultTable noisy;
+  ResultTable noisy;  // a signal that stays at 5, and one that goes up and down all the time, with a peak in row 617
   for (int i = 0; i < 1000; ++i) noisy.rows.push_back({0, 5, i == 617 ? 9.0 : i % 2});
   const std::vector<std::size_t> kept = decimate_points(noisy, {1, 2}, 22);
   EXPECT_LE(kept.size(), 22u);
