@@ -28,25 +28,30 @@ class Designs : public testing::Test {
 TEST_F(Designs, BeginWithABlankSchematic) {
   const Json created = run("schematic", R"({"action": " CREATE ", "name": "My Board 2"})");
   EXPECT_EQ(created["data"]["activeDocument"], Json("MyBoard2")) << created;
-  const std::string path = created["schPath"].as_text();
   const Json blank = run("read_schematic", "{}");
   EXPECT_EQ(blank["components"], Json::array()) << blank;
+  const Json without_ascii = run("schematic", R"({"action": "create", "name": "前置放大器"})");
+  EXPECT_TRUE(without_ascii["documentName"].as_text().starts_with("zurn-")) << without_ascii;
+}
 
-  // The caller's circuit is in that file now.
-  ASSERT_EQ(write_file(path, "<eagle/>"), "");
-  const Json again = run("schematic", R"({"action": "create", "name": "My Board 2"})");
-  EXPECT_EQ(again["documentName"], Json("MyBoard2-2")) << again;
+TEST_F(Designs, ReplaceNoCircuitOfTheirName) {
+  const auto create = [&] { return run("schematic", R"({"action": "create", "name": "amp"})"); };
+  const std::string path = create()["schPath"].as_text();
+  ASSERT_EQ(write_file(path, "<eagle/>"), "");  // where the caller has written his circuit
+  const Json second = create();
+  EXPECT_EQ(second["documentName"], Json("amp-2")) << second;
   EXPECT_EQ(read_file(path).text, "<eagle/>");
-  EXPECT_TRUE(
-      run("schematic", R"({"action": "create", "name": "前置放大器"})")["documentName"].as_text().starts_with("zurn-"));
-
-  const Json local =
-      program.run("schematic", Json::object({{"action", "open"}, {"schPath", again["schPath"]}, {"brdPath", ""}}));
-  EXPECT_TRUE(local["via"].as_text().starts_with("open_schematic")) << local;
-  EXPECT_TRUE(local["success"].is_true()) << local;
 
   ASSERT_TRUE(run("sch_text", R"({"text": "a", "at": [10, 10]})")["success"].is_true());
-  EXPECT_EQ(run("schematic", R"({"action": "create", "name": "My Board 2"})")["documentName"], Json("MyBoard2-3"));
+  EXPECT_EQ(create()["documentName"], Json("amp-3")) << "there is a text on the second, in Fusion";
+}
+
+TEST_F(Designs, AreOpenedFromTheDiskWithoutTheirBoard) {
+  const Json created = run("schematic", R"({"action": "create", "name": "amp"})");
+  const Json local =
+      program.run("schematic", Json::object({{"action", "open"}, {"schPath", created["schPath"]}, {"brdPath", ""}}));
+  EXPECT_TRUE(local["via"].as_text().starts_with("open_schematic")) << local;
+  EXPECT_TRUE(local["success"].is_true()) << local;
 }
 
 TEST_F(Designs, AreOpenedWholeAlsoWhenTheirBoardWasSavedLast) {

@@ -13,16 +13,16 @@ namespace {
 class BindLibraryTest : public TwoParts {
  protected:
   /// The library's LM358, unless told otherwise.
-  Json bind(const char* more) const {
-    return run("fusion_bind_library_3d",
-               {{"libraryPath", library}, {"stepPath", model("chip")}, {"deviceset", "LM358"}}, more);
+  Json bind(const Json& more) const {
+    Json args = Json::object({{"libraryPath", library}, {"stepPath", model("chip")}, {"deviceset", "LM358"}});
+    return program.run("fusion_bind_library_3d", args.merge(more));
   }
+  Json bind(const char* more = "{}") const { return bind(*parse_json(more)); }
 };
 
-TEST_F(BindLibraryTest, BindsEachComponentOnItsOwnFootprint) {
-  std::filesystem::permissions(library, std::filesystem::perms(0600));
+TEST_F(BindLibraryTest, BindsAComponentOnItsOwnFootprint) {
   const std::string near_by = path_text(std::filesystem::proximate(model("chip")));  // Fusion works in another folder
-  const Json second = bind(json_text(Json::object({{"deviceset", "R/10K"}, {"stepPath", near_by}})).c_str());
+  const Json second = bind(Json::object({{"deviceset", "R/10K"}, {"stepPath", near_by}}));
   ASSERT_TRUE(second["reopened"].is_true()) << second;
   EXPECT_EQ(urn_in(library, "R/10K"), second["wip_urn"].as_text());
   EXPECT_EQ(urn_in(library, "LM358"), "");
@@ -32,8 +32,11 @@ TEST_F(BindLibraryTest, BindsEachComponentOnItsOwnFootprint) {
   })) << "minted on the component's footprint, not on the library's first";
   EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "ZURN-R_10K-3D", "parts"}));
   EXPECT_EQ(second["untitledScratchClosed"].as_int(), 0) << "that one is the user's";
+}
 
-  const Json first = bind("{}");
+TEST_F(BindLibraryTest, BindsTheSameModelAnewOnlyWhenItIsForced) {
+  std::filesystem::permissions(library, std::filesystem::perms(0600));
+  const Json other = bind(R"({"deviceset":"R/10K"})"), first = bind();
   EXPECT_EQ(first["deviceset"].as_text(), "LM358") << first;
   const Json again = bind(R"({"force":"false"})");
   EXPECT_TRUE(again["alreadyBound"].is_true()) << again;
@@ -42,24 +45,24 @@ TEST_F(BindLibraryTest, BindsEachComponentOnItsOwnFootprint) {
   const Json forced = bind(R"({"force":true})");
   EXPECT_EQ(urn_in(library, "LM358"), forced["wip_urn"].as_text());
   EXPECT_FALSE(contains(read_file(library).text, first["wip_urn"].as_text()));
-  EXPECT_EQ(urn_in(library, "R/10K"), second["wip_urn"].as_text());
-  EXPECT_EQ(read_file(library + ".prebind").text, kTwoParts);
+  EXPECT_EQ(urn_in(library, "R/10K"), other["wip_urn"].as_text());
+  EXPECT_EQ(read_file(library + ".prebind").text, kTwoParts) << "from before the first binding";
   EXPECT_EQ(std::filesystem::status(library + ".prebind").permissions(),
             std::filesystem::status(library).permissions());
 }
 
 TEST_F(BindLibraryTest, PassesOnThatThePinsDoNotTellHowTheModelStands) {
   const Json marked = Json::object({{"stepPath", model("marked", R"({"mark":[-2,1.5]})")}});
-  EXPECT_FALSE(bind(json_text(marked).c_str()).contains("warnings"));
+  EXPECT_FALSE(bind(marked).contains("warnings"));
   const Json args = Json::object({{"stepPath", model("narrow", R"({"size":[10,2,4]})")}, {"force", true}});
-  EXPECT_EQ(bind(json_text(args).c_str())["warnings"].size(), 1u);
+  EXPECT_EQ(bind(args)["warnings"].size(), 1u);
 }
 
 TEST_F(BindLibraryTest, BindsAnewWhatWasCorrectedSince) {
-  bind("{}");
+  bind();
   const auto is_bound_anew = [&](const Json& more) {
     const std::string before = urn_in(library, "LM358");
-    const Json reply = bind(json_text(more).c_str());
+    const Json reply = bind(more);
     EXPECT_TRUE(reply["success"].is_true()) << reply;
     return urn_in(library, "LM358") != before;
   };
@@ -73,7 +76,7 @@ TEST_F(BindLibraryTest, BindsAnewWhatWasCorrectedSince) {
 
 TEST_F(BindLibraryTest, AComponentOnABoundFootprintGetsALinkOfItsOwn) {
   ASSERT_EQ(write_file(library, replace_all(kTwoParts, R"(package="R0603")", R"(package="SO8")")), "");
-  const Json first = bind("{}"), second = bind(R"({"deviceset":"R/10K"})");
+  const Json first = bind(), second = bind(R"({"deviceset":"R/10K"})");
   EXPECT_TRUE(second["bound"].is_true()) << second;
   EXPECT_EQ(urn_in(library, "R/10K"), second["wip_urn"].as_text());
   EXPECT_EQ(urn_in(library, "LM358"), first["wip_urn"].as_text());
@@ -87,18 +90,18 @@ TEST_F(BindLibraryTest, TakesTheFirstComponentUnlessThatLosesTheBodyOfAnotherMod
   EXPECT_TRUE(bind(R"({"deviceset":""})")["alreadyBound"].is_true());
 
   Json other = Json::object({{"deviceset", ""}, {"stepPath", model("other", R"({"mark":[-2,1.5]})")}});
-  const Json which = bind(json_text(other).c_str());
+  const Json which = bind(other);
   EXPECT_EQ(which["errorCode"], Json("ambiguous_component")) << which;
   EXPECT_EQ(which["candidates"], *parse_json(R"([{"deviceset":"LM358"},{"deviceset":"R/10K"}])"));
   EXPECT_EQ(read_file(library).text, bound);
   other.set("force", true);
-  EXPECT_EQ(bind(json_text(other).c_str())["deviceset"], Json("LM358"));
+  EXPECT_EQ(bind(other)["deviceset"], Json("LM358"));
 }
 
 TEST_F(BindLibraryTest, TakesTheComponentsFirstFootprintUnlessAnotherIsNamed) {
   const std::string two = with_device(kTwoParts, "LM358", R"(<device name="R" package="R0603"/>)");
   ASSERT_EQ(write_file(library, two), "");
-  EXPECT_EQ(bind("{}")["package"], Json("R0603"));
+  EXPECT_EQ(bind()["package"], Json("R0603"));
   ASSERT_EQ(write_file(library, two), "");
   const Json bound = bind(R"({"footprint":"so8"})");
   const lbr::LbrElement root = lbr::lbr_parse(read_file(library).text);
@@ -107,11 +110,11 @@ TEST_F(BindLibraryTest, TakesTheComponentsFirstFootprintUnlessAnotherIsNamed) {
 }
 
 TEST_F(BindLibraryTest, TakesFusionsEmptyPackageForNoBody) {
-  const Json first = bind("{}");
+  const Json first = bind();
   ASSERT_EQ(write_file(library, replace_all(read_file(library).text, R"(type="model")", R"(type="empty")")), "");
   EXPECT_EQ(run("show_3d_package", {{"libraryPath", library}, {"name", "SO8"}})["errorCode"],
             Json("no_3d_package_bound"));
-  const Json second = bind("{}");
+  const Json second = bind();
   EXPECT_TRUE(second["bound"].is_true()) << second;
   EXPECT_EQ(urn_in(library, "LM358"), second["wip_urn"].as_text());
 }
@@ -138,7 +141,7 @@ TEST_F(BindLibraryTest, MakesNoBodyForALibraryThatCantBeWritten) {
   std::filesystem::permissions(library, perms::owner_read);
   const Json part = Json::object({{"package", "SO8"}, {"lbrPath", library}, {"modelPath", model("chip")}});
   const Json args = Json::object({{"lbrPath", library}, {"parts", Json::array({part})}, {"async", false}});
-  for (const Json& reply : {bind("{}"), program.run("build_library_3d", args)})
+  for (const Json& reply : {bind(), program.run("build_library_3d", args)})
     EXPECT_EQ(reply["errorCode"], Json("write_protected")) << reply;
   std::filesystem::permissions(library, perms::owner_read | perms::owner_write);
   EXPECT_TRUE(fusion.asked("addin", "execute_text_command").empty());
