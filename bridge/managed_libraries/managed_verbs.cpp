@@ -101,6 +101,11 @@ constexpr const char* kPushCancelledHint =
     "onConfirm {} answered Fusion's Create New Version prompt with Cancel: nothing was pushed. onConfirm 'create', or "
     "none, pushes.";
 
+std::string pushed_hint(bool answered, const std::string& choice) {
+  if (!answered) return kPushFailedHint;
+  return choice == "create" ? kPushedHint : fill(kPushCancelledHint, {py_str_literal(choice)});
+}
+
 Json managed_library_push(const Json& args, HandlerContext& context) {
   ManagedRun run = run_managed_command(args, context, ManagedCommand::push, true);
   if (window_by_title(context, kCreateDialog, 6))
@@ -140,9 +145,7 @@ Json managed_library_push(const Json& args, HandlerContext& context) {
                        {"alerts", alerts},
                        {"warnings", run.library.warnings},
                        {"confirmed", confirmed},
-                       {"_hint", !answered ? kPushFailedHint
-                                 : push    ? kPushedHint
-                                           : fill(kPushCancelledHint, {py_str_literal(choice)})}});
+                       {"_hint", pushed_hint(answered, choice)}});
 }
 
 /// Fusion says so when there is nothing to pull, and waits for an answer.

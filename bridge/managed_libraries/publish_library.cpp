@@ -39,15 +39,16 @@ std::string short_error(const Json& answer, std::string_view command) {
 
 /// The installation's own project, else "Main", else the first.
 std::optional<std::string> choose_project(const Json& hubs, const std::string& own_id) {
-  std::vector<const Json*> projects;
+  std::vector<std::string> names;
   for (const Json& hub : hubs.items())
-    for (const Json& project : hub["projects"].items())
-      if (!project["name"].as_text().empty()) projects.push_back(&project);
-  if (projects.empty()) return std::nullopt;
-  const auto rank = [&](const Json* project) {
-    return std::pair(own_id.empty() || (*project)["id"].as_text() != own_id, (*project)["name"].as_text() != "Main");
-  };
-  return (*std::ranges::min(projects, {}, rank))["name"].as_text();
+    for (const Json& project : hub["projects"].items()) {
+      const std::string& name = project["name"].as_text();
+      if (name.empty()) continue;
+      if (!own_id.empty() && project["id"].as_text() == own_id) return name;
+      names.push_back(name);
+    }
+  if (names.empty()) return std::nullopt;
+  return std::ranges::count(names, "Main") > 0 ? "Main" : names.front();
 }
 
 class Publishing {

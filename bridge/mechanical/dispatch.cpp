@@ -19,7 +19,7 @@ namespace {
 
 using enum ClaimState::Kind;
 
-constexpr double kStaleSeconds = 86'401;
+constexpr double kStaleSeconds = 24 * 3600 + 1;  // more than a day
 
 struct ProcessState {
   std::mutex journals_mutex;

@@ -1,8 +1,9 @@
 // A write's way to the add-in and back, and what becomes of one that was left half-way.
 //
-// Two kinds of files outlive the request on purpose. A claim and its result stay until the journal holds the outcome:
-// without them the operation would pass for one that never ran. A fence stays for a day, unless the add-in has itself
-// turned the dispatch down: the command may still lie in a Fusion that stands still.
+// Two kinds of files (dispatch_files.h) outlive the request on purpose. The add-in's claim and its result stay until
+// the journal holds the outcome: without them the operation would pass for one that never ran. A fence is the program's
+// own claim, by which the add-in never runs the dispatch. It stays for a day, unless the add-in has itself turned the
+// dispatch down: the command may still lie in a Fusion that stands still.
 #pragma once
 
 #include <filesystem>

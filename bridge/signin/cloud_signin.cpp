@@ -191,11 +191,13 @@ std::string next_step_hint(const Opened& opened, const std::string& port) {
     return fill(cloud_hint_text("own_browser"),
                 {text_member(opened.browser, "name", "cached") + (profile.empty() ? "" : "/" + profile), port});
   }
-  const std::string error = first_chars(opened.extension_free["error"].as_text(), kShownOfError);
-  const std::string where = opened          ? text_member(opened.extension_free, "where", "the user's browser profile")
-                            : error.empty() ? ""
-                                            : ": " + error;
-  return fill(cloud_hint_text(opened.via), {where, port}) + cloud_hint_text("optional_extension");
+  std::string about;  // where the page is, or why it isn't open
+  const std::string& error = opened.extension_free["error"].as_text();
+  if (opened)
+    about = text_member(opened.extension_free, "where", "the user's browser profile");
+  else if (!error.empty())
+    about = ": " + first_chars(error, kShownOfError);
+  return fill(cloud_hint_text(opened.via), {about, port}) + cloud_hint_text("optional_extension");
 }
 
 Json next_steps(const Opened& opened, const Json& extension) {

@@ -24,19 +24,33 @@ TEST(consent_page, IsOpenedWhereTheUserSeesItAndClosedAfterwards) {
   EXPECT_TRUE(driven["surfaced"].is_true());
   EXPECT_EQ(driven["where"], Json("Chrome (Alex)"));
 
-  int probes = 0;
-  const auto signed_in = [&](HandlerContext&, const std::string& kind) { return ++probes > 1 && kind == "aps"; };
-  close_old_signin_windows(context, signed_in);
-  EXPECT_TRUE(desktop.asked("agent", "nbrowser_close_window").empty());
-  close_old_signin_windows(context, signed_in);
-  close_old_signin_windows(context, signed_in);
-  EXPECT_EQ(desktop.asked("agent", "nbrowser_close_window").size(), 1);
-  EXPECT_EQ(probes, 2);
+  const auto close_windows = [&](bool signed_in) {
+    close_old_signin_windows(context, [&](HandlerContext&, const std::string& kind) {
+      EXPECT_EQ(kind, "aps");
+      return signed_in;
+    });
+    return desktop.asked("agent", "nbrowser_close_window").size();
+  };
+  EXPECT_EQ(close_windows(false), 0);
+  EXPECT_EQ(close_windows(true), 1);
+  EXPECT_EQ(close_windows(true), 1) << "once is enough";
+}
 
+TEST(consent_page, IsOpenedWithoutTheBrowsersExtensionAsWell) {
+  const Simulator desktop(Simulator::Fusion::closed);
+  const TemporaryProgram program(desktop);
+  HandlerContext context = program.context();
   desktop.control("browser", Json::object({{"extension_installed", false}}));
-  EXPECT_TRUE(open_consent_page(context, url, nullptr)["agentOwned"].is_false());
+  const Json opened = open_consent_page(context, "https://cloud.example/consent", nullptr);
+  EXPECT_TRUE(opened["launched"].is_true() && opened["agentOwned"].is_false()) << opened;
+}
+
+TEST(consent_page, IsNotCalledOpenWhenTheAgentFails) {
+  const Simulator desktop(Simulator::Fusion::closed);
+  const TemporaryProgram program(desktop);
+  HandlerContext context = program.context();
   desktop.control("fault", Json::object({{"where", "agent"}, {"kind", "error"}}));
-  const Json failed = open_consent_page(context, url, " ");
+  const Json failed = open_consent_page(context, "https://cloud.example/consent", " ");
   EXPECT_TRUE(failed["launched"].is_false()) << failed;
   EXPECT_FALSE(failed["error"].as_text().empty());
 }

@@ -111,8 +111,9 @@ TEST_F(Signin, MovesTheRequestFromTheWrongBrowserToTheRightOne) {
   EXPECT_EQ(opened["signinOpenedVia"], Json("extension_free"));
   EXPECT_EQ(opened["signinWrongBrowser"], Json("edge / Default"));
   EXPECT_EQ(opened["signinWall"], Json("credentials"));
+}
 
-  changes_browser("extension_installed", true);
+TEST_F(Signin, GoesThroughThePageByTheAccountsMethod) {
   const Json asked = signin();
   EXPECT_EQ(asked["stage"], Json("method_required")) << asked;
   EXPECT_EQ(asked["methods"], Json::array({"google", "apple"}));
