@@ -65,7 +65,7 @@ Word read_word(std::string word) {
 
 std::set<Word> read_words(std::string_view value) {
   std::string text(value);
-  for (const auto& [sign, plain] : {std::pair("µ", "u"), {"μ", "u"}, {"Ω", "ohm"}, {"Ω", "ohm"}, {"±", " "}})
+  for (const auto& [sign, plain] : {std::pair("µ", "u"), {"μ", "u"}, {"Ω", "ohm"}, {"\u2126", "ohm"}, {"±", " "}})
     text = replace_all(text, sign, plain);
   re2::RE2::GlobalReplace(&text, rules().space_in_quantity, "\\1\\2");
   std::set<Word> words;
