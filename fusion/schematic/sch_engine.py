@@ -55,7 +55,7 @@ class Edit:
     def _type_commands(self):
         with sheet_shown(self.app, self.before, self.sheet.number), on_fine_grid(self.app):
             for command in self.commands:
-                if not command.startswith("GROUP"):
+                if not command.startswith("GROUP"):  # which only selects
                     self.steps += 1
                 type_line(self.app, command)
 

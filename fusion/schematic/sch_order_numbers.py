@@ -18,10 +18,10 @@ from order_rules import (
 
 
 def is_order_number(name):
-    return _source(name) is not None
+    return source_of(name) is not None
 
 
-def _source(name):
+def source_of(name):
     """Whose number an attribute holds: MAKER, STORE or a shop, as MOUSER; MOUSER2 is that of a second product.
 
     None for an attribute that holds no order number.
@@ -69,7 +69,7 @@ def _is_other_number(name, number, old_numbers):
     if name in old_numbers:
         replaced = [old_numbers[name]]
     else:
-        replaced = [old for key, old in old_numbers.items() if _source(key) == _source(name) and not _is_link(old)]
+        replaced = [old for key, old in old_numbers.items() if source_of(key) == source_of(name) and not _is_link(old)]
     return bool(replaced) and number not in replaced and not _is_link(number)
 
 

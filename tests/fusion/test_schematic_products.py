@@ -11,6 +11,7 @@ from test_schematic_parts import PartsTest
 
 
 def _device(name, package, *technologies):
+    """A variant with three pins; `technologies` are (name, {attribute: value})."""
     sets = "".join(
         f'<technology name="{rating}">'
         + "".join(f'<attribute name="{key}" value="{value}" constant="no"/>' for key, value in attributes.items())
@@ -25,6 +26,7 @@ def _device(name, package, *technologies):
 
 
 def _regulator(volts, number):
+    """Its technology."""
     return "", {"VALUE": volts, "PROD_ID": number}
 
 
@@ -218,8 +220,7 @@ class Ordering(ProductsTest):
         exec(bundle("schematic/sch_order_numbers.py"), module)
         header = (surroundings.TOP / "eda-checks/fabrication/bom_records.h").read_text("utf-8")
         lists = re.findall(r"k(?:Mpn|Manufacturer|Mouser|Digikey|Lcsc)Names\[\] = \{(.*?)\}", header, re.DOTALL)
-        source = module["numbers_lost"].__globals__["_source"]
-        sellers = [{source(name) for name in re.findall(r'"(.*?)"', one)} for one in lists]
+        sellers = [{module["source_of"](name) for name in re.findall(r'"(.*?)"', one)} for one in lists]
         self.assertEqual(sellers, [{"MAKER"}, {None}, {"MOUSER"}, {"DIGIKEY"}, {"LCSC"}])
 
     def test_libraries_lose_the_same_numbers(self):
