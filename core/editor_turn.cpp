@@ -17,7 +17,7 @@ namespace {
 /// One for the whole process, as there is one Fusion.
 class Editor {
  public:
-  /// False when others kept it for longer than that.
+  /// Waits so long at most; whether that was enough.
   bool take(std::string_view verb, bool keeps_design, double patience_seconds) {
     std::unique_lock lock(mutex_);
     if (is_taken_by_this_thread()) {
@@ -46,12 +46,12 @@ class Editor {
     if (--depth_ == 0) changed_.notify_all();
   }
 
-  /// The same.
+  /// Waits so long at most; whether that was enough.
   bool begin_change(const DesignTurn* turn, std::string_view verb, double patience_seconds) {
     std::unique_lock lock(mutex_);
     const auto is_free = [&] {
       if (depth_ > 0) return !keeps_design_ || is_taken_by_this_thread();
-      // Or one change after the other would go before him.
+      // Who waits to keep a design comes first: else one change after the other would go before him.
       return queue_.empty() || !queue_.front().keeps_design;
     };
     const bool is_taken = wait(lock, patience_seconds, is_free);
@@ -94,8 +94,8 @@ class Editor {
   std::deque<Waiting> queue_;                          // for the editor, in the order in which they came
   std::map<const DesignTurn*, EditorHolder> changes_;  // that go on now
   std::uint64_t next_ticket_ = 0;
-  int depth_ = 0;           // how often the editor is taken
-  std::thread::id thread_;  // by which
+  int depth_ = 0;           // 0 while the editor is free; more than 1 when its thread has taken it again
+  std::thread::id thread_;  // that has taken it
   bool keeps_design_ = false;
   EditorHolder holder_;
 };
