@@ -7,7 +7,7 @@
 #include <array>
 #include <cmath>
 
-#include "bridge/addin/blank_captures.h"
+#include "bridge/common/blank_captures.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
 #include "core/base/hashes.h"
@@ -168,7 +168,7 @@ void capture_viewport(Json& reply, HandlerContext& context) {
 
 void report_pixels(Json& reply, const std::string& png) {
   try {
-    const std::optional<double> fraction = dominant_color_fraction(read_png(png));
+    const std::optional<double> fraction = dominant_colour_fraction(read_png(png));
     if (!fraction) return;
     reply.set("windowPixels", Json::object({{"dominantColorFraction", round_to(*fraction, 3)},
                                             {"blank", *fraction >= kBlankFraction},

@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-#include "bridge/addin/blank_captures.h"
+#include "bridge/common/blank_captures.h"
 #include "core/base/hashes.h"
 #include "core/base/members.h"
 #include "core/base/picture.h"

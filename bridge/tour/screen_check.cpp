@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "bridge/addin/blank_captures.h"
+#include "bridge/common/blank_captures.h"
 #include "bridge/show/window_staging.h"
 #include "bridge/tour/gestures.h"
 #include "bridge/tour/remote_presses.h"

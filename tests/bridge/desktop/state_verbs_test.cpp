@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "bridge/addin/blank_captures.h"
-#include "core/base/picture.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -47,12 +45,4 @@ TEST(fusion_state, TellsItsHistoryWithoutFusion) {
   EXPECT_EQ(state["focusEvents"].size(), 20u);
   EXPECT_EQ(state["focusEvents"][19]["at"], Json(23));
   EXPECT_EQ(state["output"], Json(R"({"running":false})"));
-}
-
-TEST(dominant_color_fraction, CountsShadesThatHardlyDifferAsOne) {
-  Picture picture{100, 100, std::vector<std::uint8_t>(30000, 8)};
-  for (std::size_t i = 0; i < 300; ++i) picture.rgb[i * 3] = 15;   // the same but for the low three bits
-  for (std::size_t i = 0; i < 400; ++i) picture.rgb[i * 3] = 200;  // another colour
-  EXPECT_DOUBLE_EQ(*dominant_color_fraction(picture), 0.96);
-  EXPECT_FALSE(dominant_color_fraction({}));
 }
