@@ -1,6 +1,5 @@
 // build_board: a new board from a parts list and a netlist, read back pin by pin.
 
-#include <algorithm>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -35,7 +34,7 @@ PlacedPart part_arg(const Json& part, const std::string& footprint) {
 
 /// All parts stand on the top: one that was meant for the other side would be another board.
 void refuse_bottom(const Json& part) {
-  if (part["mirror"].is_true()) throw BadArgument("mirror", "can't be had: all parts stand on the top");
+  if (flag_arg(part, "mirror")) throw BadArgument("mirror", "can't be had: all parts stand on the top");
   for (const char* key : {"side", "layer"}) {
     const std::string side = lower(text_arg(part, key));
     if (side == "b" || side == "back" || side == "16" || side.starts_with("bottom") || side.starts_with("b."))
@@ -54,13 +53,14 @@ void refuse_bottom(const Json& part) {
 std::vector<PlacedPart> parts_arg(const Json& args, const LbrElement& packages) {
   std::vector<PlacedPart> parts;
   Json missing = Json::array();
+  int number = 0;
   for_each_row(args, "parts", [&](const Json& part) {
     check_members(part, {"ref", "footprint", "x", "y", "rotation", "comment", "value", "side", "layer", "mirror"});
     refuse_bottom(part);
     const std::string ref = text_arg(part, "ref"), footprint = text_arg(part, "footprint");
     if (ref.empty() || footprint.empty())
-      refuse("bad_args",
-             fill("parts[{}]: ref and footprint are required", {std::to_string(parts.size() + missing.size())}));
+      refuse("bad_args", fill("parts[{}]: ref and footprint are required", {std::to_string(number)}));
+    ++number;
     if (const LbrElement* package = lbr::lbr_find_named_ci(packages.children, "package", footprint))
       parts.push_back(part_arg(part, lbr::lbr_name(*package)));
     else
@@ -88,7 +88,7 @@ designs::PadAssigns nets_arg(const Json& args) {
 
 /// The caller's outline, else a rectangle around the parts.
 Json outline_arg(const Json& args, const std::vector<PlacedPart>& parts, const LbrElement& packages) {
-  if (exact_object(args, "outline").is_object()) return args["outline"];
+  if (const Json& outline = exact_object(args, "outline"); outline.is_object()) return outline;
   lbr::LbrBox all;
   for (const PlacedPart& part : parts) {
     const LbrElement& package = *lbr::lbr_find_named(packages.children, "package", part.footprint);

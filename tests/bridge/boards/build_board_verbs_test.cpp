@@ -44,6 +44,8 @@ TEST(build_board, RefusesBeforeItWrites) {
       {R"({"parts": [{"ref": "R1", "footprint": "x"}, {"ref": "R2"}]})", "parts[1]: ref and footprint are required"},
       {R"({"parts": [{"ref": "R1", "footprint": "SOT", "side": "bottom"}]})",
        "parts[0].side can't be bottom: all parts stand on the top"},
+      {R"({"parts": [{"ref": "R1", "footprint": "SOT", "mirror": "true"}]})",
+       "parts[0].mirror can't be had: all parts stand on the top"},
       {R"({"parts": [{"ref": "R1", "footprint": "x"}]})", "a footprint is not in the library: nothing was built"},
       {R"({"parts": [{"ref": "R1", "footprint": "SOT"}, {"ref": "r1", "footprint": "SOT"}]})", "r1 is in parts twice"},
       {R"({"parts": [{"ref": "R1", "footprint": "SOT"}], "nets": {"VCC": ["R1-1"]}})",
