@@ -6,7 +6,6 @@
 #include "bridge/common/output_files.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
-#include "core/base/names.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -20,16 +19,27 @@
 
 namespace {
 
+/// Why a caller may measure more. Some come through the desktop agent, kelo, and also wait for the relay in between and
+/// in the agent's queue.
 constexpr const char* kTimingScope =
     "one exe pass-through of this verb only: excludes the relay hop, kelo's queue, and any earlier "
     "pass-through a composite verb (routing, tour) made before this one, so the caller's wall clock can "
     "be longer";
 
-/// Three numbers; anything but an array of exactly three elements is [0, 0, 0].
+/// Three numbers. What isn't one counts as 0, and a list of another length as three zeros; the answer tells of both.
 Json arg_vec3(const Json& args, std::string_view key) {
   const Json& value = args[key];
-  Json::Array numbers;
-  for (std::size_t i = 0; i < 3; ++i) numbers.push_back(value.size() == 3 && value[i].is_number() ? value[i] : Json(0));
+  Json::Array numbers(3, Json(0));
+  if (!value.is_array() || value.size() != numbers.size()) {
+    ignore_argument(key, value);
+    return numbers;
+  }
+  for (std::size_t i = 0; i < numbers.size(); ++i) {
+    if (value[i].is_number())
+      numbers[i] = value[i];
+    else
+      ignore_argument(fill("{}[{}]", {key, std::to_string(i)}), value[i]);
+  }
   return numbers;
 }
 
@@ -51,8 +61,8 @@ Json send(const Json& args, HandlerContext& context) {
   return with_timing(context.addin(context.verb, with_whole_paths(args)), context);
 }
 
-/// A caller's own commands may change, close or order anybody's document, as the program's don't: the add-in is careful
-/// then.
+/// For commands that change, close or export a design in the caller's own way. When he names none, the add-in refuses
+/// them wherever he may mean another than the one in front.
 Json send_callers(const Json& args, HandlerContext& context) {
   Json marked = args;
   marked.set("fromCaller", true);

@@ -90,6 +90,24 @@ TEST(simulated_fusion, FindsTheCloudFolderThatItMade) {
   EXPECT_EQ(json_text(listed["data"]["folders"]), R"(["2026"])") << listed;
 }
 
+TEST(import_step, TellsWhatItCouldNotReadOfThePlace) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const struct {
+    const char *at, *sent, *ignored;
+  } cases[] = {
+      {"[1, 2, 3.5]", "[1,2,3.5]", "null"},
+      {"[1, 2]", "[0,0,0]", R"(["at"])"},
+      {R"([1, "left", 3])", "[1,0,3]", R"(["at[1]"])"},
+  };
+  for (const auto& c : cases) {
+    const Json args = *parse_json(fill(R"({"filePath": "none.step", "at": {}})", {c.at}));
+    const Json answer = program.run("import_step", args);
+    EXPECT_EQ(json_text(fusion.asked("addin", "import_step").back()["args"]["at"]), c.sent);
+    EXPECT_EQ(json_text(answer["ignoredArguments"]), c.ignored) << answer;
+  }
+}
+
 TEST(exception_in_fusion, GetsACodeAndASentence) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
