@@ -68,10 +68,12 @@ void LbrBox::widen(double by) {
   high_ = {high_.x + by, high_.y + by};
 }
 
+double lbr_in_mil(double mm) { return round_to(mm / kMmPerMil, 1) + 0.0; }
+
 Json lbr_box_in_mil(const LbrBox& box) {
   if (box.empty()) return {};
-  const auto mil = [](double mm) { return round_to(mm / kMmPerMil, 1); };
-  return Json::array({mil(box.low().x), mil(box.low().y), mil(box.high().x), mil(box.high().y)});
+  return Json::array(
+      {lbr_in_mil(box.low().x), lbr_in_mil(box.low().y), lbr_in_mil(box.high().x), lbr_in_mil(box.high().y)});
 }
 
 void lbr_draw_name_texts(LbrElements& into, const LbrBox& box, const LbrNameTexts& texts) {

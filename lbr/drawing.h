@@ -62,7 +62,9 @@ class LbrBox {
   LbrPoint high_{-kMost, -kMost};
 };
 
-/// [x1, y1, x2, y2] with one decimal; null for an empty box.
+/// With one decimal, and never -0.
+double lbr_in_mil(double mm);
+/// [x1, y1, x2, y2]; null for an empty box.
 Json lbr_box_in_mil(const LbrBox& box);
 
 /// Where the texts >NAME and >VALUE stand: so far above and below the drawing's box.

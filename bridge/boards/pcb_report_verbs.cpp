@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <map>
-#include <numbers>
 #include <set>
 #include <string>
 #include <unordered_map>
@@ -11,13 +10,13 @@
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
-#include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "lbr/drawing.h"
 #include "lbr/fusion_form.h"
+#include "lbr/pad_outlines.h"
 
 using namespace lbr;
 
@@ -25,15 +24,8 @@ namespace {
 
 constexpr std::int64_t kTracksListed = 2000;
 
-/// To a tenth of a mil.
-double mil(double mm) { return round_to(mm / kMmPerMil, 1) + 0.0; }
-
-Json box_in_mil(const LbrBox& box) {
-  if (box.empty()) return {};
-  return Json::array({mil(box.low().x), mil(box.low().y), mil(box.high().x), mil(box.high().y)});
-}
-
-/// What an entry of `bodies` stands for.
+/// What an entry of `bodies` stands for. A board doesn't name the 3D packages of its parts, so a part that has one
+/// lists this word itself.
 Json body_columns() { return Json::array({"package3d"}); }
 
 std::int64_t milliseconds_since(double start) { return static_cast<std::int64_t>((now_secs() - start) * 1000); }
@@ -54,21 +46,15 @@ BodiesOfPackages bodies_of_packages(const LbrElement& library) {
   return bodies;
 }
 
-/// Degrees, whatever letters stand before them.
-double pad_turn(const LbrElement& pad) {
-  std::string_view text = lbr_attr_text(pad.attributes, "rot");
-  while (!text.empty() && std::isalpha(static_cast<unsigned char>(text.front()))) text.remove_prefix(1);
-  return parse_number(text, true).value_or(0);
-}
-
+/// A pad with a hole counts as a round one, whatever its shape.
 void add_copper(LbrBox& box, const LbrElement& pad) {
-  const auto at = [&](std::string_view key) { return lbr_attr_f64(pad.attributes, key); };
-  double half_width = at("dx") / 2, half_height = at("dy") / 2;
-  if (pad.tag == "pad") half_width = half_height = std::max(at("diameter"), 1.5 * at("drill")) / 2;
-  const double turn = pad_turn(pad) * (std::numbers::pi / 180);
+  const auto number = [&](std::string_view key) { return lbr_attr_f64(pad.attributes, key); };
+  double width = number("dx"), height = number("dy");
+  if (pad.tag == "pad") width = height = std::max(number("diameter"), 1.5 * number("drill"));
+  const double turn = lbr_read_turn(pad) * kRadiansPerDegree;
   const double cosine = std::abs(std::cos(turn)), sine = std::abs(std::sin(turn));
-  box.add_around({at("x"), at("y")}, half_width * cosine + half_height * sine,
-                 half_width * sine + half_height * cosine);
+  box.add_around({number("x"), number("y")}, (width * cosine + height * sine) / 2,
+                 (width * sine + height * cosine) / 2);
 }
 
 Json footprint_row(const LbrElement& package, const BodiesOfPackages& bodies) {
@@ -86,7 +72,7 @@ Json footprint_row(const LbrElement& package, const BodiesOfPackages& bodies) {
   const auto own_bodies = bodies.find(lbr_name(package));
   return Json::object({{"name", lbr_name(package)},
                        {"pads", pads},
-                       {"padsBboxMil", box_in_mil(copper)},
+                       {"padsBboxMil", lbr_box_in_mil(copper)},
                        {"census", counts},
                        {"bodies", own_bodies == bodies.end() ? Json::array() : Json(own_bodies->second)}});
 }
@@ -118,11 +104,11 @@ PadsOfParts pads_of_parts(const Json& pads) {
 }
 
 Json part_row(const Json& component, const std::vector<const Json*>& pads) {
-  LbrBox origins;
+  LbrBox pad_centres;
   std::set<std::string> nets;
   for (const Json* pad : pads) {
     const Json& at = (*pad)["at"];
-    if (at[0].is_number() && at[1].is_number()) origins.add({at[0].as_double(), at[1].as_double()});
+    if (at[0].is_number() && at[1].is_number()) pad_centres.add({at[0].as_double(), at[1].as_double()});
     if (const std::string& net = (*pad)["net"].as_text(); !net.empty()) nets.insert(net);
   }
   return Json::object({{"designator", component["ref"].as_text()},
@@ -132,7 +118,7 @@ Json part_row(const Json& component, const std::vector<const Json*>& pads) {
                        {"rotation", component["rotation"]},
                        {"side", component["side"]},
                        {"pads", pads.size()},
-                       {"padsBboxMil", box_in_mil(origins)},
+                       {"padsBboxMil", lbr_box_in_mil(pad_centres)},
                        {"nets", std::vector<std::string>(nets.begin(), nets.end())},
                        {"bodies", component["has3d"].is_true() ? body_columns() : Json::array()}});
 }
@@ -142,7 +128,7 @@ Json length_or_null(const Json& list) { return list.is_array() ? Json(list.size(
 Json outline_in_mil(const Json& outline) {
   Json points = Json::array();
   for (const Json& point : outline.items())
-    points.push_back(Json::array({mil(point[0].as_double()), mil(point[1].as_double())}));
+    points.push_back(Json::array({lbr_in_mil(point[0].as_double()), lbr_in_mil(point[1].as_double())}));
   return points;
 }
 

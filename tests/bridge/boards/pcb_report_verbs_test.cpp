@@ -30,7 +30,7 @@ TEST(pcb_report, MeasuresTheFootprintsOfALibrary) {
 
 class BoardInNumbers : public OpenDesign {};
 
-TEST_F(BoardInNumbers, ReportAndSummary) {
+TEST_F(BoardInNumbers, Report) {
   const Json report = run("pcb_report", R"({"path": "any.lbr", "want": "board", "limit": 50})");
   const Json& data = report["data"];
   EXPECT_EQ(json_text(data["components"][2]),
@@ -46,7 +46,10 @@ TEST_F(BoardInNumbers, ReportAndSummary) {
   EXPECT_EQ(short_data["components"], Json::array({data["components"][0]}));
   EXPECT_EQ(short_data["tracks"].size(), 1u);
   EXPECT_EQ(short_data["census"], data["census"]);
+}
 
+TEST_F(BoardInNumbers, Summary) {
+  const Json counts = run("routing_state")["counts"];
   const Json summary = run("board_summary")["summary"];
   EXPECT_EQ(summary["board"]["name"], Json("amp"));
   EXPECT_EQ(summary["components"].size(), counts["components"].as_int());
