@@ -1,15 +1,14 @@
-// The edge of a board: no verb draws one.
+// The edge of a board.
 #pragma once
 
 #include <string>
 
 #include "core/base/json.h"
-#include "core/base/text.h"
 
+/// Width and height in mm of an outline [[x, y], ...], with so many decimals; null without points.
+Json outline_size(const Json& outline, int decimals);
+
+/// The arguments of fusion_electron_run that draw an edge of 50 x 30 mm: no verb of its own does.
+Json edge_command(const Json& board_id);
 /// For callers whose board has none.
-inline std::string how_to_draw_edge(const Json& board_id) {
-  return fill(
-      "The board's edge is drawn with fusion_electron_run {\"documentId\": \"{}\", \"command\": \"LAYER 20; LINE 0 "
-      "(0mm 0mm) (50mm 0mm) (50mm 30mm) (0mm 30mm) (0mm 0mm); LAYER 1;\"}, here one of 50 x 30 mm.",
-      {board_id.as_text()});
-}
+std::string how_to_draw_edge(const Json& board_id);

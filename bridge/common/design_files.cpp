@@ -15,7 +15,6 @@
 #include "core/log.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
-#include "os-win/os_host.h"
 
 namespace fs = std::filesystem;
 
@@ -54,8 +53,8 @@ struct Earlier {
   std::string copy = {};  // empty where it may be replaced
 };
 
-/// See `keeping_changes`. What is as the program wrote it may be replaced if `may_replace` says so of its note. What
-/// the step writes is noted as that design's.
+/// Runs the step with copies of the files that it mustn't replace: all but those that are as the program wrote them,
+/// and whose note `may_replace`. What the step writes is noted as that design's.
 Json keeping_copies(HandlerContext& context, const std::vector<std::string>& paths, const Json& design,
                     const std::function<bool(const Json& note)>& may_replace, const std::function<Json()>& step) {
   std::vector<Earlier> files;
@@ -78,10 +77,13 @@ Json keeping_copies(HandlerContext& context, const std::vector<std::string>& pat
     const bool is_written = !content.is_null() && content != file.content;
     if (is_written) written.set(key_of(file.path), Json::object({{"content", content}, {"design", design}}));
     if (file.copy.empty()) continue;
-    if (content == file.content)
+    if (content == file.content) {
       remove_entry(file.copy);
-    else if (is_written || rename_entry(file.copy, file.path))  // what the step has only removed comes back
-      copies.push_back(file.copy);
+      continue;
+    }
+    // What the step has removed without writing it anew comes back.
+    const bool is_back = !is_written && !rename_entry(file.copy, file.path);
+    if (!is_back) copies.push_back(file.copy);
   }
   if (!written.empty()) change_notes(context, [&](Json& all) { all.merge(written); });
   add_copies(Json::object({{"keptCopies", copies}}), reply);
@@ -169,10 +171,14 @@ std::string DesignFiles::folder(const Json& args, const std::string& folder) {
 
 std::string DesignFiles::path(const std::string& wanted) const {
   const Json notes = read_notes(context_);
-  fs::path chosen = wanted;
-  for (int number = 2; is_others(notes[key_of(chosen)]); ++number)
-    chosen.replace_filename(fs::path(wanted).stem().concat("-" + std::to_string(number)) +=
-                            fs::path(wanted).extension());
+  const fs::path first = wanted;
+  fs::path chosen = first;
+  for (int number = 2; is_others(notes[key_of(chosen)]); ++number) {
+    fs::path name = first.stem();
+    name += "-" + std::to_string(number);
+    name += first.extension();
+    chosen.replace_filename(name);
+  }
   return path_text(chosen);
 }
 

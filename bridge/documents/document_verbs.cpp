@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "bridge/common/board_edge.h"
 #include "bridge/common/design_views.h"
 #include "bridge/common/open_designs.h"
 #include "bridge/documents/project_rename.h"
@@ -10,7 +11,6 @@
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
 #include "core/base/names.h"
-#include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -44,21 +44,30 @@ Json listed_as_kept(const Json& row, const Json& why) {
   return Json::object({{"name", row["name"]}, {"documentId", row["documentId"]}, {"why", why}});
 }
 
-/// Whether it would be lost along with all that was drawn in it: what nobody has named yet may go with
-/// `discardUnsaved`.
+/// Somebody has drawn in it, under a name that he gave it, and never saved it. Without such a name it may go.
 bool waits_for_a_place(const Json& row) {
   return row["isSaved"].is_false() && holds_work(row) && !lower(row["name"].as_text()).starts_with("untitled");
 }
 
-/// Each document that stays open, and what was closed along with another, goes by what the add-in says of it.
+/// The add-in's answer to closing one document, or an `error` that says why it isn't even asked.
+Json close_listed(HandlerContext& context, const Json& row, const Json& args) {
+  const bool is_saved = row["isSaved"].is_true();
+  const bool with_scratch = args["includeScratch"].is_true() || args["closeUntitled"].is_true();
+  if (!is_saved && (!with_scratch || waits_for_a_place(row)))
+    return Json::object({{"error", holds_work(row) ? kWorkStays : kScratchStays}});
+  Json request = Json::object({{"documentId", row["documentId"]}});
+  const bool saves = is_saved && has_changes(row) && args["save"].is_true();
+  if (saves || args["discardUnsaved"].is_true()) request.set("save", saves);
+  return ungated_addin(context, kCloseSeconds)("close_document", request);
+}
+
 Json close_all_documents(const Json& args, HandlerContext& context) {
   const Json asks = Json::object({{"compare", true}, {"usersTab", user_is_at_his_tab(context)}});
   const Json listed = context.addin("document_info", asks);
   if (!listed["success"].is_true()) return listed;
   const Json::Array& users = listed["data"]["usersTab"].items();
-  const bool with_scratch = args["includeScratch"].is_true() || args["closeUntitled"].is_true();
   Json::Array documents = listed["data"]["openDocuments"].items(), closed, saved, kept;
-  // Closing a project can close its schematic and its board with it.
+  // Projects come last: closing one can close its schematic and its board with it.
   std::ranges::stable_partition(documents,
                                 [](const Json& row) { return row["productType"] != Json("EcadDesignProductType"); });
   for (const Json& row : documents) {
@@ -66,12 +75,7 @@ Json close_all_documents(const Json& args, HandlerContext& context) {
       kept.push_back(listed_as_kept(row, kUsersStays));
       continue;
     }
-    const bool is_saved = row["isSaved"].is_true(), saves = is_saved && has_changes(row) && args["save"].is_true();
-    Json asked = Json::object({{"documentId", row["documentId"]}});
-    if (saves || args["discardUnsaved"].is_true()) asked.set("save", saves);
-    const Json answer = is_saved || (with_scratch && !waits_for_a_place(row))
-                            ? ungated_addin(context, kCloseSeconds)("close_document", asked)
-                            : Json::object({{"error", holds_work(row) ? kWorkStays : kScratchStays}});
+    const Json answer = close_listed(context, row, args);
     if (answer["success"].is_true() || answer["errorCode"] == Json("document_not_open")) {
       closed.push_back(row["name"]);
       for (const Json& name : answer["data"]["saved"].items()) saved.push_back(name);
@@ -118,28 +122,15 @@ Json render_board_3d(const Json& args, HandlerContext& context) {
                            [&](const Json& whole) { return draw_board_3d(whole, context); });
 }
 
-/// How far the outline's points reach along x (0) or y (1); null without points.
-Json extent(const Json& outline, int axis) {
-  std::optional<double> low, high;
-  for (const Json& point : outline.items()) {
-    if (!point[axis].is_number()) continue;
-    const double value = point[axis].as_double();
-    low = std::min(low.value_or(value), value);
-    high = std::max(high.value_or(value), value);
-  }
-  return low ? Json(round_to(*high - *low, 3)) : Json();
-}
-
 Json count_of(const Json& list) { return list.is_array() ? Json(list.size()) : Json(); }
 
 Json board_summary(const Json& board) {
   if (!board["success"].is_true()) return Json::object({{"error", board["error"]}});
-  const Json& outline = board["outline"];
   return Json::object({
       {"layers", board["copperLayers"]},
       {"parts", count_of(board["components"])},
       {"nets", count_of(board["nets"])},
-      {"sizeMm", outline.empty() ? Json() : Json::array({extent(outline, 0), extent(outline, 1)})},
+      {"sizeMm", outline_size(board["outline"], 3)},
   });
 }
 

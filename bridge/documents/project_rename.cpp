@@ -1,6 +1,3 @@
-// Gives a design that is kept as EAGLE files on disk another name. Its schematic and
-// board find each other by their file names, so they are renamed together.
-
 #include "bridge/documents/project_rename.h"
 
 #include <algorithm>

@@ -14,7 +14,6 @@
 #include "core/base/arguments.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
-#include "core/channels/scripts.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "designs/templates.h"

@@ -27,10 +27,11 @@ namespace {
 
 constexpr int kPolls = 10;
 constexpr std::size_t kLongestName = 48;
+constexpr std::string_view kNameCharacters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-";
 
 constexpr std::string_view kStartedHint =
     "Showcase generating and opening in the background (it outlives the relay window). Poll "
-    "fusion_eagle_import_status {runId:\"{0}\"} until stage is done: it carries boardDocument, schematicDocument, "
+    "fusion_eagle_import_status {runId:\"{}\"} until stage is done: it carries boardDocument, schematicDocument, "
     "partsPlaced and the hints. Meanwhile fusion_get_app_state keeps answering.";
 
 /// {0} is the board's name, {1} the schematic's.
@@ -42,11 +43,11 @@ constexpr std::string_view showcase_opened_hint =
     "fusion_schematic {action:\"show\", capture:true} for the sheet; fusion_save_to_cloud {name} to keep "
     "either. No nets were drawn: this is a display, not a circuit.";
 
+/// How the names of both documents begin.
 std::string document_base(const Json& args, const std::string& library_name) {
-  const std::string name = text_arg(args, "name");
-  std::string base;
-  for (const char c : name.empty() ? library_name + "-showcase" : name)
-    if (file_word({&c, 1}) == std::string_view(&c, 1)) base += c;
+  std::string base = text_arg(args, "name");
+  if (base.empty()) base = library_name + "-showcase";
+  std::erase_if(base, [](char c) { return kNameCharacters.find(c) == std::string_view::npos; });
   return not_a_device(first_chars(base, kLongestName));
 }
 
@@ -146,7 +147,7 @@ Json open_documents(Document& schematic, Document& board, HandlerContext& contex
 Json placed_parts(HandlerContext& context, const Document& board) {
   const Json answer = context.addin("board_info", Json::object({{"documentName", board.id}}));
   const Json& data = answer["data"];
-  return (data["summary"].is_object() ? data["summary"] : data.is_object() ? data : answer)["componentCount"];
+  return (data["summary"].is_object() ? data["summary"] : data)["componentCount"];
 }
 
 ActivityBanner show_banner(std::size_t parts, const std::string& library, HandlerContext& context) {
@@ -221,7 +222,7 @@ Json start_in_background(const std::string& path, const Json& args, HandlerConte
   return success({{"started", true},
                   {"runId", run_id},
                   {"statusVerb", "fusion_eagle_import_status"},
-                  {"_hint", fill_names(kStartedHint, {{"{0}", run_id}})}});
+                  {"_hint", fill(kStartedHint, {run_id})}});
 }
 
 Json handle_make_showcase_project(const Json& args, HandlerContext& context) {

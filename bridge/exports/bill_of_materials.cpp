@@ -6,15 +6,11 @@
 #include "bridge/common/refusal.h"
 #include "bridge/schematic/bom_rows.h"
 #include "bridge/schematic/design_bill.h"
-#include "bridge/schematic/schematic.h"
-#include "core/base/arguments.h"
 #include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
-#include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
-#include "core/system/files.h"
 
 namespace {
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "bridge/schematic/schematic.h"
-#include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/context.h"
 
@@ -11,7 +10,7 @@ namespace {
 
 constexpr int kSheetWidth = 3000;  // pixels
 constexpr double kSheetDpi = 150;
-constexpr double kBoardDpi = 300;
+constexpr int kBoardDpi = 300;
 
 }  // namespace
 
@@ -32,9 +31,9 @@ DesignPicture picture_sheet(HandlerContext& context, const std::string& design, 
 }
 
 DesignPicture picture_board(HandlerContext& context, const std::string& design, const std::string& path) {
-  const Json answer =
-      context.addin("export_board_image",
-                    Json::object({{"outputPath", path}, {"preset", "all"}, {"dpi", 300}, {"expectDocument", design}}));
+  const Json answer = context.addin(
+      "export_board_image",
+      Json::object({{"outputPath", path}, {"preset", "all"}, {"dpi", kBoardDpi}, {"expectDocument", design}}));
   if (!answer["success"].is_true()) return {{}, opt_text_member(answer, "error").value_or("failed")};
   return {{path, answer["dpi"].as_double(kBoardDpi)}, {}};
 }

@@ -15,7 +15,7 @@ struct DesignPicture {
   explicit operator bool() const { return problem.empty(); }
 };
 
-/// What sch_hierarchy says of the design's sheets; at least one.
+/// How many sheets the design has, by what sch_hierarchy answered; at least one.
 std::size_t sheet_count(const Json& hierarchy);
 /// One sheet, drawn by Fusion into `folder` under a name that begins with `name`.
 DesignPicture picture_sheet(HandlerContext& context, const std::string& design, std::size_t sheet,

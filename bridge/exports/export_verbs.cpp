@@ -1,14 +1,13 @@
 // Verbs that write the open design as files for other tools and for fabs. Gerbers, STEP and STL are
 // Fusion's own work, and so are commands of the add-in (bridge/addin/).
 
-#include "bridge/common/open_designs.h"
 #include "bridge/exports/export_pdf.h"
+#include "bridge/exports/fab_files.h"
 #include "bridge/exports/ipc_gencad_dxf.h"
 #include "bridge/exports/pcb_order.h"
 #include "bridge/exports/project_snapshot.h"
 #include "bridge/schematic/design_bill.h"
 #include "bridge/verbs.h"
-#include "core/channels/scripts.h"
 
 namespace {
 
@@ -16,10 +15,7 @@ Json writer_export(const Json& args, HandlerContext& context) {
   return handle_board_writer_export(context.verb, args, context);
 }
 
-Json export_odb(const Json& args, HandlerContext& context) {
-  return write_design_file(context, args, ".odb.tgz",
-                           [&](const Json& whole) { return live_module_call(context, "export_odb", whole); });
-}
+Json export_odb(const Json& args, HandlerContext& context) { return write_odb(context, args); }
 
 }  // namespace
 

@@ -39,27 +39,18 @@ Json args_with(const Json& args, std::initializer_list<Json::Member> more) {
   return copy;
 }
 
-/// Where a writer's one file goes.
-struct OutputFile {
-  std::string_view default_folder, extension;
-};
-
-/// Writes the engine's text. `path` is empty when the engine gave none; `reply` is then its own answer.
-struct WrittenText {
-  std::string path;
-  Json reply;
-};
-
-WrittenText write_text(HandlerContext& context, const Json& args, const Json& board, const OutputFile& file,
-                       Json result) {
-  if (!result["text"].is_text()) return {{}, std::move(result)};
-  const std::string stem = safe_file_stem(document_name(board));
+/// Writes the text in the engine's result to a file called after the board, and sets the result's `path`. A result
+/// without a text is a failure, and stays as it is.
+Json write_text(HandlerContext& context, const Json& args, const Json& board, const std::string& default_folder,
+                std::string_view extension, Json result) {
+  if (!result["text"].is_text()) return result;
   DesignFiles files(context, board);
   const std::string path =
-      fill("{}/{}{}", {files.folder(args, std::string(file.default_folder)), stem, file.extension});
+      fill("{}/{}{}", {files.folder(args, default_folder), safe_file_stem(document_name(board)), extension});
   files.write(path, result["text"].as_text());
   files.tell(result);
-  return {path, std::move(result)};
+  result.set("path", path);
+  return result;
 }
 
 /// The pours as they would be made now: stored ones are shorted by the vias placed since.
@@ -78,11 +69,10 @@ Json export_ipc2581(HandlerContext& context, const Json& args, const Json& board
   // The writer would go on without them: a board without its planes, of the usual thickness.
   for (const std::string_view reading : {"stack", "pours"})
     if (input[reading]["success"].is_false()) return input[reading];
-  const auto [path, result] =
-      write_text(context, args, board, {"zurn-ipc2581", ".xml"}, run_engine("export_ipc2581", input));
-  if (path.empty()) return result;
-  Json reply =
-      success({{"mutated", false}, {"documentName", document}, {"documentId", board["documentId"]}, {"path", path}});
+  const Json result = write_text(context, args, board, "zurn-ipc2581", ".xml", run_engine("export_ipc2581", input));
+  if (result["path"].is_null()) return result;
+  Json reply = success(
+      {{"mutated", false}, {"documentName", document}, {"documentId", board["documentId"]}, {"path", result["path"]}});
   for (const std::string_view key : {"format", "mode", "units", "counts", "writtenFrom", "engine", "_hint"})
     reply.set(key, result[key]);
   copy_known(result, {"keptCopies"}, reply);
@@ -98,14 +88,14 @@ Json export_ipc2581(HandlerContext& context, const Json& args, const Json& board
 
 Json export_gencad(HandlerContext& context, const Json& args, const Json& board) {
   const std::string document = document_name(board);
-  const auto [path, result] = write_text(context, args, board, {"zurn-gencad", ".cad"},
-                                         run_engine("export_gencad", Json::object({{"board", board}, {"args", args}})));
-  if (path.empty()) return result;
+  const Json result = write_text(context, args, board, "zurn-gencad", ".cad",
+                                 run_engine("export_gencad", Json::object({{"board", board}, {"args", args}})));
+  if (result["path"].is_null()) return result;
   const Json& counts = result["counts"];
   Json reply = success({{"mutated", false},
                         {"documentName", document},
                         {"documentId", board["documentId"]},
-                        {"path", path},
+                        {"path", result["path"]},
                         {"format", "GenCAD 1.4"},
                         {"units", result["units"]},
                         {"counts", counts},

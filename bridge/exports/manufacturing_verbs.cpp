@@ -10,10 +10,10 @@
 #include "bridge/checks/engine_checks.h"
 #include "bridge/checks/silkscreen_prep.h"
 #include "bridge/common/design_files.h"
-#include "bridge/common/open_designs.h"
 #include "bridge/common/output_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/bill_of_materials.h"
+#include "bridge/exports/fab_files.h"
 #include "bridge/exports/ipc_gencad_dxf.h"
 #include "bridge/exports/order_faults.h"
 #include "bridge/exports/placement_files.h"
@@ -102,15 +102,10 @@ class ManufacturingSet {
   void check_board() { ::check_board(context_, document_, Json::object({{"expectDocument", document_}}), found); }
 
   void write_gerbers() {
-    const Json answer = write_design_file(context_, request_for("gerber"), "-gerbers.zip", [&](const Json& request) {
-      return context_.addin("export_gerbers", request);
-    });
-    add_copies(answer, copies);
-    const Json& data = answer["data"].is_object() ? answer["data"] : answer;
-    if (data["zipPath"].is_null())
-      add_issue("export_gerbers", text_member(data, "error", text_member(answer, "error", "the CAM job wrote no zip")),
-                answer["_hint"]);
-    steps.set("gerbers", Json::object({{"zip", data["zipPath"]}, {"files", data["fileCount"]}}));
+    const GerberZip zip = ::write_gerbers(context_, request_for("gerber"));
+    add_copies(zip.answer, copies);
+    if (zip.path.is_null()) add_issue("export_gerbers", zip.error, zip.hint);
+    steps.set("gerbers", Json::object({{"zip", zip.path}, {"files", zip.files}}));
   }
 
   void write_placement() {
@@ -143,8 +138,8 @@ class ManufacturingSet {
   }
 
   Json steps = Json::object();
-  Json issues = Json::array();  // of steps that failed
-  BoardFaults found;            // the files are there all the same
+  Json issues = Json::array();  // of steps that failed, so that files are missing
+  BoardFaults found;            // what is wrong with the board, whose files are written all the same
   Json copies;                  // `keptCopies` of the steps
   bool changed_board = false;
 
@@ -158,8 +153,7 @@ class ManufacturingSet {
     if (format != "odb") return plain_failure(fill("{} is not a format here: odb or ipc2581", {format}));
     Json request = request_for(format);
     request.set("compression", "tgz");
-    return write_design_file(context_, request, ".odb.tgz",
-                             [&](const Json& whole) { return live_module_call(context_, "export_odb", whole); });
+    return write_odb(context_, request);
   }
 
   void add_issue(std::string_view from, const Json& what, const Json& hint = {}) {

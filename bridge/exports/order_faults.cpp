@@ -135,9 +135,13 @@ Json check_board(HandlerContext& context, const Json& expect_document, const Jso
   Json fab = handle_engine_check("fab_check", fab_args, context);
 
   const bool is_alone = review["errorCode"] == Json("no_schematic");
-  for (const auto& [check, answer] : {std::pair("run_drc", &drc), std::pair("routing_state", &board),
-                                      std::pair("cross_check", &compared), std::pair("schematic_review", &review)})
-    if ((*answer)["success"].is_false() && !(is_alone && answer == &review)) found.add_failed(check, *answer);
+  const auto add_if_failed = [&](std::string_view check, const Json& answer) {
+    if (answer["success"].is_false()) found.add_failed(check, answer);
+  };
+  add_if_failed("run_drc", drc);
+  add_if_failed("routing_state", board);
+  add_if_failed("cross_check", compared);
+  if (!is_alone) add_if_failed("schematic_review", review);
 
   // The worst comes first, also among the notes.
   add_newer_files(context, board, found);

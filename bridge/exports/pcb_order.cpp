@@ -3,20 +3,18 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
-#include <optional>
 #include <set>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "bridge/checks/engine_checks.h"
+#include "bridge/common/board_edge.h"
 #include "bridge/common/design_files.h"
-#include "bridge/common/open_designs.h"
 #include "bridge/common/output_files.h"
 #include "bridge/common/refusal.h"
+#include "bridge/exports/fab_files.h"
 #include "bridge/exports/order_faults.h"
 #include "bridge/schematic/design_bill.h"
-#include "core/base/arguments.h"
 #include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
@@ -91,13 +89,12 @@ void make_order_folder(const std::string& folder, DesignFiles& files) {
 
 /// "minTrack 0.1 mm against JLCPCB's 0.127 mm"; a number of layers has no unit.
 std::string limit_text(const Json& finding) {
-  const bool length = finding.contains("boardMm");
-  const auto text = [&](const Json& value) {
-    return value.is_text() ? value.as_text() : json_text(value) + (length ? " mm" : "");
-  };
-  return fill("{} {} against JLCPCB's {}",
-              {text_member(finding, "limit", "?"), text(finding[length ? "boardMm" : "board"]),
-               text(finding[length ? "limitMm" : "limit_"])});
+  constexpr std::string_view kPattern = "{} {} against JLCPCB's {}";
+  const std::string limit = text_member(finding, "limit", "?");
+  if (finding.contains("boardMm"))
+    return fill(kPattern, {limit, json_text(finding["boardMm"]) + " mm", json_text(finding["limitMm"]) + " mm"});
+  const auto text = [](const Json& value) { return value.is_text() ? value.as_text() : json_text(value); };
+  return fill(kPattern, {limit, text(finding["board"]), text(finding["limit_"])});
 }
 
 /// With where the limit comes from, and for what it holds: only a person can judge whether it does here.
@@ -141,6 +138,13 @@ Json standard_way_out(const Json& standard) {
   return details.empty() ? Json() : Json(fill(kStandardHint, {join(details, "; ")}));
 }
 
+/// What to do about a rule of the Economic service that the board breaks.
+Json way_out(const Json& assembly, std::string_view rule) {
+  if (contains(rule, "LCSC")) return kNumbersHint;
+  if (assembly["panelHelps"].is_true()) return kPanelHint;
+  return standard_way_out(assembly["standard"]);
+}
+
 Json check_assembly(HandlerContext& context, const Json& args, BoardFaults& found) {
   Json assembly = handle_engine_check("assembly_check", args, context);
   if (!assembly["service"].is_null()) return assembly;
@@ -148,11 +152,7 @@ Json check_assembly(HandlerContext& context, const Json& args, BoardFaults& foun
   for (const Json& rule : assembly["economic"]["rules"].items()) {
     if (!rule["ok"].is_false()) continue;
     const std::string name = text_member(rule, "rule", "?");
-    const bool is_about_numbers = contains(name, "LCSC");
-    found.add_issue("assembly_check", fill("{}: {}", {name, rule["detail"].as_text()}),
-                    is_about_numbers                   ? Json(kNumbersHint)
-                    : assembly["panelHelps"].is_true() ? Json(kPanelHint)
-                                                       : standard_way_out(assembly["standard"]));
+    found.add_issue("assembly_check", fill("{}: {}", {name, rule["detail"].as_text()}), way_out(assembly, name));
   }
   return assembly;
 }
@@ -167,19 +167,7 @@ void note_earlier_copies(HandlerContext& context, const std::string& document, B
                           join({copies.begin(), copies.end()}, ", "));
 }
 
-// The files
-
-Json addin_data_or_reply(const Json& answer) { return answer["data"].is_object() ? answer["data"] : answer; }
-
-/// Each export names its board: the user may have brought another one to the front since the order began.
-Json write_gerbers(HandlerContext& context, const Json& args, const std::string& folder, BoardFaults& found) {
-  const Json request = Json::object({{"expectDocument", args["expectDocument"]}, {"outputDir", folder}});
-  const Json answer = addin_data_or_reply(write_design_file(
-      context, request, "-gerbers.zip", [&](const Json& whole) { return context.addin("export_gerbers", whole); }));
-  if (answer["zipPath"].is_null())
-    found.add_issue("export_gerbers", text_member(answer, "error", "the CAM job wrote no zip"), answer["_hint"]);
-  return Json::object({{"path", answer["zipPath"]}, {"files", answer["fileCount"]}});
-}
+// The files. Each export names its board: the user may have brought another one to the front since the order began.
 
 /// The paths of the bill of materials and of the placement file.
 Json write_assembly_files(HandlerContext& context, const Json& args, const std::string& folder,
@@ -196,8 +184,7 @@ Json write_assembly_files(HandlerContext& context, const Json& args, const std::
   const std::string placement = folder + "/cpl-jlcpcb.csv";
   const Json request =
       Json::object({{"expectDocument", args["expectDocument"]}, {"outputPath", placement}, {"side", "all"}});
-  const Json answer =
-      addin_data_or_reply(design_files.let_write({placement}, [&] { return context.addin("export_cpl", request); }));
+  const Json answer = design_files.let_write({placement}, [&] { return context.addin("export_cpl", request); });
   std::error_code ignored;
   if (fs::is_regular_file(placement, ignored))
     files.push_back(placement);
@@ -207,21 +194,6 @@ Json write_assembly_files(HandlerContext& context, const Json& args, const std::
 }
 
 // The order form
-
-Json outline_size(const Json& outline) {
-  std::vector<double> xs, ys;
-  for (const Json& point : outline.items()) {
-    if (!point[0].is_number() || !point[1].is_number()) continue;
-    xs.push_back(point[0].as_double());
-    ys.push_back(point[1].as_double());
-  }
-  if (xs.empty()) return {};
-  const auto length = [](const std::vector<double>& at) {
-    const auto [low, high] = std::ranges::minmax(at);
-    return round_to(high - low, 2);
-  };
-  return Json::array({length(xs), length(ys)});
-}
 
 /// To the half ounce.
 Json outer_copper_oz(const Json& stack) {
@@ -244,7 +216,7 @@ Json smaller(const Json& a, const Json& b) {
 Json order_form(const Json& board, const Json& stack, const Json& measured) {
   return Json::object(
       {{"layers", board["copperLayers"].is_array() ? Json(board["copperLayers"].size()) : Json()},
-       {"dimensionsMm", outline_size(board["outline"])},
+       {"dimensionsMm", outline_size(board["outline"], 2)},
        {"outerCopperOz", outer_copper_oz(stack)},
        {"minTrackSpaceMm", Json::array({measured_mm(measured, "track"), measured_mm(measured, "clearanceRule")})},
        {"minHoleMm", smaller(measured_mm(measured, "padHole"), measured_mm(measured, "viaDrill"))},
@@ -264,7 +236,9 @@ Json order(const Json& args, HandlerContext& context) {
   const Json fab = check_board(context, args["expectDocument"], limit_request(context, args), found);
   add_limits(fab, found);
   note_earlier_copies(context, document, found);
-  const Json gerbers = write_gerbers(context, args, folder, found);
+  const GerberZip gerbers =
+      write_gerbers(context, Json::object({{"expectDocument", args["expectDocument"]}, {"outputDir", folder}}));
+  if (gerbers.path.is_null()) found.add_issue("export_gerbers", gerbers.error, gerbers.hint);
   const Json files = write_assembly_files(context, args, folder, design_files, found);
   const Json assembly = check_assembly(context, args, found);
   const Json stack = live_module_call(context, "layer_stack", args);
@@ -275,7 +249,7 @@ Json order(const Json& args, HandlerContext& context) {
   }
 
   const bool fits = !fab["success"].is_false() && fab["outsideLimits"].is_array() && fab["outsideLimits"].empty();
-  const bool ready = fits && !assembly["service"].is_null() && !gerbers["path"].is_null() && found.issues.empty();
+  const bool ready = fits && !assembly["service"].is_null() && !gerbers.path.is_null() && found.issues.empty();
   Json reply = success(
       {{"mutated", false},
        {"documentName", document},
@@ -284,7 +258,7 @@ Json order(const Json& args, HandlerContext& context) {
        {"ready", ready},
        {"issues", found.issues},
        {"notes", found.notes},
-       {"gerberZip", gerbers},
+       {"gerberZip", Json::object({{"path", gerbers.path}, {"files", gerbers.files}})},
        {"bomFiles", files},
        {"assemblyService", assembly["service"]},
        {"orderForm", order_form(board, stack, fab["measured"])},

@@ -14,7 +14,6 @@
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
-#include "core/system/files.h"
 #include "eda-checks/fabrication/part_middles.h"
 
 namespace {

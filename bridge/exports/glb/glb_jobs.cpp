@@ -53,11 +53,12 @@ class GlbJobTable {
   /// The new job's id.
   std::string add() {
     const std::lock_guard lock(mutex_);
-    // Two jobs of one millisecond must not share a record.
-    for (auto number = static_cast<std::uint32_t>(static_cast<std::uint64_t>(now_secs() * 1000));; ++number) {
+    auto milliseconds = static_cast<std::uint64_t>(now_secs() * 1000);
+    while (true) {
       char id[16];
-      std::snprintf(id, sizeof id, "glbx-%08x", number);
+      std::snprintf(id, sizeof id, "glbx-%08x", static_cast<std::uint32_t>(milliseconds));
       if (jobs_.try_emplace(id).second) return id;
+      ++milliseconds;  // another job began in the same one
     }
   }
 
@@ -90,8 +91,12 @@ Json finish_conversion(HandlerContext& context, const Json& exported) {
                                      {"outputPath", exported["glbPath"]},
                                      {"wait", kWaitSeconds},
                                      {"boardSent", exported["boardPath"].is_text()}});
-  for (const double deadline = now_secs() + kConversionSeconds; now_secs() < deadline; sleep_secs(5))
-    if (Json fetched = handle_fetch_optimized_glb(request, context); !fetched["pending"].is_true()) return fetched;
+  const double deadline = now_secs() + kConversionSeconds;
+  while (now_secs() < deadline) {
+    Json fetched = handle_fetch_optimized_glb(request, context);
+    if (!fetched["pending"].is_true()) return fetched;
+    sleep_secs(5);
+  }
   return plain_failure("optimizer did not finish within 10 min");
 }
 

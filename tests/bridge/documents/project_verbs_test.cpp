@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "bridge/common/board_edge.h"
 #include "bridge/documents/test_project.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
@@ -25,6 +26,19 @@ Json project_args(const TemporaryFolder& folder, std::string_view more) {
   args.set("parentDir", path_text(folder.path()) + "//");
   return args;
 }
+
+/// "My Hub", which Fusion calls My_Hub.
+class NewProject : public testing::Test {
+ protected:
+  Json create(std::string_view more = "{}") const {
+    Json args = project_args(folder, R"({"name": "My Hub", "layers": 4})");
+    return program.run("project_create", args.merge(*parse_json(more)));
+  }
+
+  const Simulator fusion;
+  const TemporaryProgram program{fusion};
+  const TemporaryFolder folder;
+};
 
 std::size_t open_documents(const TemporaryProgram& program) {
   return program.run("get_app_state")["data"]["documents"].size();
@@ -63,46 +77,56 @@ TEST(project_create, RefusesWithoutTouchingAnything) {
   EXPECT_EQ(read_file(board).text, "somebody's board");
 }
 
-TEST(project_create, OpensSchematicAndBoard) {
-  const Simulator fusion;
-  const TemporaryProgram program(fusion);
-  const TemporaryFolder folder;
+TEST_F(NewProject, IsOpenAsASchematicAndABoard) {
   const std::size_t before = open_documents(program);
-  Json args = project_args(folder, R"({"name": "My Hub", "layers": 4, "title": "a \"b\"\nc", "fab": null,
-      "fabRules": "jlc", "textVariables": {"rev": 2}})");
-  const Json reply = program.run("project_create", args);
-  EXPECT_EQ(json_text(reply["steps"]), R"(["board: opened","schematic: opened"])") << reply;
-  EXPECT_EQ(reply["fabRules"]["recorded"], Json("jlc"));
+  const Json made = create(R"({"fab": null, "fabRules": "jlc"})");
+  EXPECT_EQ(json_text(made["steps"]), R"(["board: opened","schematic: opened"])") << made;
+  EXPECT_EQ(made["fabRules"]["recorded"], Json("jlc"));
   EXPECT_EQ(open_documents(program), before + 2);
-  EXPECT_EQ(reply["documentName"], program.run("get_app_state")["data"]["activeDocument"]);
-  EXPECT_NE(reply["_hint"].as_text().find("is called My_Hub"), std::string::npos);
+  EXPECT_EQ(made["documentName"], program.run("get_app_state")["data"]["activeDocument"]);
+  EXPECT_TRUE(contains(made["_hint"].as_text(), "is called My_Hub")) << made;
   const Json text = *parse_json(R"({"expectDocument": "My_Hub", "text": "Power", "at": [10, 100]})");
   const Json drawn = program.run("sch_text", text);
-  EXPECT_EQ(drawn["documentId"], reply["documentId"]) << "by their common name, both files are one design: " << drawn;
+  EXPECT_EQ(drawn["documentId"], made["documentId"]) << "by their common name, both files are one design: " << drawn;
+}
 
+TEST_F(NewProject, TellsHowItsBoardGetsAnEdge) {
+  const Json made = create();
   const Json my_hub = Json::object({{"expectDocument", "My_Hub"}});
-  const std::string how = program.run("placement_check", my_hub)["_hint"].as_text();
-  EXPECT_NE(reply["_hint"].as_text().find(how), std::string::npos) << how;
-  const std::size_t call = how.find('{');
-  EXPECT_TRUE(
-      program.run("electron_run", *parse_json(how.substr(call, how.find('}') + 1 - call)))["success"].is_true());
-  EXPECT_EQ(json_text(program.run("board_summary", my_hub)["summary"]["board"]["outline"]),
+  const Json board = program.run("routing_state", my_hub)["documentId"];
+  EXPECT_TRUE(contains(made["_hint"].as_text(), how_to_draw_edge(board))) << made;
+  EXPECT_EQ(program.run("placement_check", my_hub)["_hint"], Json(how_to_draw_edge(board)));
+  EXPECT_TRUE(program.run("electron_run", edge_command(board))["success"].is_true());
+  EXPECT_EQ(json_text(program.run("routing_state", my_hub)["outline"]),
             "[[0.0,0.0],[50.0,0.0],[50.0,30.0],[0.0,30.0]]");
-  const std::string schematic = read_file(reply["files"][0].as_text()).text;
-  EXPECT_NE(schematic.find(R"(name="TITLE" value="a &quot;b&quot;&#10;c"/><attribute name="REV" value="2"/>)"),
-            std::string::npos);
+}
+
+TEST_F(NewProject, HasItsTitleAndVariablesAsAttributes) {
+  const Json made = create(R"({"title": "a \"b\"\nc", "textVariables": {"rev": 2}})");
+  const std::string schematic = read_file(made["files"][0].as_text()).text;
+  EXPECT_TRUE(contains(schematic, R"(name="TITLE" value="a &quot;b&quot;&#10;c"/><attribute name="REV" value="2"/>)"))
+      << schematic;
+}
+
+TEST_F(NewProject, TakesThePlaceOfAnEarlierOneOnlyWhenAsked) {
+  const std::string board = create()["files"][1].as_text();
+  EXPECT_EQ(write_file(board, "routed"), "");
+  EXPECT_EQ(create()["errorCode"], Json("exists"));
 
   // The older schematic of that name is in front, but the new board never comes.
-  EXPECT_EQ(program.run("project_create", args)["errorCode"], Json("exists"));
   fusion.control("fault", *parse_json(R"({"where": "addin", "command": "execute_text_command", "kind": "error",
       "answer": {"success": false, "error": "busy"}})"));
-  args.set("overwrite", true);
-  const std::string board = reply["files"][1].as_text();
-  EXPECT_EQ(write_file(board, "routed"), "");
-  const Json failed = program.run("project_create", args);
-  EXPECT_EQ(failed["plan"]["backups"], Json::array({board + ".bak"}));
+  const Json failed = create(R"({"overwrite": true})");
   EXPECT_EQ(failed["error"], Json("Fusion did not open the board: busy")) << failed;
   EXPECT_EQ(json_text(failed["steps"]), R"(["board: not opened"])");
+  EXPECT_EQ(failed["plan"]["backups"], Json::array({board + ".bak"}));
+  EXPECT_EQ(read_file(board + ".bak").text, "routed");
+}
+
+TEST_F(NewProject, IsTheUsers) {
+  create();
+  fusion.control("user_edits", Json::object({{"name", "My_Hub"}}));
+  EXPECT_EQ(program.run("stop")["errorCode"], Json("unsaved_work"));
 }
 
 TEST(make_test_project, IsShownAgainLater) {
@@ -134,13 +158,4 @@ TEST(make_test_project, TakesTheLibrarysFirstComponent) {
   const std::string library = path_text(folder.write("parts.lbr", two));
   const Json reply = program.run("make_test_project", Json::object({{"libraryPath", library}}));
   EXPECT_EQ(reply["deviceset"], Json("SHUNT 5m")) << reply;
-}
-
-TEST(project_create, MakesAProjectThatIsTheUsers) {
-  const Simulator fusion;
-  const TemporaryProgram program(fusion);
-  const TemporaryFolder folder;
-  ASSERT_TRUE(program.run("project_create", project_args(folder, R"({"name": "amp"})"))["success"].is_true());
-  fusion.control("user_edits", Json::object({{"name", "amp"}}));
-  EXPECT_EQ(program.run("stop")["errorCode"], Json("unsaved_work"));
 }

@@ -1,0 +1,22 @@
+// Files for a fab that Fusion writes itself.
+#pragma once
+
+#include <string>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// What became of a zip with Gerber and drill files.
+struct GerberZip {
+  Json path;          // null when there is none
+  Json files;         // how many are in it
+  std::string error;  // why there is none
+  Json hint;
+  Json answer;  // Fusion's, with `keptCopies`
+};
+
+/// Both write into args.outputDir.
+GerberZip write_gerbers(HandlerContext& context, const Json& args);
+/// ODB++; answers its `path`.
+Json write_odb(HandlerContext& context, const Json& args);
