@@ -1,3 +1,4 @@
+#include "core/base/text.h"
 #include "core/system/files.h"
 #include "tests/bridge/open_design.h"
 #include "tests/support/fusion_documents.h"
@@ -6,11 +7,10 @@ namespace {
 
 class BoardFootprints : public OpenDesign {
  protected:
+  /// A library with that <packages> element; its path.
   std::string library(const char* name, std::string_view packages) const {
     const std::string path = path_text(fusion.home() / name);
-    EXPECT_EQ(write_file(path, "<eagle><drawing><library><packages>" + std::string(packages) +
-                                   "</packages></library></drawing></eagle>"),
-              "");
+    EXPECT_EQ(write_file(path, fill("<eagle><drawing><library>{}</library></drawing></eagle>", {packages})), "");
     return path;
   }
 };
@@ -19,13 +19,14 @@ class BoardFootprints : public OpenDesign {
 
 TEST_F(BoardFootprints, SwappedInTheFileAndReopened) {
   const std::string board = path_text(fusion.home() / "amp.brd");
-  Json args = Json::object({{"libraryPath", library("more parts.lbr",
-                                                    "<package name='DIP2'><pad name='1' x='0' y='0' drill='0.8'/>"
-                                                    "<pad name='2' x='5' y='0' drill='0.8'/></package>")},
-                            {"pcbPath", board},
-                            {"footprintName", "dip2"},
-                            {"designator", "r1"},
-                            {"assigns", "1=OUT; 2 = SIG;;3;7=GND"}});
+  Json args =
+      Json::object({{"libraryPath", library("more parts.lbr",
+                                            "<packages><package name='DIP2'><pad name='1' x='0' y='0' drill='0.8'/>"
+                                            "<pad name='2' x='5' y='0' drill='0.8'/></package></packages>")},
+                    {"pcbPath", board},
+                    {"footprintName", "dip2"},
+                    {"designator", "r1"},
+                    {"assigns", "1=OUT; 2 = SIG;;3;7=GND"}});
   // The user has opened the board, and may have routed it.
   const std::string original = read_file(board).text;
   const Json beside = program.run("swap_footprint", args);
@@ -55,9 +56,10 @@ TEST_F(BoardFootprints, SwappedInTheFileAndReopened) {
 }
 
 TEST_F(BoardFootprints, ComparedWithLibraries) {
-  const std::string first =
-      library("parts.lbr", "<package name='pin'><pad name='1' x='0' y='0' drill='1.1' diameter='1.8'/></package>");
-  const std::string second = library("second.lbr", kDesignPackages.substr(10, kDesignPackages.size() - 21));
+  const std::string first = library("parts.lbr",
+                                    "<packages><package name='pin'>"
+                                    "<pad name='1' x='0' y='0' drill='1.1' diameter='1.8'/></package></packages>");
+  const std::string second = library("second.lbr", kDesignPackages);
   const Json both = Json::array({first, second});
   const Json plan = run_with(Json::object({{"libraries", both}, {"refs", Json::array({"r1", "J1"})}}),
                              "update_footprints_from_library");
@@ -73,7 +75,7 @@ TEST_F(BoardFootprints, ComparedWithLibraries) {
                                            "padsChanged": [{"pad": "1", "changes": ["drill 1 -> 1.1"]}]})")}})}))
       << plan;
 
-  const Json others = Json::array({library("others.lbr", "<package name='PIN'/>"), second});
+  const Json others = Json::array({library("others.lbr", "<packages><package name='PIN'/></packages>"), second});
   const Json several =
       run_with(Json::object({{"libraries", others}, {"refs", Json::array({"J1"})}}), "update_footprints_from_library");
   EXPECT_EQ(several["footprints"][0]["library"], others[0]) << "the first that has it";

@@ -6,6 +6,7 @@
 
 namespace {
 
+/// Their name has a byte that is no UTF-8, as older boards have them.
 std::string board_with(std::string_view rules) {
   return "<eagle><board><designrules name=\"\xb5\">" + std::string(rules) + "</designrules></board></eagle>";
 }
@@ -60,26 +61,25 @@ TEST(stackup_of_board, ReadsTheDesignRules) {
 }
 
 TEST(measured_board, FindsThePrintedLine) {
-  const std::pair<const char*, const char*> cases[] = {
-      {R"({"output": "FR4 40.0000 30.5000 1.5700\n"})", R"({"x_mm":40.0,"y_mm":30.5,"dielectric_mm":1.57})"},
-      {R"({"output": "{\"message\": \"FR4 1 2 1.2.3\"}"})", R"({"x_mm":1.0,"y_mm":2.0,"dielectric_mm":0.0})"},
-      {R"({"message": "FR4 1 2 3", "output": "FR4 4 5 6"})", R"({"x_mm":1.0,"y_mm":2.0,"dielectric_mm":3.0})"},
-      {R"({"output": "FR4 none"})", "null"},
-      {R"({"success": false, "error": "busy"})", "null"},
+  const struct {
+    const char *name, *answer, *measured;
+  } cases[] = {
+      {"as output", R"({"output": "FR4 40.0000 30.5000 1.5700\n"})",
+       R"({"x_mm":40.0,"y_mm":30.5,"dielectric_mm":1.57})"},
+      {"within a JSON text", R"({"output": "{\"message\": \"FR4 1 2 3\"}"})",
+       R"({"x_mm":1.0,"y_mm":2.0,"dielectric_mm":3.0})"},
+      {"the message before the output", R"({"message": "FR4 1 2 3", "output": "FR4 4 5 6"})",
+       R"({"x_mm":1.0,"y_mm":2.0,"dielectric_mm":3.0})"},
+      {"what is no number counts as 0", R"({"output": "FR4 1 2 1.2.3"})",
+       R"({"x_mm":1.0,"y_mm":2.0,"dielectric_mm":0.0})"},
+      {"no board body", R"({"output": "FR4 none"})", "null"},
+      {"the script failed", R"({"success": false, "error": "busy"})", "null"},
   };
-  for (const auto& [answer, measured] : cases)
-    EXPECT_EQ(json_text(measured_board(*parse_json(answer))), measured) << answer;
+  for (const auto& c : cases) EXPECT_EQ(json_text(measured_board(*parse_json(c.answer))), c.measured) << c.name;
 }
 
 TEST_F(OpenDesign, TellsTheStackOfTheOpenBoard) {
-  const Json before = program.run("get_app_state")["data"];
-  HandlerContext context = program.context();
-  fusion.control("user", Json::object({{"focus", *fusion_windows(context).main}}));
-  EXPECT_NE(program.run("board_stackup")["fr4"], Json());
-  EXPECT_EQ(program.run("get_app_state")["data"]["documentId"], before["documentId"]) << "somebody draws there";
-  fusion.control("user", Json::object({{"idle", 600}}));
   const Json stack = program.run("board_stackup");
-  EXPECT_NE(program.run("get_app_state")["data"]["documentId"], before["documentId"]) << "the 3D board stays in front";
   EXPECT_EQ(json_text(stack["copperThickness_mm"]), "[0.035,0.035]") << stack;
   EXPECT_EQ(json_text(stack["fr4"]), R"({"x_mm":40.0,"y_mm":30.0,"dielectric_mm":1.57})") << stack;
 
@@ -87,4 +87,17 @@ TEST_F(OpenDesign, TellsTheStackOfTheOpenBoard) {
                                           "answer": {"success": true}})"));
   const Json not_written = program.run("board_stackup");
   EXPECT_TRUE(not_written["success"].is_false()) << "the board of the call before was taken: " << not_written;
+}
+
+TEST_F(OpenDesign, TheStackupLeavesThe3DBoardInFrontUnlessSomebodyDraws) {
+  const auto in_front = [&] { return program.run("get_app_state")["data"]["documentId"]; };
+  const Json tab = in_front();
+  HandlerContext context = program.context();
+  fusion.control("user", Json::object({{"focus", *fusion_windows(context).main}}));
+  EXPECT_NE(program.run("board_stackup")["fr4"], Json());
+  EXPECT_EQ(in_front(), tab) << "his tab should have come back";
+
+  fusion.control("user", Json::object({{"idle", 600}}));
+  program.run("board_stackup");
+  EXPECT_NE(in_front(), tab) << "the 3D board should have stayed in front";
 }

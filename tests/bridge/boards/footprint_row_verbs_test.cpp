@@ -23,11 +23,13 @@ struct LibraryOnDisk {
 
   Json args(std::string_view json) const {
     Json args = *parse_json(json);
-    return args.set("libraryPath", path), args;
+    args.set("libraryPath", path);
+    return args;
   }
   Json on(std::string_view board, std::string_view json) const {
-    Json with_path = args(json);
-    return with_path.set("pcbPath", path_text(folder.path() / board)), with_path;
+    Json with_board = args(json);
+    with_board.set("pcbPath", path_text(folder.path() / board));
+    return with_board;
   }
 };
 

@@ -21,22 +21,39 @@ constexpr const char* kBoard =
 <signals><signal name="IN"><contactref element="P1" pad="1"/><contactref element="P2" pad="1"/></signal></signals>
 </board></drawing></eagle>)";
 
+class Panelize : public testing::Test {
+ protected:
+  /// The documentId.
+  Json open_board(std::string_view text) const {
+    const std::string path = path_text(fusion.home() / "amp.brd");
+    EXPECT_EQ(write_file(path, text), "");
+    const Json opened = program.run("open_board", Json::object({{"filePath", path}}));
+    EXPECT_TRUE(opened["success"].is_true()) << opened;
+    return opened["data"]["documentId"];
+  }
+
+  /// In two rows and two columns.
+  Json panelize(std::string_view more = "{}") const {
+    Json args = *parse_json(R"({"expectDocument": "amp", "rows": 2, "cols": 2})");
+    return program.run("panelize", args.merge(*parse_json(more)));
+  }
+  Json order(const Json& panel) const {
+    return program.run("jlcpcb_order", Json::object({{"expectDocument", panel["documentId"]}}));
+  }
+
+  const Simulator fusion;
+  const TemporaryProgram program{fusion};
+  const Json board = open_board(kBoard);
+};
+
 }  // namespace
 
-TEST(panelize, BuildsAPanelBesideTheOpenBoard) {
-  const Simulator fusion;
-  const TemporaryProgram program(fusion);
-  const std::string board = path_text(fusion.home() / "amp.brd");
-  ASSERT_EQ(write_file(board, kBoard), "");
-  const Json opened = program.run("open_board", Json::object({{"filePath", board}}));
-  ASSERT_TRUE(opened["success"].is_true()) << opened;
-  Json args = *parse_json(R"({"expectDocument": "amp", "rows": 2, "cols": 2, "separation": "vscore", "dryRun": true})");
-  const Json plan = program.run("panelize", args);
+TEST_F(Panelize, BuildsAPanelBesideTheOpenBoard) {
+  const Json plan = panelize(R"({"separation": "vscore", "dryRun": true})");
   EXPECT_EQ(plan["copyShift"].size(), 4u) << plan;
   EXPECT_FALSE(plan.contains("pcbPath"));
 
-  args.set("dryRun", false);
-  const Json panel = program.run("panelize", args);
+  const Json panel = panelize(R"({"separation": "vscore"})");
   EXPECT_TRUE(panel["success"].is_true()) << panel;
   EXPECT_TRUE(panel["pcbPath"].as_text().ends_with("/zurn-panels/amp-panel-2x2.brd")) << panel["pcbPath"];
   EXPECT_EQ(panel["documentName"], Json("amp-panel-2x2"));
@@ -44,35 +61,33 @@ TEST(panelize, BuildsAPanelBesideTheOpenBoard) {
   EXPECT_EQ(json_text(panel["built"]), R"({"copies":4,"parts":8,"holes":3,"fiducials":3})");
   const Json assembly = program.run("assembly_check", Json::object({{"expectDocument", panel["documentId"]}}));
   EXPECT_EQ(assembly["board"]["fiducials"], Json(3)) << assembly;
-  const auto order_notes = [&](const Json& of) {
-    const Json order = program.run("jlcpcb_order", Json::object({{"expectDocument", of["documentId"]}}));
-    EXPECT_FALSE(contains(json_text(order["issues"]), "was changed")) << order["issues"];
-    return json_text(order["notes"]);
-  };
-  // What the fab won't make of a panel is known only while it is planned, and read when it is ordered.
-  const std::string notes = order_notes(panel);
+
+  EXPECT_EQ(panelize(R"({"expectDocument": "other"})")["errorCode"], Json("wrong_document"));
+}
+
+TEST_F(Panelize, TheOrderTellsWhatTheFabWontMakeOfThePanel) {
+  // That is known only while the panel is planned.
+  const Json panel = panelize(R"({"separation": "vscore"})");
+  const std::string notes = json_text(order(panel)["notes"]);
   for (const Json& rule : panel["jlcpcb"]["rules"].items())
     EXPECT_EQ(contains(notes, rule["rule"].as_text()), !rule["ok"].is_true()) << rule;
 
-  args.erase("separation");
-  const Json uncut = program.run("panelize", args);
+  const Json uncut = panelize();
   EXPECT_TRUE(uncut["warnings"][0]["onePlate"].is_true()) << uncut;
-  EXPECT_TRUE(contains(order_notes(uncut), "2 x 2 copies come as one plate"));
+  EXPECT_TRUE(contains(json_text(order(uncut)["notes"]), "2 x 2 copies come as one plate"));
+}
 
+TEST_F(Panelize, TheOrderTellsThatTheBoardWasChangedSince) {
+  const Json panel = panelize();
+  EXPECT_FALSE(contains(json_text(order(panel)["issues"]), "was changed"));
   const Json move = *parse_json(R"({"expectDocument": "amp", "parts": [{"ref": "P1", "x": 7}]})");
   ASSERT_TRUE(program.run("move_parts", move)["success"].is_true());
-  const Json late = program.run("jlcpcb_order", Json::object({{"expectDocument", uncut["documentId"]}}));
+  const Json late = order(panel);
   EXPECT_EQ(late["issues"][0]["what"], Json("amp was changed after this panel was made of it.")) << late["issues"];
 
   // A board that is opened later under the same name may be another one.
-  const Json closed =
-      program.run("close_document", Json::object({{"documentId", opened["data"]["documentId"]}, {"save", false}}));
-  ASSERT_TRUE(closed["success"].is_true()) << closed << opened;
-  ASSERT_EQ(write_file(board, replace_all(kBoard, "x=\"14\"", "x=\"15\"")), "");
-  const Json other = program.run("open_board", Json::object({{"filePath", board}}));
-  ASSERT_TRUE(other["success"].is_true()) << other;
-  EXPECT_TRUE(contains(order_notes(uncut), "the one that is open now differs from it"));
-
-  args.set("expectDocument", "other");
-  EXPECT_EQ(program.run("panelize", args)["errorCode"], Json("wrong_document"));
+  const Json closed = program.run("close_document", Json::object({{"documentId", board}, {"save", false}}));
+  ASSERT_TRUE(closed["success"].is_true()) << closed;
+  open_board(replace_all(kBoard, "x=\"14\"", "x=\"15\""));
+  EXPECT_TRUE(contains(json_text(order(panel)["notes"]), "the one that is open now differs from it"));
 }

@@ -5,7 +5,6 @@
 #include <cmath>
 #include <map>
 
-#include "core/base/text.h"
 #include "core/system/files.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"

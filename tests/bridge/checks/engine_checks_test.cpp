@@ -3,7 +3,6 @@
 
 #include "bridge/checks/engine_checks.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "core/base/text.h"
@@ -163,14 +162,14 @@ TEST_F(EngineChecks, PlaceVias) {
   const Json placed = run("thermal_vias", R"({"ref": "U1", "size": 0.6, "drill": 0.3})");
   EXPECT_EQ(placed["applied"], plan["planned"]["vias"]) << placed;
   EXPECT_FALSE(placed.contains("apply"));
-  EXPECT_EQ(placed["_hint"].as_text().substr(0, 18), "Open vias in a pad");
+  EXPECT_TRUE(placed["_hint"].as_text().starts_with("Open vias in a pad")) << placed;
   const Json again = run("thermal_vias", R"({"ref": "U1", "size": 0.6, "drill": 0.3})");
   EXPECT_TRUE(again["success"].is_true()) << again;
   EXPECT_EQ(again["errorCode"], Json("already_has_vias"));
 
   const Json fence = run("via_fence", R"({"viaNet": "GND", "edge": true, "pitchMm": 10})");
   EXPECT_TRUE(fence["mutated"].is_true()) << fence;
-  EXPECT_EQ(fence["_hint"].as_text().substr(0, 17), "Then fusion_repou");
+  EXPECT_TRUE(fence["_hint"].as_text().starts_with("Then fusion_repour")) << fence;
   EXPECT_EQ(run("routing_state")["vias"].size(),
             static_cast<std::size_t>(placed["applied"].as_int() + fence["applied"].as_int()));
 }

@@ -4,7 +4,7 @@
 
 namespace {
 
-// The numbers stand for the records.
+// The cases name the records by their ids.
 constexpr const char* kFile = R"({"vendor": "The Fab", "records": [
     {"id": 1, "layerCount": 2, "process": "standard", "vendor": "another"}, {"id": 2, "layerCount": 4, "process": "standard"},
     {"id": 3, "layerCount": 4, "process": "advanced"}]})";

@@ -46,7 +46,7 @@ TEST(resolve_library_name, ForgivesSlipsButNoOtherPart) {
   for (const NameCase& c : kNameCases) {
     const ResolvedName found = resolve_library_name(c.wanted, c.view, path);
     EXPECT_EQ(found.name, c.resolved) << c.name << ": " << found.refusal;
-    EXPECT_EQ(bool(found), *c.resolved != 0) << c.name;
+    EXPECT_EQ(bool(found), !found.name.empty()) << c.name;
   }
 }
 

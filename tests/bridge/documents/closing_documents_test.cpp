@@ -102,17 +102,37 @@ class ClosingDocuments : public TwoParts {
 
   std::vector<Kind> kinds_of_work() {
     return {
-        {"a built board that a person edited", [&] { build_board("zurn-test-hand"), person_edits("zurn-test-hand"); }},
-        {"a built board that a caller edited", [&] { build_board("zurn-test-verb"), caller_types("MOVE R1 (4 4);"); }},
+        {"a built board that a person edited",
+         [&] {
+           build_board("zurn-test-hand");
+           person_edits("zurn-test-hand");
+         }},
+        {"a built board that a caller edited",
+         [&] {
+           build_board("zurn-test-verb");
+           caller_types("MOVE R1 (4 4);");
+         }},
         {"a built board, saved and edited",
          [&] {
            build_board("zurn-test-saved");
            succeeds("save_to_cloud", {{"documentId", id_in_front()}});
            person_edits("zurn-test-saved");
          }},
-        {"a minted design, saved and edited", [&] { mint("saved_3d", model("chip")), caller_models(); }},
-        {"a failed mint that a caller went on with", [&] { mint("failed_3d", "missing.step"), caller_models(); }},
-        {"a library that a verb opened, edited", [&] { open_lbr("ZurnDemoSample"), person_edits("ZurnDemoSample"); }},
+        {"a minted design, saved and edited",
+         [&] {
+           mint("saved_3d", model("chip"));
+           caller_models();
+         }},
+        {"a failed mint that a caller went on with",
+         [&] {
+           mint("failed_3d", "missing.step");
+           caller_models();
+         }},
+        {"a library that a verb opened, edited",
+         [&] {
+           open_lbr("ZurnDemoSample");
+           person_edits("ZurnDemoSample");
+         }},
         {"a library with the name of a built board", [&] { open_changed_document(fusion, "zurn-test-amp"); }},
         {"a schematic with the name of a built board",
          [&] {
@@ -153,7 +173,10 @@ class ClosingDocuments : public TwoParts {
   std::vector<Kind> kinds_of_scratch() {
     return {
         {"board",
-         [&] { build_board("zurn-test-amp"), caller_types("RATSNEST; GRID MM 1; DISPLAY NONE 1; WINDOW FIT;"); }},
+         [&] {
+           build_board("zurn-test-amp");
+           caller_types("RATSNEST; GRID MM 1; DISPLAY NONE 1; WINDOW FIT;");
+         }},
         {"design", [&] { mint("left_3d", "missing.step"); }},
         {"library", [&] { open_lbr("zurn-test-parts"); }},
     };

@@ -7,7 +7,6 @@
 #include "core/channels/addin_client.h"
 #include "core/desktop/windows.h"
 #include "core/editor_turn.h"
-#include "core/system/clock.h"
 #include "tests/bridge/open_design.h"
 #include "tests/support/fusion_documents.h"
 
@@ -63,24 +62,25 @@ TEST_F(OneDocument, AllStepsGoToTheDesignThatIsNamed) {
 }
 
 TEST_F(OneDocument, AnswersAreTheSameHoweverOftenTheUserClicksOnOtherTabsMeanwhile) {
-  int steps = 0;
-  const auto user_clicks = [&](HandlerContext& context, const std::string&, const Json&,
-                               const std::function<Json()>& send) {
-    Json answer = send();
-    if (++steps % 4 == 0) addin_post(context, "activate_document", Json::object({{"name", "other"}}), 60);
-    return answer;
+  // He clicks on his own tab after that step in Fusion, and after every fourth one from there.
+  const auto clicks_from = [](int first) {
+    return [first, steps = 0](HandlerContext& context, const std::string&, const Json&,
+                              const std::function<Json()>& send) mutable {
+      Json answer = send();
+      ++steps;
+      if (steps % 4 == first % 4) addin_post(context, "activate_document", Json::object({{"name", "other"}}), 60);
+      return answer;
+    };
   };
   for (const char* verb : {"board_stackup", "bodies", "height_check", "placement_check", "project_info", "bom"}) {
     SCOPED_TRACE(verb);
     run(verb);  // the first one makes the 3D board
     const Json quiet = run(verb);
     EXPECT_TRUE(quiet["success"].is_true()) << quiet;
-    for (steps = 0; steps < 4; ++steps) {  // the click comes after another step each time
-      const int first = steps;
-      program.program()->gates.around = user_clicks;
+    for (const int first : {1, 2, 3, 4}) {  // so there is a click after each step of the verb once
+      program.program()->gates.around = clicks_from(first);
       EXPECT_EQ(json_text(run(verb)), json_text(quiet));
       program.program()->gates.around = nullptr;
-      steps = first;
     }
   }
 }
@@ -113,8 +113,10 @@ TEST_F(OneDocument, WithoutANameTheOneThatWasInFrontAtFirstIsMeant) {
     program.program()->gates.around = [&](HandlerContext& context, const std::string&, const Json& sent,
                                           const std::function<Json()>& send) {
       Json answer = send();
-      if (sent["turn"].is_object() && !std::exchange(has_left, true))
+      if (sent["turn"].is_object() && !has_left) {
+        has_left = true;
         addin_post(context, "activate_document", Json::object({{"name", amp}}), 60);
+      }
       return answer;
     };
     const Json answer = program.run(verb, args);
@@ -140,25 +142,26 @@ TEST_F(OneDocument, APanelIsOpenThoughTheUserGoesOnElsewhereAtOnce) {
 }
 
 TEST_F(OneDocument, TheUsersTabComesBackAfterEachStepWhileHeWorksInFusion) {
-  HandlerContext user_sees = program.context();
-  fusion.control("user", Json::object({{"works_on", true}, {"focus", *fusion_windows(user_sees).main}}));
-  int steps = 0, away = 0;
-  program.program()->gates.around = [&](HandlerContext& context, const std::string&, const Json&,
+  HandlerContext context = program.context();
+  fusion.control("user", Json::object({{"works_on", true}, {"focus", *fusion_windows(context).main}}));
+  int steps = 0, steps_that_kept_him_away = 0;
+  program.program()->gates.around = [&](HandlerContext& step_context, const std::string&, const Json&,
                                         const std::function<Json()>& send) {
     Json answer = send();
     ++steps;
-    away += addin_post(context, "get_app_state", Json::object(), 60)["data"]["activeDocument"] != Json("other");
+    const Json state = addin_post(step_context, "get_app_state", Json::object(), 60)["data"];
+    if (state["activeDocument"] != Json("other")) ++steps_that_kept_him_away;
     return answer;
   };
   const std::string folder = R"({"outputDir": ")" + path_text(fusion.home() / "out") + R"("})";
   for (const auto& [verb, args] :
        {std::pair("jlcpcb_order", folder.c_str()), {"bodies", "{}"}, {"project_info", "{}"}}) {
     SCOPED_TRACE(verb);
-    steps = away = 0;
+    steps = 0;
     const Json answer = run(verb, args);
     EXPECT_FALSE(answer["errorCode"] == Json("editor_busy")) << answer;
     EXPECT_GT(steps, 2);
-    EXPECT_EQ(away, 0);
+    EXPECT_EQ(steps_that_kept_him_away, 0);
   }
 }
 

@@ -112,7 +112,7 @@ TEST_F(WriterExports, WriteEachDxfLayerByWhomeverKnowsIt) {
 TEST_F(WriterExports, WriteNoDxfOfCopperWhosePoursCannotBeRead) {
   HandlerContext context = busy_on("pour_state");
   const Json args = Json::object({{"expectDocument", "amp"}, {"outputDir", folder}, {"layers", Json::array({"F.Cu"})}});
-  EXPECT_EQ(handle_board_writer_export("export_dxf", args, context)["error"], Json("busy"));
+  EXPECT_EQ(handle_board_writer_export("board_dxf", args, context)["error"], Json("busy"));
 }
 
 TEST_F(WriterExports, TellOfCopperOutsideTheStack) {

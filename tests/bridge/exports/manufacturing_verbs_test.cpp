@@ -124,9 +124,7 @@ TEST_F(Manufacturing, PlacementFilesLeaveOutWhatIsNotFitted) {
 <element name="C1" populate="no" library="parts" package="0603" value="100n" x="35" y="25"/>
 <element name="R1" library="parts" package="0603" value="3.5&quot; &amp; 1k" x="25.4" y="8" rot="MR90.5">
 <attribute value="TRUE" name="DNP"/></element></elements><signals/></board></drawing></eagle>)xml";
-  const std::string path = path_text(fusion.home() / "Main Board.rev.brd");
-  ASSERT_EQ(write_file(path, board), "");
-  fusion.control("open_document", Json::object({{"path", path}}));
+  open("Main Board.rev.brd", board);
   const auto export_pos = [&](std::string_view args) {
     Json all = *parse_json(args);
     all.set("outputDir", path_text(folder));
@@ -164,13 +162,8 @@ TEST_F(Manufacturing, TheBillFollowsTheVariant) {
                   R"(<variantdefs><variantdef name="Full" current="yes"/><variantdef name="Lite"/></variantdefs>)");
   schematic = replace_all(schematic, R"(device="" value="1k"/>)",
                           R"(device="" value="1k"><variant name="Lite" populate="no"/></part>)");
-  for (const auto& [name, content] :
-       {std::pair("kit.sch", schematic),
-        std::pair("kit.brd", replace_all(design_board(), R"(name="J1")", R"(name="J1" populate="no")"))}) {
-    const std::string path = path_text(fusion.home() / name);
-    ASSERT_EQ(write_file(path, content), "");
-    fusion.control("open_document", Json::object({{"path", path}}));
-  }
+  open("kit.sch", schematic);
+  open("kit.brd", replace_all(design_board(), R"(name="J1")", R"(name="J1" populate="no")"));
   const auto bom = [&](std::string_view args) {
     Json all = *parse_json(args);
     all.set("expectDocument", "kit");

@@ -101,18 +101,37 @@ const std::string kSchematic =
     net("SIG", {{"U1", "3"}, {"R1", "1"}}) + net("OUT", {{"U1", "4"}, {"R2", "1"}}) +
     net("VCC", {{"R1", "2"}, {"R2", "2"}, {"J1", "1"}}) + "</nets></sheet></sheets></schematic></drawing></eagle>";
 
+/// A pour over that rectangle.
+std::string plane(int layer, int left, int bottom, int right, int top) {
+  const auto corner = [](int x, int y) {
+    return fill(R"(<vertex x="{}" y="{}"/>)", {std::to_string(x), std::to_string(y)});
+  };
+  return fill(
+      R"(<polygon width="0.2" layer="{}">{}{}{}{}</polygon>)",
+      {std::to_string(layer), corner(left, bottom), corner(right, bottom), corner(right, top), corner(left, top)});
+}
+
+/// Lines round that rectangle, as the edge of a board.
+std::string edge(int left, int bottom, int right, int top) {
+  const auto line = [](int x1, int y1, int x2, int y2) {
+    return fill(R"(<wire x1="{}" y1="{}" x2="{}" y2="{}" width="0" layer="20"/>)",
+                {std::to_string(x1), std::to_string(y1), std::to_string(x2), std::to_string(y2)});
+  };
+  return line(left, bottom, right, bottom) + line(right, bottom, right, top) + line(right, top, left, top) +
+         line(left, top, left, bottom);
+}
+
 struct Change {
-  std::string_view here, instead;
+  std::string here, instead;
 };
 
 struct Fault {
   const char* name;
-  const char* issue;  // a part of its text; empty for a design that is ready
+  const char* issue;  // a part of its text
   std::vector<Change> board, schematic = {};
 };
 
 const Fault kFaults[] = {
-    {"none", "", {}},
     {"a short circuit",
      "error(s), at",
      {{R"(<signal name="SIG">)",
@@ -166,27 +185,29 @@ const Fault kFaults[] = {
      "edge is open",
      {{R"(x2="0" y2="0" width="0" layer="20")", R"(x2="0" y2="0.3" width="0" layer="20")"}}},
     {"no edge",
-     "",
+     "the board has no outline",
      {{R"(width="0" layer="20"/><wire)", R"(width="0" layer="51"/><wire)"},
       {R"(width="0" layer="20")", R"(width="0" layer="51")"},
       {R"(width="0" layer="20")", R"(width="0" layer="51")"},
       {R"(width="0" layer="20")", R"(width="0" layer="51")"}}},
-    {"two boards",
+    {"an open edge round a window",
      "edge is open",
-     {{"</plain>",
-       R"(<wire x1="50" y1="0" x2="60" y2="0" width="0" layer="20"/><wire x1="60" y1="0" x2="60" y2="9" width="0" layer="20"/><wire x1="60" y1="9" x2="50" y2="9" width="0" layer="20"/><wire x1="50" y1="9" x2="50" y2="0" width="0" layer="20"/></plain>)"}}},
+     {{R"(x2="0" y2="0" width="0" layer="20")", R"(x2="0" y2="0.05" width="0" layer="20")"},
+      {"</plain>", R"(<circle x="20" y="25" radius="1" width="0" layer="20"/></plain>)"}}},
+    {"two boards", "edge is open", {{"</plain>", edge(50, 0, 60, 9) + "</plain>"}}},
     {"a line round the board",
      "two closed lines round the parts, one from (-5, -5) to (50, 35), one from (0, 0) to (40, 30)",
-     {{"</plain>",
-       R"(<wire x1="-5" y1="-5" x2="50" y2="-5" width="0" layer="20"/><wire x1="50" y1="-5" x2="50" y2="35" width="0" layer="20"/><wire x1="50" y1="35" x2="-5" y2="35" width="0" layer="20"/><wire x1="-5" y1="35" x2="-5" y2="-5" width="0" layer="20"/></plain>)"}}},
+     {{"</plain>", edge(-5, -5, 50, 35) + "</plain>"}}},
     {"a part beside the board", "K2 lie(s) beside the board", {{R"(x="25" y="5")", R"(x="-9" y="5")"}}},
     {"a pad under the solder mask",
      "The solder mask covers U1.1",
      {{R"(dy="0.6" layer="1"/>)", R"(dy="0.6" layer="1" stop="no"/>)"}}},
     {"a plane up to the edge",
      "minEdgeClearance",
-     {{R"(<signal name="VCC">)",
-       R"(<signal name="VCC"><polygon width="0.2" layer="1"><vertex x="34" y="13"/><vertex x="45" y="13"/><vertex x="45" y="15"/><vertex x="34" y="15"/></polygon>)"}}},
+     {{R"(<signal name="VCC">)", R"(<signal name="VCC">)" + plane(1, 34, 13, 40, 15)}}},
+    {"a plane beyond the edge",
+     "minEdgeClearance",
+     {{R"(<signal name="VCC">)", R"(<signal name="VCC">)" + plane(1, 34, 13, 45, 15)}}},
     {"copper up to the edge",
      "minEdgeClearance",
      {{R"(<signal name="VIN">)",
@@ -208,8 +229,7 @@ const Fault kFaults[] = {
      {{"</plain>", R"(<wire x1="26" y1="12" x2="26" y2="15" width="1" layer="46"/></plain>)"}}},
     {"a cut through a pour",
      "The milling cuts the pours of GND, which alone join U1.2, J1.2",
-     {{R"(<wire x1="8" y1="20" x2="36" y2="20" width="0.25" layer="16"/>)",
-       R"(<polygon width="0.2" layer="16"><vertex x="5" y="18"/><vertex x="38" y="18"/><vertex x="38" y="22"/><vertex x="5" y="22"/></polygon>)"},
+     {{R"(<wire x1="8" y1="20" x2="36" y2="20" width="0.25" layer="16"/>)", plane(16, 5, 18, 38, 22)},
       {"</plain>", R"(<wire x1="20" y1="17.5" x2="20" y2="23" width="1" layer="46"/></plain>)"}}},
     {"a text in copper across two nets",
      "The copper text 'V1.2' joins nets: 1 error(s), at (27.425, 14.6) by a wire of SIG and a wire of OUT",
@@ -291,10 +311,12 @@ class OrderFaults : public testing::Test {
 }  // namespace
 
 TEST_F(OrderFaults, EachMakesAReadyDesignNotReadyAndIsNamed) {
+  const Json without_fault = order({}, {});
+  EXPECT_TRUE(without_fault["ready"].is_true()) << without_fault;
   for (const Fault& fault : kFaults) {
     SCOPED_TRACE(fault.name);
     const Json answer = order(fault.board, fault.schematic);
-    EXPECT_EQ(answer["ready"].is_true(), &fault == kFaults) << answer;
+    EXPECT_TRUE(answer["ready"].is_false()) << answer;
     EXPECT_TRUE(contains(json_text(answer["issues"]), fault.issue)) << answer["issues"];
   }
 }
@@ -331,12 +353,13 @@ TEST_F(OrderFaults, WhatIsRightOrAGuessIsNone) {
         {R"(dy="0.6" layer="1"/>)", R"(dy="0.6" layer="1" cream="no"/>)"},
         {R"(dy="0.6" layer="1"/>)", R"(dy="0.6" layer="1" cream="no"/>)"},
         {R"(dy="0.6" layer="1"/>)", R"(dy="0.6" layer="1" cream="no"/>)"}}},
+      {"a plane that keeps its distance from the edge",
+       "",
+       {{R"(<signal name="VCC">)", R"(<signal name="VCC">)" + plane(1, 34, 13, 39, 15)}}},
       {"a plane that nothing of its net reaches",
        "The pour of SIG on B.Cu has no copper",
-       {{R"(<signal name="SIG">)",
-         R"(<signal name="SIG"><polygon width="0.2" layer="16"><vertex x="12" y="2"/><vertex x="30" y="2"/><vertex x="30" y="8"/><vertex x="12" y="8"/></polygon>)"},
-        {R"(<signal name="GND">)",
-         R"(<signal name="GND"><polygon width="0.2" layer="16"><vertex x="2" y="12"/><vertex x="12" y="12"/><vertex x="12" y="16"/><vertex x="2" y="16"/></polygon>)"}}},
+       {{R"(<signal name="SIG">)", R"(<signal name="SIG">)" + plane(16, 12, 2, 30, 8)},
+        {R"(<signal name="GND">)", R"(<signal name="GND">)" + plane(16, 2, 12, 12, 16)}}},
       {"copper too heavy for its tracks",
        "The outer copper is 2.0 oz",
        {{"0.035mm 0.035mm", "0.07mm 0.07mm"}, {R"(value="1.53mm")", R"(value="1.4mm")"}}},

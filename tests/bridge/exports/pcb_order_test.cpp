@@ -71,12 +71,13 @@ TEST_F(PcbOrder, IsReplacedAlsoOnceTheDesignIsSaved) {
   Json ordered = power;
   ordered.set("outputDir", path_text(fusion.home() / "power"));
   const Json close = *parse_json(R"({"expectDocument": "power", "save": true})");
-  const std::pair<std::string_view, Json> days[] = {
+  // After each of these the order is made anew, and must know its own files again.
+  const std::pair<std::string_view, Json> verbs[] = {
       {"open_board", file},      {"save_to_cloud", power},
       {"close_document", close}, {"open_cloud_file", Json::object({{"fileName", "power"}})},
       {"close_document", close}, {"open_board", file},
   };
-  for (const auto& [verb, args] : days) {
+  for (const auto& [verb, args] : verbs) {
     SCOPED_TRACE(verb);
     const Json done = program.run(verb, args);
     ASSERT_TRUE(done["success"].is_true()) << done;
@@ -149,49 +150,6 @@ TEST_F(PcbOrder, IsNotReadyWhileConnectionsAreOpen) {
   ASSERT_EQ(answer["issues"].size(), 1u) << answer;
   EXPECT_EQ(answer["issues"][0]["what"],
             Json("5 connection(s) are still to be routed, of the nets D_N, D_P, GND, SIG, VCC"));
-}
-
-TEST_F(PcbOrder, IsNotReadyWhileTheBoardHasFaults) {
-  const std::string net = R"(<signal name="OUT">)";
-  const std::string plane = net + R"(<polygon width="0.2" layer="1"><vertex x="28" y="6"/><vertex x="{}" y="6"/>
-<vertex x="{}" y="10"/><vertex x="28" y="10"/></polygon>)";
-  const std::string window = R"(<circle x="20" y="25" radius="1" width="0" layer="20"/></plain>)";
-  const std::string two_values = R"(package3d_urn="urn:adsk.eagle:package:2"/>
-<element name="R1" library="parts" package="0603" value="1k" x="30" y="8" package3d_urn="urn:adsk.eagle:package:2"/>)";
-  struct Fault {
-    const char* name;
-    std::string here, instead, issue;
-  };
-  const Fault faults[] = {
-      {"none", "", "", ""},
-      {"two nets shorted", "</signals>",
-       R"(<signal name="X"><wire x1="25" y1="10" x2="25" y2="20" width="0.3" layer="1"/></signal></signals>)", "error"},
-      {"one number for two values", two_values,
-       replace_all(two_values, "/>", R"(><attribute name="LCSC" value="C1"/></element>)"),
-       "C1, R1 have one part number and different values: 100n, 1k"},
-      {"a part where Fusion puts new ones", R"(x="5" y="5"/>)", R"(x="-10" y="5"/>)", "J1 lie(s) beside the board"},
-      {"a plane up to the edge", net, replace_all(plane, "{}", "40"), "minEdgeClearance 0"},
-      {"a plane beyond the edge", net, replace_all(plane, "{}", "45"), "minEdgeClearance 0"},
-      {"a plane that keeps its distance", net, replace_all(plane, "{}", "39"), ""},
-      {"an open edge round a window", R"(x2="0" y2="0" width="0" layer="20"/>)",
-       R"(x2="0" y2="0.05" width="0" layer="20"/>)" + window, "edge is open"},
-  };
-  for (const Fault& fault : faults) {
-    SCOPED_TRACE(fault.name);
-    // Fusion pours up to the edge where no rule keeps copper away from it.
-    const std::string rule = R"(<param name="msWidth")", no_rule = R"(<param name="mdCopperDimension" value="0mm"/>)";
-    std::string board = replace_all(routed_board(), rule, no_rule + rule);
-    if (const std::size_t at = board.find(fault.here); !fault.here.empty())
-      board.replace(at, fault.here.size(), fault.instead);
-    if (contains(fault.instead, "</plain>")) board.erase(board.rfind("</plain>"), 8);
-    const std::string name = "amp" + std::to_string(&fault - faults);
-    open(name + ".brd", board);
-    const Json answer = program.run("jlcpcb_order", Json::object({{"expectDocument", name},
-                                                                  {"limits", Json::object({{"minEdgeClearance", 0.2}})},
-                                                                  {"lcscMissing", Json::array()}}));
-    EXPECT_EQ(answer["ready"].is_true(), fault.issue.empty()) << answer;
-    EXPECT_TRUE(contains(json_text(answer["issues"]), fault.issue)) << answer;
-  }
 }
 
 TEST_F(PcbOrder, NamesTheWayToAThicknessThatIsUnknown) {

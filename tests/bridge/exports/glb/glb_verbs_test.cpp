@@ -6,6 +6,7 @@
 #include "core/base/zip.h"
 #include "core/system/clock.h"
 #include "tests/bridge/open_design.h"
+#include "tests/support/zips.h"
 
 namespace {
 
@@ -45,22 +46,11 @@ std::string values(const Json& list, std::string_view key) {
 }  // namespace
 
 TEST_F(GlbVerbs, WriteTheModelWithItsSourcesAndTheirRecord) {
-  const bool names_take_quotes = write_file(fusion.home() / "\"", "").empty();  // not on Windows
-  const std::string name = names_take_quotes ? "Amp \"2\"" : "Amp '2'";
-  const std::string stem = folder + name;
-  ASSERT_EQ(write_file(stem + ".brd", "the user's board"), "");
-  const std::vector<std::string> changed = {stem + ".step", stem + "-fab.zip", folder + "export.json", stem + ".GLB",
-                                            stem + "_footprint.json"};
-  for (const std::string& path : changed) ASSERT_EQ(write_file(path, "the user's"), "");
-  const Json reply = export_glb(R"({"pin": "a&b", "compress": "none"})", name + ".GLB");
+  const Json reply = export_glb(R"({"pin": "a&b", "compress": "none"})", "Amp.GLB");
   ASSERT_EQ(reply["status"], Json("complete")) << reply;
-  EXPECT_EQ(read_file(stem + ".brd.bak").text, "the user's board");
-  EXPECT_TRUE(contains(reply["boardNote"].as_text(), stem + ".brd.bak")) << reply["boardNote"];
-  EXPECT_EQ(reply["keptCopies"].size(), changed.size()) << reply["keptCopies"];
-  for (const std::string& path : changed) EXPECT_EQ(read_file(path + ".bak").text, "the user's") << path;
-  EXPECT_EQ(reply["glbPath"], Json(stem + ".GLB"));
-  EXPECT_TRUE(read_file(stem + ".GLB").text.starts_with("glTF"));
-  EXPECT_EQ(reply["footprintPath"], Json(stem + "_footprint.json"));
+  EXPECT_EQ(reply["glbPath"], Json(folder + "Amp.GLB"));
+  EXPECT_TRUE(read_file(folder + "Amp.GLB").text.starts_with("glTF"));
+  EXPECT_EQ(reply["footprintPath"], Json(folder + "Amp_footprint.json"));
   EXPECT_TRUE(reply["silkscreenApplied"].is_true());
   EXPECT_EQ(reply["gates"]["pinSize"], Json("a&b"));
   EXPECT_TRUE(reply["_hint"].as_text().starts_with("Publish gates NOT met: molecule_anchored")) << reply["_hint"];
@@ -75,10 +65,22 @@ TEST_F(GlbVerbs, WriteTheModelWithItsSourcesAndTheirRecord) {
     EXPECT_EQ(file["sha256"], Json(sha256_hex(read_file(folder + file["path"].as_text()).text)));
   const std::string roles = values(record["files"][4]["entries"], "role");
   EXPECT_TRUE(contains(roles, "copper_top") && contains(roles, "drill_mixed")) << roles;
+}
 
-  std::string zip = read_file(stem + "-fab.zip").text;
-  zip[zip.find("PK\x01\x02") + 16] ^= 1;  // the first file's checksum
-  EXPECT_THROW(read_fab_zip("", zip), ZipError);
+TEST_F(GlbVerbs, KeepTheUsersFilesOfThoseNames) {
+  const bool names_take_quotes = write_file(fusion.home() / "\"", "").empty();  // not on Windows
+  const std::string name = names_take_quotes ? "Amp \"2\"" : "Amp '2'";
+  const std::string stem = folder + name;
+  const std::vector<std::string> changed = {stem + ".step", stem + "-fab.zip", folder + "export.json", stem + ".glb",
+                                            stem + "_footprint.json"};
+  for (const std::string& path : changed) ASSERT_EQ(write_file(path, "the user's"), "");
+  ASSERT_EQ(write_file(stem + ".brd", "the user's board"), "");
+  const Json reply = export_glb("{}", name);
+  ASSERT_EQ(reply["status"], Json("complete")) << reply;
+  EXPECT_EQ(reply["keptCopies"].size(), changed.size()) << reply["keptCopies"];
+  for (const std::string& path : changed) EXPECT_EQ(read_file(path + ".bak").text, "the user's") << path;
+  EXPECT_EQ(read_file(stem + ".brd.bak").text, "the user's board");
+  EXPECT_TRUE(contains(reply["boardNote"].as_text(), stem + ".brd.bak")) << reply["boardNote"];
 }
 
 TEST_F(GlbVerbs, LeaveALongConversionToBeFetched) {
@@ -154,6 +156,13 @@ TEST(glb_verbs, RefuseBeforeAnybodyIsAsked) {
         {"fetch_optimized_glb", "{}", "No jobId."},
         {"fetch_optimized_glb", R"({"exportId": "glbx-0"})", "unknown exportId glbx-0"}})
     EXPECT_EQ(program.run(verb, *parse_json(args))["error"], Json(error));
+}
+
+TEST(read_fab_zip, TellsWhatEachFileIsFor) {
+  const FabZip zip = read_fab_zip("", zip_of({{"amp.GTL", "copper"}, {"amp.xln", "holes"}, {"readme.txt", "text"}}));
+  EXPECT_EQ(values(zip.entries, "role"), "copper_top drill_mixed other");
+  constexpr std::uint32_t kWrongSize = 99;
+  EXPECT_THROW(read_fab_zip("", zip_of({{"amp.GTL", "copper", kWrongSize}})), ZipError);
 }
 
 TEST(export_record, TakesTheStackupFromTheGerberJob) {
