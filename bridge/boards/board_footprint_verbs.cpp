@@ -136,7 +136,7 @@ std::vector<OpenedLibrary> read_libraries(const Json& args) {
   return libraries;
 }
 
-/// Its name, library and package, and what became of the package.
+/// How the part's footprint on the board compares with the same one in the first library that has it.
 Json plan_row(const LbrElement& part, const LbrElement& board, const std::vector<OpenedLibrary>& libraries) {
   const std::string& footprint = lbr::lbr_attr_text(part.attributes, "package");
   const std::string& own_library = lbr::lbr_attr_text(part.attributes, "library");

@@ -4,8 +4,6 @@
 
 #include <re2/re2.h>
 
-#include <algorithm>
-#include <filesystem>
 #include <vector>
 
 #include "bridge/common/front_document.h"
@@ -19,7 +17,6 @@
 #include "core/system/files.h"
 #include "core/system/paths.h"
 #include "designs/layer_stack.h"
-#include "os-win/os_host.h"
 
 namespace {
 
@@ -90,6 +87,7 @@ std::string reason_of(const Json& answer) {
   return "None";
 }
 
+/// What a script has printed: as it stands, or as the message of a JSON text.
 std::string printed_text(const Json& answer) {
   const Json &output = answer["output"], &message = answer["message"];
   if (output.as_text().starts_with("{")) return parse_json(output.as_text()).value_or(Json())["message"].as_text();
@@ -97,7 +95,7 @@ std::string printed_text(const Json& answer) {
 }
 
 Json handle_board_stackup(const Json& args, HandlerContext& context) {
-  // The 3D board stays in front, but not before somebody who draws.
+  // The 3D board stays in front at the end, unless somebody is drawing: he gets his tab back.
   if (user_is_at_his_tab(context)) context.begin_steps(true, args["expectDocument"]);
   const std::string path = asked_design_folder(context, args, "zurn-stackup") + "/board.brd";
   // An earlier board could be taken for this one.
@@ -114,11 +112,11 @@ Json handle_board_stackup(const Json& args, HandlerContext& context) {
   const Json shown = context.addin("show_3d_board", Json::object({{"documentName", exported["documentId"]}}));
   Json measured;
   const auto measure = [&] { measured = run_script(context, embedded_script("scripts/board_thickness.py")); };
-  // Else it may be of some other design.
-  const bool is_boards = shown["success"].is_true() && look_at(context, shown["data"]["documentId"], measure);
+  // With another design in front, the 3D board of that one would have been measured.
+  const bool is_this_board = shown["success"].is_true() && look_at(context, shown["data"]["documentId"], measure);
   Json reply = success({{"documentName", exported["documentName"]}, {"documentId", exported["documentId"]}});
   reply.merge(stackup_of_board(board.text));
-  reply.set("fr4", is_boards ? measured_board(measured) : Json());
+  reply.set("fr4", is_this_board ? measured_board(measured) : Json());
   reply.set("brdPath", path);
   reply.set("_hint", kHint);
   return reply;

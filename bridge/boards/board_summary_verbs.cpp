@@ -97,23 +97,23 @@ Json board_summary(const Json& args, HandlerContext& context) {
 
 // render_board_layers
 
-/// What the add-in has no preset for, or another one: layers by their EAGLE numbers.
-struct LayerKind {
+/// A preset that the add-in lacks, or has with other layers. The numbers are EAGLE's.
+struct LayerPreset {
   std::string_view name;
   std::vector<int> layers;
 };
 
-const std::vector<LayerKind>& layer_kinds() {
-  static const std::vector<LayerKind> kinds = {{"drill", {20, 44, 45}},
-                                               {"assembly_top", {20, 21, 25, 27, 51}},
-                                               {"assembly_bottom", {20, 22, 26, 28, 52}},
-                                               {"fabrication", {20, 44, 45, 46, 47, 51, 52}}};
-  return kinds;
+const std::vector<LayerPreset>& layer_presets() {
+  static const std::vector<LayerPreset> presets = {{"drill", {20, 44, 45}},
+                                                   {"assembly_top", {20, 21, 25, 27, 51}},
+                                                   {"assembly_bottom", {20, 22, 26, 28, 52}},
+                                                   {"fabrication", {20, 44, 45, 46, 47, 51, 52}}};
+  return presets;
 }
 
-const std::vector<int>* layer_kind_numbers(std::string_view name) {
-  const auto kind = std::ranges::find(layer_kinds(), name, &LayerKind::name);
-  return kind == layer_kinds().end() ? nullptr : &kind->layers;
+const std::vector<int>* layers_of_preset(std::string_view name) {
+  const auto preset = std::ranges::find(layer_presets(), name, &LayerPreset::name);
+  return preset == layer_presets().end() ? nullptr : &preset->layers;
 }
 
 std::string layers_text(const std::vector<int>& layers) {
@@ -126,7 +126,7 @@ Json list_presets(HandlerContext& context) {
   Json answer = context.addin("export_board_image", Json::object({{"listPresets", true}}));
   if (answer["success"].is_false()) return answer;
   Json& presets = answer.member("data").member("presets");
-  for (const LayerKind& kind : layer_kinds()) presets.set(kind.name, layers_text(kind.layers));
+  for (const LayerPreset& preset : layer_presets()) presets.set(preset.name, layers_text(preset.layers));
   presets.set("outline", layers_text({20}));
   return answer;
 }
@@ -158,7 +158,7 @@ void choose_layers(Json& request, const std::string& preset) {
     request.set("layers", named_layers(request["layers"]));
   } else if (preset == "outline") {
     request.set("preset", "board_outline");
-  } else if (const std::vector<int>* layers = layer_kind_numbers(preset)) {
+  } else if (const std::vector<int>* layers = layers_of_preset(preset)) {
     request.set("layers", *layers);
   }
 }

@@ -245,9 +245,9 @@ Json handle_set_design_rules(const Json& args, HandlerContext& context) {
 
   // Files are staged under fixed names: the next request must not replace one before Fusion has loaded it.
   static std::mutex staged_files;
-  const std::lock_guard turn(staged_files);
+  const std::lock_guard lock(staged_files);
   const std::string path = sent ? stage_rules(context, args, *sent) : rules_path_arg(args);
-  if (action == "list") return list_packs(context);
+  if (action == "list") return list_packs(context);  // but what came along with it was checked
 
   const Json request = args.is_object() ? args : Json::object();
   const bool only_reads = action == "show" || action == "export";

@@ -29,17 +29,16 @@ std::vector<std::string> footprint_names(const Json& args) {
 }
 
 void check_footprints(const LbrElement& library, const std::vector<std::string>& names) {
-  const lbr::LbrElements& packages = or_refuse("library_unreadable", [&]() -> const LbrElement& {
-                                       return designs::library_packages(library);
-                                     }).children;
+  const LbrElement& packages =
+      or_refuse("library_unreadable", [&]() -> const LbrElement& { return designs::library_packages(library); });
   std::vector<std::string> missing;
   for (const std::string& name : names)
-    if (!lbr::lbr_find_named_ci(packages, "package", name)) missing.push_back(name);
+    if (!lbr::lbr_find_named_ci(packages.children, "package", name)) missing.push_back(name);
   if (missing.empty()) return;
   throw Refusal{Json::object({{"success", false},
                               {"errorCode", "footprint_not_found"},
                               {"missing", missing},
-                              {"available", lbr::lbr_find_all_named(packages, "package")},
+                              {"available", lbr::lbr_find_all_named(packages.children, "package")},
                               {"error", "some footprints are not in the library"}})};
 }
 

@@ -11,10 +11,8 @@
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
-#include "core/system/files.h"
 #include "designs/panel.h"
 #include "lbr/xml.h"
-#include "os-win/os_host.h"
 
 namespace {
 
@@ -90,6 +88,21 @@ OpenedBoard open_panel(const std::string& path, const Json& backup, const std::s
   }
 }
 
+/// Adds to the plan's `warnings` what only turned out when the panel was built.
+void add_warnings(const designs::BuiltPanel& built, Json& reply) {
+  const auto warn = [&](std::initializer_list<Json::Member> warning) {
+    reply.member("warnings").push_back(Json::object(warning));
+  };
+  if (built.outline_left_out) warn({{"outlineLeftOut", true}, {"why", kOutlineLeftOut}});
+  if (built.one_plate) warn({{"onePlate", true}, {"why", kOnePlate}});
+  if (!built.beyond_board.empty())
+    warn({{"beyondBoard", Json::Array(built.beyond_board.begin(), built.beyond_board.end())}, {"why", kBeyondBoard}});
+  if (!built.parts_on_next_copy.empty())
+    warn({{"partsOnNextCopy", built.parts_on_next_copy},
+          {"gapMm", built.gap_needed},
+          {"why", fill(kOnNextCopy, {json_text(Json(built.gap_needed))})}});
+}
+
 Json handle_panelize(const Json& args, HandlerContext& context) {
   const Json plan = handle_engine_check("panelize", args, context);
   if (!plan["success"].is_true() || args["dryRun"].is_true()) return plan;
@@ -106,18 +119,7 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
       "built",
       Json::object(
           {{"copies", built.copies}, {"parts", built.parts}, {"holes", built.holes}, {"fiducials", built.fiducials}}));
-  if (built.outline_left_out)
-    reply.member("warnings").push_back(Json::object({{"outlineLeftOut", true}, {"why", kOutlineLeftOut}}));
-  if (built.one_plate) reply.member("warnings").push_back(Json::object({{"onePlate", true}, {"why", kOnePlate}}));
-  if (!built.beyond_board.empty()) {
-    const Json::Array items(built.beyond_board.begin(), built.beyond_board.end());
-    reply.member("warnings").push_back(Json::object({{"beyondBoard", items}, {"why", kBeyondBoard}}));
-  }
-  if (!built.parts_on_next_copy.empty())
-    reply.member("warnings")
-        .push_back(Json::object({{"partsOnNextCopy", built.parts_on_next_copy},
-                                 {"gapMm", built.gap_needed},
-                                 {"why", fill(kOnNextCopy, {json_text(Json(built.gap_needed))})}}));
+  add_warnings(built, reply);
   if (args["open"].is_false()) {
     reply.set("_hint", "The panel is written (open:false); the board you panelized is untouched.");
     return reply;

@@ -80,7 +80,8 @@ void check_channels(const Channels& channels, const PartsByName& parts) {
   }
 }
 
-double whole_turn(double degrees) {
+/// The same angle from 0 to below 360.
+double positive_angle(double degrees) {
   const double turned = std::fmod(degrees, 360);
   // 359.9996 is 0 once it is rounded.
   return std::fmod(round_to(turned < 0 ? turned + 360 : turned, 3), 360);
@@ -113,7 +114,7 @@ void lay_out(const Names& target, const Channels& channels, const PartsByName& p
                           model["y"].as_double() - source_anchor["y"].as_double()};
     const LbrPoint at = designs::on_board(offset, anchor, turn);
     const bool both_at_bottom = at_bottom(model) && at_bottom(part);
-    const double rotation = whole_turn(model["rotation"].as_double() + (both_at_bottom ? -turn : turn));
+    const double rotation = positive_angle(model["rotation"].as_double() + (both_at_bottom ? -turn : turn));
     moves.push_back(
         Json::object({{"ref", target[i]},
                       {"x", round_to(at.x, 3)},

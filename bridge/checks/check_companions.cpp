@@ -13,7 +13,6 @@
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
-#include "core/channels/scripts.h"
 
 namespace {
 
@@ -21,14 +20,15 @@ constexpr std::int64_t kAllParts = 1'000'000;
 
 Json& engine_args(CheckRun& run) { return run.input.member("args"); }
 
-/// The drawing of the sheets counts downwards, as a screen does. What a check finds there is told as Fusion shows it.
+/// The drawing of the sheets has its y downwards, as on a screen. What a check finds there is told as Fusion shows it,
+/// with y upwards: so all places [x, y] and boxes [x1, y1, x2, y2] in the drawing are turned over.
 void turn_upright(Json& drawing) {
   if (!drawing[0].is_number()) return drawing.for_each_value(turn_upright);
-  std::vector<double> up;  // of a place, or of a box from corner to corner
-  for (const Json& coordinate : drawing.items()) up.push_back(coordinate.as_double());
-  for (std::size_t y = 1; y < up.size(); y += 2) up[y] = 0.0 - up[y];
-  if (up.size() == 4) std::swap(up[1], up[3]);
-  drawing = up;
+  std::vector<double> coordinates;
+  for (const Json& coordinate : drawing.items()) coordinates.push_back(coordinate.as_double());
+  for (std::size_t y = 1; y < coordinates.size(); y += 2) coordinates[y] = 0.0 - coordinates[y];  // never -0
+  if (coordinates.size() == 4) std::swap(coordinates[1], coordinates[3]);  // a box begins with its lower corner
+  drawing = coordinates;
 }
 
 /// The schematic of the open design; an answer when it can't be read.

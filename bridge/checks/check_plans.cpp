@@ -119,10 +119,13 @@ void address_plans(const CheckRun& run, Json& result) {
   // These follow a call that gives the board another revision.
   if (Json* rule = result.find("widthRule"); rule && rule->is_object()) address_call(run, *rule);
   if (result.contains("remove") && result.contains("routeNet")) result.member("routeNet").erase("expectedRevision");
+  // The designators to move are one call; the proposed net classes are lists of calls, one for each verb.
   Json* args = result.find("applyArgs");
   if (!args) return;
-  if (args->contains("names")) return address_plan(run, *args);
-  args->for_each_value([&](Json& calls) { address_plan(run, calls); });
+  if (args->contains("names"))
+    address_plan(run, *args);
+  else
+    args->for_each_value([&](Json& calls) { address_plan(run, calls); });
 }
 
 Json hand_on_plan(CheckRun& run, Json result) {

@@ -36,7 +36,9 @@ std::optional<Json> add_schematic(CheckRun& run);
 /// The same for checks that tell what they leave out.
 std::optional<Json> add_sheet_parts_if_any(CheckRun& run);
 std::optional<Json> add_schematic_if_any(CheckRun& run);
+/// The parts' 3D bodies, where Fusion gives them.
 std::optional<Json> add_bodies(CheckRun& run);
+/// The same for checks that can't do without.
 std::optional<Json> require_bodies(CheckRun& run);
 std::optional<Json> add_report_companions(CheckRun& run);
 /// With the schematic, when a step before has read one.

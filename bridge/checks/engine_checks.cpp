@@ -1,7 +1,6 @@
 #include "bridge/checks/engine_checks.h"
 
 #include <algorithm>
-#include <chrono>
 
 #include "bridge/checks/check_run.h"
 #include "bridge/common/board_edge.h"

@@ -71,7 +71,7 @@ Json fab_layer_setup(const HandlerContext& context, std::string_view vendor, con
   const auto pack = std::ranges::find_if(index["vendors"].items(), is_beside);
   if (pack == index["vendors"].items().end()) return {};
   const std::string address = design_rules_file(context, "/" + (*pack)["files"]["fusionEdru"].as_text());
-  static const RE2 setup(R"(<param\s+name="layerSetup"\s+value="([^"]*)\")");
+  static const RE2 setup(R"re(<param\s+name="layerSetup"\s+value="([^"]*)")re");
   std::string value;
   const HttpAnswer rules = http_get(address, kTimeoutSeconds);
   if (rules.status != 200 || !RE2::PartialMatch(rules.body, setup, &value)) return {};

@@ -10,7 +10,6 @@
 #include "core/base/hashes.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
-#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"

@@ -22,7 +22,10 @@ constexpr std::string_view kHint =
 struct Span {
   double low = std::numeric_limits<double>::infinity(), high = -low;
 
-  void add(double value) { low = std::min(low, value), high = std::max(high, value); }
+  void add(double value) {
+    low = std::min(low, value);
+    high = std::max(high, value);
+  }
   bool empty() const { return low > high; }
   bool touches(const Span& other) const { return low <= other.high && other.low <= high; }
 };

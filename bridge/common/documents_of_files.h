@@ -16,8 +16,8 @@ std::string library_document_name(std::string_view path);
 /// contains the library's ("spare parts") is another document's.
 bool document_shows_library(std::string_view document_name, std::string_view library_name);
 
-/// Whether a document, as the add-in lists it, was opened from another file than `path`, under whatever name: by
-/// another caller, if it came up while that file was opened.
+/// Whether the document was opened from another file than `path`, whatever its name. If it came up while that file was
+/// being opened, another caller has opened it.
 bool is_of_another_file(const Json& document, const std::string& path);
 
 /// False only for what is known to be something else, such as a schematic.

@@ -3,8 +3,6 @@
 
 #include <functional>
 #include <string>
-#include <string_view>
-#include <vector>
 
 #include "core/base/json.h"
 
@@ -18,7 +16,7 @@ struct FrontDocument {
   Json::Array documents;     // all open documents, in the order of their tabs
   Json refusal;              // the add-in's answer when it doesn't tell
 
-  /// Some library's, whichever it is.
+  /// Whichever library it shows.
   bool is_in_library_editor() const;
   /// Whether commands typed into the editor now reach that document.
   bool shows(const Json& document_id) const;

@@ -28,9 +28,8 @@ std::vector<std::string> close_leftovers(HandlerContext& context,
   std::erase_if(leftovers, [&](const Json& document) { return holds_work(document) || !is_leftover(document); });
   if (leftovers.empty()) return {};
   std::ranges::stable_sort(leftovers, {}, [](const Json& document) { return document["name"].as_text(); });
-  for (const double deadline = now_secs() + kUploadSeconds;
-       now_secs() < deadline && is_uploading(context.addin_call());)
-    sleep_secs(5);
+  const double deadline = now_secs() + kUploadSeconds;
+  while (now_secs() < deadline && is_uploading(context.addin_call())) sleep_secs(5);
 
   std::vector<std::string> closed;
   for (const Json& document : leftovers) {

@@ -90,7 +90,7 @@ std::string write_library(const std::string& path, const std::string& text, cons
 }
 
 LibraryEdit edit_as_read(const std::string& path, bool may_create, bool dry_run,
-                         const std::function<Json(LibraryDraft&)>& arm) {
+                         const std::function<Json(LibraryDraft&)>& change) {
   using End = LibraryEdit::End;
   const FileText old = read_text_file(path);
   const bool is_new = old.status == ReadStatus::missing;
@@ -103,7 +103,7 @@ LibraryEdit edit_as_read(const std::string& path, bool may_create, bool dry_run,
                        is_new};
     if (lbr::lbr_find_all_deep(draft.root, "library").size() > 1)
       throw lbr::LbrError::refused("this file holds several libraries, as boards and schematics do: pass a .lbr file");
-    edit.data = arm(draft);
+    edit.data = change(draft);
     text = lbr::lbr_to_xml(draft.root);
   } catch (const lbr::LbrError& error) {
     return {End::refused, error.what(), {}, {}, {}};
@@ -152,11 +152,11 @@ Json lint_library_text(const std::string& text, const Json& names) {
 std::string component_arg(const Json& args) { return required_text_arg(args, {"symbolName", "name"}); }
 
 LibraryEdit edit_library_file(const std::string& path, bool may_create, bool dry_run,
-                              const std::function<Json(LibraryDraft&)>& arm) {
+                              const std::function<Json(LibraryDraft&)>& change) {
   const FileLock lock(path);
   LibraryEdit edit;
   (void)with_latest_file([&] {  // the lock keeps verbs apart, and not the user's own editor
-    edit = edit_as_read(path, may_create, dry_run, arm);
+    edit = edit_as_read(path, may_create, dry_run, change);
     return edit.problem;
   });
   return edit;
@@ -177,18 +177,18 @@ Json edit_failure(const LibraryEdit& edit, const std::string& path) {
   return {};
 }
 
-Json edit_library(const Json& args, const LibraryOptions& options, const std::function<LibraryArm>& arm) {
+Json edit_library(const Json& args, const LibraryOptions& options, const std::function<LibraryChange>& change) {
   const std::optional<std::string> given = arg_str(args, options.path_key);
   if (!given) return path_required(options);
   const std::string path = replace_all(*given, "\\", "/");
   return edit_reply(edit_library_file(path, options.may_create, flag_arg(args, "dryRun"),
-                                      [&](LibraryDraft& library) { return arm(library, args); }),
+                                      [&](LibraryDraft& library) { return change(library, args); }),
                     path);
 }
 
-Json create_in_library(const Json& args, const std::function<LibraryArm>& arm) {
+Json create_in_library(const Json& args, const std::function<LibraryChange>& change) {
   return edit_library(args, {.may_create = true}, [&](LibraryDraft& library, const Json& request) {
-    Json data = arm(library, request);
+    Json data = change(library, request);
     data.set("libraryState", library.state());
     return data;
   });

@@ -7,8 +7,6 @@
 #pragma once
 
 #include <functional>
-#include <initializer_list>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -43,7 +41,7 @@ struct LibraryDraft {
 
 /// Changes the draft and answers what it did, the verb's `data`. Throws
 /// lbr::LbrError when it can't be done; nothing is written then.
-using LibraryArm = Json(LibraryDraft& library, const Json& args);
+using LibraryChange = Json(LibraryDraft& library, const Json& args);
 
 struct LibraryEdit {
   enum class End { unreadable, refused, not_clean, not_written, dry_run, written };
@@ -51,13 +49,13 @@ struct LibraryEdit {
   End end = End::unreadable;
   std::string problem;                 // why it ended early
   std::vector<std::string> preflight;  // the failing checks, when the new library isn't clean
-  Json data;                           // what the arm answered
+  Json data;                           // what the change answered
   Json backup;                         // the old library's path, or null when there was none
 };
 
 /// Reads, edits, checks and writes the library at `path`.
 LibraryEdit edit_library_file(const std::string& path, bool may_create, bool dry_run,
-                              const std::function<Json(LibraryDraft&)>& arm);
+                              const std::function<Json(LibraryDraft&)>& change);
 /// The answer to an edit that failed; null for one that was written, or was a dry run.
 Json edit_failure(const LibraryEdit& edit, const std::string& path);
 
@@ -67,20 +65,20 @@ struct LibraryOptions {
   std::string_view path_name = "libraryPath";  // as the error calls it
 };
 
-/// The whole verb around an arm, from the path in `args` to the reply.
-Json edit_library(const Json& args, const LibraryOptions& options, const std::function<LibraryArm>& arm);
+/// The whole verb around a change, from the path in `args` to the reply.
+Json edit_library(const Json& args, const LibraryOptions& options, const std::function<LibraryChange>& change);
 
-/// A row's handler for an arm that edits an existing library.
-template <LibraryArm arm>
+/// A row's handler for a change to an existing library.
+template <LibraryChange change>
 Json edits(const Json& args, HandlerContext&) {
-  return edit_library(args, {}, arm);
+  return edit_library(args, {}, change);
 }
 
-/// The same for arms that also begin new libraries; `data` says which it was, under "libraryState".
-Json create_in_library(const Json& args, const std::function<LibraryArm>& arm);
-template <LibraryArm arm>
+/// The same for changes that also begin new libraries; `data` says which it was, under "libraryState".
+Json create_in_library(const Json& args, const std::function<LibraryChange>& change);
+template <LibraryChange change>
 Json creates(const Json& args, HandlerContext&) {
-  return create_in_library(args, arm);
+  return create_in_library(args, change);
 }
 
 struct LibraryText {

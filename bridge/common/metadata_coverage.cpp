@@ -26,6 +26,8 @@ constexpr PartNumber kPartNumbers[] = {
     {"LCSC_PN", "no LCSC part number", true},
 };
 
+constexpr std::size_t kDistributors = 3;  // as many of these numbers are distributors' own
+
 constexpr std::size_t kListedComponents = 40;
 constexpr const char* kOnlyOrdering = ". The library imported fine - this is about ordering, not geometry.";
 constexpr const char* kAllCovered =
@@ -54,18 +56,18 @@ void add_component(const lbr::LbrPartsDeviceset& component, Gaps& gaps) {
     ++gaps.without[number.key];
     (number.is_distributor ? distributors : missing).emplace_back(number.key);
   }
-  if (distributors.size() == 3) {
+  if (distributors.size() == kDistributors) {
     ++gaps.without_any_distributor;
     missing.emplace_back("a distributor part number");
   }
+  const bool lacks_numbers = !missing.empty() || !distributors.empty();
   if (component.description.empty()) {
     ++gaps.without_description;
     missing.emplace_back("a description");
   }
-  if (missing.empty() && distributors.empty()) return;
+  if (!lacks_numbers && missing.empty()) return;
   std::vector<std::string> variants;
   for (const lbr::LbrVariant& variant : component.variants) variants.push_back(variant.full_name);
-  const bool lacks_numbers = !distributors.empty() || missing.size() > component.description.empty();
   (lacks_numbers ? gaps.components : gaps.only_undescribed)
       .push_back(Json::object({{"component", component.name},
                                {"variants", component.variants.size()},

@@ -2,7 +2,6 @@
 
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
-#include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
