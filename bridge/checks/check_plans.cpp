@@ -94,7 +94,8 @@ Json rule_beside(const Json& classes, const Json& proposed) {
   double width = proposed["width"].as_double();
   Json::Array nets = proposed["nets"].items();
   for (const Json& known : classes.items()) {
-    if (ascii_iequals(known["name"].as_text(), proposed["name"].as_text()) || known["number"] == Json(0)) {
+    const bool is_default = known["number"] == Json(0);  // it holds the nets that nobody has classed
+    if (is_default || ascii_iequals(known["name"].as_text(), proposed["name"].as_text())) {
       width = std::max(width, known["widthMm"].as_double());
     } else if (holds_a_rule(known)) {
       for (const Json& net : known["nets"].items()) std::erase(nets, net);

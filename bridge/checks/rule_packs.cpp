@@ -116,9 +116,9 @@ Json scan_rule_warnings(std::string_view rules) {
   for (const std::string& whole_line : split_lines(to_utf8(rules))) {
     const std::string_view line = trim(whole_line);
     if (!reports_every_joint(line)) continue;
-    Json warning = Json::object();
-    for (const std::string_view name : {"name", "type", "value", "onescope", "otherscope"})
-      warning.set(name == "name" ? "rule" : name, rules_line_attr(line, name));
+    Json warning = Json::object({{"rule", rules_line_attr(line, "name")}});
+    for (const std::string_view name : {"type", "value", "onescope", "otherscope"})
+      warning.set(name, rules_line_attr(line, name));
     warning.set("why", kWhy);
     warning.set("fix", kFix);
     warnings.push_back(std::move(warning));

@@ -46,27 +46,47 @@ void change_notes(const HandlerContext& context, const std::function<void(Json&)
   if (!problem.empty()) log_line("design-files.json: " + problem);
 }
 
+/// Whether a file may be replaced that is as the program wrote it, by its note.
+using MayReplace = std::function<bool(const Json& note)>;
+
 /// A file before the step that may write it.
 struct Earlier {
   std::string path;
-  Json content;
+  Json content = {};
   std::string copy = {};  // empty where it may be replaced
 };
 
-/// Runs the step with copies of the files that it mustn't replace: all but those that are as the program wrote them,
-/// and whose note `may_replace`. What the step writes is noted as that design's.
+/// Copies the file unless it may be replaced. Empty on success, else what went wrong.
+std::string copy_before_step(Earlier& file, const Json& notes, const MayReplace& may_replace) {
+  const FileText old = read_file(file.path);
+  file.content = content_of(old);
+  const Json& note = notes[key_of(file.path)];
+  if (!old || (file.content == note["content"] && may_replace(note))) return {};
+  file.copy = path_text(free_path(file.path + ".bak"));
+  return write_file(file.copy, old.text);
+}
+
+/// Whether the copy is all that is left of the file, whose content is this one after the step. Another copy goes.
+bool is_copy_needed(const Earlier& file, const Json& content) {
+  if (file.copy.empty()) return false;
+  if (content == file.content) {
+    remove_entry(file.copy);
+    return false;
+  }
+  // What the step has removed and not written anew comes back.
+  const bool is_back = content.is_null() && !rename_entry(file.copy, file.path);
+  return !is_back;
+}
+
+/// Runs the step with copies of the files that it mustn't replace. What it writes is noted as that design's.
 Json keeping_copies(HandlerContext& context, const std::vector<std::string>& paths, const Json& design,
-                    const std::function<bool(const Json& note)>& may_replace, const std::function<Json()>& step) {
-  std::vector<Earlier> files;
+                    const MayReplace& may_replace, const std::function<Json()>& step) {
   const Json notes = read_notes(context);
+  std::vector<Earlier> files;
   for (const std::string& path : paths) {
     if (!is_absolute_path(path)) continue;
-    const FileText old = read_file(path);
-    Earlier& file = files.emplace_back(Earlier{path, content_of(old)});
-    const Json& note = notes[key_of(path)];
-    if (!old || (file.content == note["content"] && may_replace(note))) continue;
-    file.copy = path_text(free_path(path + ".bak"));
-    if (const std::string problem = write_file(file.copy, old.text); !problem.empty())
+    Earlier& file = files.emplace_back(Earlier{path});
+    if (const std::string problem = copy_before_step(file, notes, may_replace); !problem.empty())
       return write_failed(file.copy, problem);
   }
 
@@ -74,16 +94,9 @@ Json keeping_copies(HandlerContext& context, const std::vector<std::string>& pat
   Json written = Json::object(), copies = Json::array();
   for (const Earlier& file : files) {
     const Json content = content_of(read_file(file.path));
-    const bool is_written = !content.is_null() && content != file.content;
-    if (is_written) written.set(key_of(file.path), Json::object({{"content", content}, {"design", design}}));
-    if (file.copy.empty()) continue;
-    if (content == file.content) {
-      remove_entry(file.copy);
-      continue;
-    }
-    // What the step has removed without writing it anew comes back.
-    const bool is_back = !is_written && !rename_entry(file.copy, file.path);
-    if (!is_back) copies.push_back(file.copy);
+    if (!content.is_null() && content != file.content)
+      written.set(key_of(file.path), Json::object({{"content", content}, {"design", design}}));
+    if (is_copy_needed(file, content)) copies.push_back(file.copy);
   }
   if (!written.empty()) change_notes(context, [&](Json& all) { all.merge(written); });
   add_copies(Json::object({{"keptCopies", copies}}), reply);

@@ -1,7 +1,6 @@
 // Verbs about whole documents. Most of their work is done by Python inside Fusion.
 
 #include <algorithm>
-#include <optional>
 
 #include "bridge/common/board_edge.h"
 #include "bridge/common/design_views.h"

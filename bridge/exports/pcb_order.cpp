@@ -18,7 +18,6 @@
 #include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
-#include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
