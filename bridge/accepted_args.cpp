@@ -43,7 +43,8 @@ void refuse_slip(const VerbSpec& entry, const std::string& name, const Json& arg
 /// Null for a flag that is neither true nor false.
 Json as_read(const VerbSpec& entry, const Json& args, const std::string& name) {
   if (is_document_name(name)) return arg_str(args, name) ? Json(*arg_str(args, name)) : Json();
-  if (!is_flag(entry, name) && name != "foreground") return args[name];
+  const bool is_true_or_false = is_flag(entry, name) || name == "foreground";  // which no entry has to list
+  if (!is_true_or_false) return args[name];
   const std::optional<bool> flag =
       std::ranges::count(kProtecting, name) ? exact_flag(args, name) : arg_flag(args, name);
   return flag ? Json(*flag) : Json();

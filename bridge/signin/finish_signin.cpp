@@ -38,13 +38,18 @@ bool is_work_profile(const Json& profile) {
   return profile["live"].is_true() && !is_personal_email(profile["email"].as_text());
 }
 
+const char* login_state(const Json& answer) {
+  if (answer["loggedIn"].is_true()) return "signed-in";
+  return answer["ok"].is_null() ? "unprobed" : "signed-out";
+}
+
 /// Notes on every running profile whether it is signed in to Autodesk.
 void probe_logins(const HandlerContext& context, std::vector<Json>& profiles) {
   for (Json& profile : profiles) {
     if (!profile["live"].is_true()) continue;
     const Json args = Json::object({{"profile", profile["profile"]}, {"url", kAccountSite}});
     const Json state = agent_data(signin_agent_call(context, "nbrowser_login_state", args, kLoginSeconds));
-    profile.set("_ad", state["loggedIn"].is_true() ? "signed-in" : state["ok"].is_null() ? "unprobed" : "signed-out");
+    profile.set("_ad", login_state(state));
     profile.set("_conf", state["confidence"]);
     profile.set("_cookies", state["cookieCount"]);
   }

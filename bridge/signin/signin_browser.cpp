@@ -54,7 +54,8 @@ Json handle_aps_set_browser(const Json& args, HandlerContext& context) {
                                                                 {"profileDir", args["profileDir"]},
                                                                 {"newWindow", opens_new_window(args)},
                                                                 {"how", how}}));
-  const std::string label = name && !name->empty() ? *name : exe.empty() ? how : exe;
+  std::string label = name.value_or("");
+  if (label.empty()) label = exe.empty() ? how : exe;
   return Json::object({{"success", saved},
                        {"output", fill("Remembered Autodesk sign-in browser: {}.", {label})},
                        {"data", Json::object({{"saved", saved}, {"browser", signin_browser_read(folder)}})}});
