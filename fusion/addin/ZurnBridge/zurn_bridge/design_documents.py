@@ -62,8 +62,11 @@ def _linked(document):
         else:
             partners = []
         products = [*partners, *([design, design.schematic, design.board] if design else [])]
-        documents = [product.parentDocument for product in products if product]
-        return [one for at, one in enumerate(documents) if one not in documents[:at]]
+        found = []  # no set, since Fusion's objects can't be hashed
+        for product in filter(None, products):
+            if product.parentDocument not in found:
+                found.append(product.parentDocument)
+        return found
     except (ImportError, AttributeError, RuntimeError):
         return []
 

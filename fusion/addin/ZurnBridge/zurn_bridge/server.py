@@ -55,8 +55,10 @@ class Server(ThreadingHTTPServer):
             return dict(self._requests)
 
     def note_request(self, id, state):
+        if id is None:
+            return
         with self._lock:
-            self._requests[id] = state
+            self._requests[str(id)] = state
             if len(self._requests) > REMEMBERED_REQUESTS:
                 self._requests.popitem(last=False)
 
@@ -150,7 +152,7 @@ def read_command(body):
     args = (request.get("args") or {}) if isinstance(request, dict) else None
     if not isinstance(command, str) or not isinstance(args, dict):
         raise ValueError('Post {"command": name, "args": {...}}.')
-    return command, args, str(request.get("id")), str(request.get("caller") or "")
+    return command, args, request.get("id"), str(request.get("caller") or "")
 
 
 def failure(error):
