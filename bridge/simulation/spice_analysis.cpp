@@ -38,11 +38,11 @@ std::string frequencies(const Json& analysis, std::string_view type, std::string
 
 std::string dc_line(const Json& analysis, const NetlistScan& netlist) {
   const auto range = num_args_text(analysis, {"start", "stop", "step"});
-  if (!analysis["source"].is_text() || !range) refuse("bad_args", "dc needs source, start, stop and step");
-  std::string source = analysis["source"].as_text();
-  const auto element = find_element(netlist, source);
-  if (element && !ascii_iequals(element_name(*element), source)) source = element_name(*element);  // V_V1 for V1
-  return fill(".dc {} {}", {source, *range});
+  auto source = arg_str(analysis, "source");
+  if (!source || !range) refuse("bad_args", "dc needs source, start, stop and step");
+  const auto element = find_element(netlist, *source);
+  if (element && !ascii_iequals(element_name(*element), *source)) source = element_name(*element);  // V_V1 for V1
+  return fill(".dc {} {}", {*source, *range});
 }
 
 std::string ac_line(const Json& analysis) {
@@ -60,20 +60,21 @@ std::string noise_line(const Json& analysis) {
   constexpr std::string_view needs =
       "noise needs source (the input source), output (a net), points, start and stop (Hz)";
   const std::string range = frequencies(analysis, "noise", needs);
-  const Json &source = analysis["source"], &output = analysis["output"], &reference = analysis["reference"];
-  if (!source.is_text() || !output.is_text()) refuse("bad_args", needs);
-  const std::string nets = lower(output.as_text()) + (reference.is_text() ? "," + lower(reference.as_text()) : "");
-  return fill(".noise v({}) {} {}", {nets, source.as_text(), range});
+  const auto source = arg_str(analysis, "source"), output = arg_str(analysis, "output");
+  const auto reference = arg_str(analysis, "reference");
+  if (!source || !output) refuse("bad_args", needs);
+  const std::string nets = lower(*output) + (reference ? "," + lower(*reference) : "");
+  return fill(".noise v({}) {} {}", {nets, *source, range});
 }
 
 std::string raw_line(const Json& analysis) {
-  const std::string_view line = trim(analysis["text"].as_text());
+  const std::string line(trim(text_arg(analysis, "text")));
   // Other lines that begin with a point include files, or open a block of commands.
   constexpr std::string_view analyses[] = {".op", ".dc",   ".ac",    ".tran", ".noise", ".tf",
                                            ".pz", ".sens", ".disto", ".pss",  ".sp"};
   if (line.empty() || std::ranges::count(analyses, lower(split_words(line)[0])) == 0)
     refuse("bad_args", "raw needs text, a SPICE analysis line such as .ac dec 20 10 1meg");
-  return std::string(line);
+  return line;
 }
 
 std::string analysis_line(const Json& analysis, const NetlistScan& netlist) {
@@ -142,12 +143,12 @@ std::vector<ProbeSpec> read_probes(const Json& args, const NetlistScan& netlist,
   std::vector<ProbeSpec> probes;
   missing = Json::array();
   for (const Json& probe : list_arg(args, "probes")) {
-    const Json &net = probe["net"], &source = probe["current"];
-    if (net.is_text() && std::ranges::find(netlist.nets, lower(net.as_text())) != netlist.nets.end())
-      probes.push_back(voltage_probe(net.as_text(), lower(net.as_text()), probes.size()));
-    else if (!net.is_text() && is_spice_name(source.as_text()))
-      probes.push_back({fill("I({})", {source.as_text()}), current(netlist, source.as_text())});
-    else if (net.is_text() || source.is_text())
+    const auto net = arg_str(probe, "net"), source = arg_str(probe, "current");
+    if (net && std::ranges::find(netlist.nets, lower(*net)) != netlist.nets.end())
+      probes.push_back(voltage_probe(*net, lower(*net), probes.size()));
+    else if (!net && source && is_spice_name(*source))
+      probes.push_back({fill("I({})", {*source}), current(netlist, *source)});
+    else if (net || source)
       missing.push_back(probe);
   }
   if (!list_arg(args, "probes").empty()) return probes;

@@ -8,6 +8,8 @@ namespace {
 
 const NetlistScan kNetlist = scan_netlist("* title\nV_V1 IN 0 1\nR_R1 IN N$1 1k\nR_R2 N$1 +5V 1k\n.tran 1u 1m\n");
 
+const NetlistScan kNumberedNets = scan_netlist("* title\nV1 1 0 1\nR1 1 2 1k\nR2 2 0 1k\n");
+
 /// The analysis line, or why there is none.
 std::string line_of(std::string_view analysis, const NetlistScan& netlist = kNetlist) {
   try {
@@ -44,6 +46,9 @@ TEST(read_analysis, WritesTheLine) {
   };
   for (const auto& [analysis, line] : cases) EXPECT_EQ(line_of(analysis), line) << analysis;
   EXPECT_EQ(line_of("null", {}), ".op");
+  EXPECT_EQ(
+      line_of(R"({"type": "noise", "source": "V1", "output": 2, "points": 10, "start": 1, "stop": 9})", kNumberedNets),
+      ".noise v(2) v1 dec 10 1 9");
 }
 
 TEST(read_probes, NamesWhatNgspiceWrites) {
@@ -55,6 +60,9 @@ TEST(read_probes, NamesWhatNgspiceWrites) {
   EXPECT_EQ(wrdata_vectors(probes, false), R"(v(in) i(v_v1) i(v9) v("n{$dollar}1"))");
   EXPECT_EQ(probes[1].label, "I(V1)");
   EXPECT_EQ(wrdata_vectors({probes[0]}, true), "db(v(in)+1e-30) cph(v(in))");
+
+  EXPECT_EQ(wrdata_vectors(read_probes(*parse_json(R"({"probes": [{"net": 2}]})"), kNumberedNets, missing), false),
+            "v(2)");
 
   EXPECT_EQ(read_probes(Json::object(), kNetlist, missing).size(), 3u);
   EXPECT_EQ(read_probes(*parse_json(R"({"maxProbes": 1})"), kNetlist, missing)[0].label, "V(IN)");
