@@ -146,7 +146,7 @@ Json handle_generate_package(const Json& args, HandlerContext& context) {
                                      {"etch", marking.text},
                                      {"etchStyle", marking.style},
                                      {"etchDepthCm", marking.depth_cm},
-                                     {"etchHeightMm", args["etchHeightMm"]},
+                                     {"etchHeightMm", exact_number(args, "etchHeightMm")},
                                      {"outputStep", step},
                                      {"bridgeVersion", kVersion}});
   Json made = keeping_changes(context, {step, step + ".manifest.json"}, [&] {

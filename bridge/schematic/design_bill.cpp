@@ -1,6 +1,7 @@
 #include "bridge/schematic/design_bill.h"
 
 #include <algorithm>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -45,15 +46,15 @@ void forget_parts_off_the_board(DesignParts& parts) {
 // The assembly variant
 
 /// The variant that the caller names, else the design's current one; null when there is none.
-Json chosen_variant(const Json& name, const Json& variants) {
+Json chosen_variant(const std::optional<std::string>& name, const Json& variants) {
   const auto found = std::ranges::find_if(variants.items(), [&](const Json& variant) {
-    return name.is_text() ? variant["name"] == name : variant["current"].is_true();
+    return name ? variant["name"] == Json(*name) : variant["current"].is_true();
   });
   if (found != variants.items().end()) return *found;
-  if (!name.is_text()) return {};
+  if (!name) return {};
   Json names = Json::array();
   for (const Json& variant : variants.items()) names.push_back(variant["name"]);
-  throw Refusal{failure("unknown_variant", "No variant " + name.as_text(), {}, {{"variants", names}})};
+  throw Refusal{failure("unknown_variant", "No variant " + *name, {}, {{"variants", names}})};
 }
 
 bool leaves_out(const Json& variant, const Json& designator) {
@@ -152,7 +153,7 @@ DesignParts read_design_parts(HandlerContext& context, const Json& args) {
 }
 
 Json design_bill(const DesignParts& parts, const Json& args, const Json& placements) {
-  const Json variant = chosen_variant(args["variant"], parts.variants["variants"]);
+  const Json variant = chosen_variant(arg_str(args, "variant"), parts.variants["variants"]);
   return run_engine("bom", Json::object({{"sheetParts", part_rows(parts)},
                                          {"board", placements},
                                          {"args", Json::object({{"boards", count_arg(args, "boards", 1)},

@@ -2,6 +2,7 @@
 // compared with. A baseline is two files beside the renders: its picture, and a
 // record of how that was made.
 
+#include <cstdint>
 #include <stdexcept>
 #include <vector>
 
@@ -38,10 +39,12 @@ struct RenderFiles {
   std::string picture, baseline, record, diff;
 };
 
+constexpr double kUsualWidth = 2000;
+
 Json set_baseline(const RenderFiles& files, const Json& args, Json reply) {
   const FileText picture = read_file(files.picture);
   const Json record = Json::object({
-      {"requestedWidth", args["width"].is_number() ? args["width"] : Json(2000)},
+      {"requestedWidth", static_cast<std::int64_t>(number_arg(args, "width", kUsualWidth))},
       {"width", reply["width"]},
       {"height", reply["height"]},
       {"dpi", reply["dpi"]},

@@ -42,10 +42,9 @@ Json run_action(HandlerContext& context, std::string_view action, const Json& ar
 /// that came to nothing, `saveResult` go into the reply. The edit stays a success.
 void save_changes(HandlerContext& context, const Json& args, Json& reply) {
   if (!args["save"].is_true() || !reply["success"].is_true() || !reply["mutated"].is_true()) return;
-  const Json& comment = args["saveComment"];
   const Json request = Json::object({
       {"expectDocument", reply["documentId"]},
-      {"comment", comment.is_text() ? comment : Json("velquin schematic edit")},
+      {"comment", text_arg(args, "saveComment", "velquin schematic edit")},
   });
   const Json answer = run_module(context, "documents/save_document.py", "save_document", request);
   const bool saved = answer["success"].is_true() && !answer["saved"].is_false();
@@ -55,8 +54,7 @@ void save_changes(HandlerContext& context, const Json& args, Json& reply) {
 
 /// What Fusion's electrical rule check finds now in the batch's schematic, in front or not.
 Json erc_summary(HandlerContext& context, const Json& args) {
-  const Json& named = args[arg_str(args, "ercDocument") ? "ercDocument" : "expectDocument"];
-  const Json request = Json::object({{"expectDocument", named.is_text() ? named : Json()}});
+  const Json request = Json::object({{"expectDocument", arg_str(args, {"ercDocument", "expectDocument"})}});
   const Json check = run_action(context, "sch_batch_erc", request);
   if (!check["success"].is_true()) return Json::object({{"ran", false}, {"error", check["error"]}});
   return Json::object(

@@ -82,20 +82,20 @@ Json handle_read_sheet_file(const Json& args, HandlerContext&) {
   return reply;
 }
 
-/// The nets called so; all of them when the caller names none.
-NetMap selected_nets(const NetMap& nets, const Json& name) {
-  if (!name.is_text()) return nets;
+/// The nets of that name; all of them when the caller names none.
+NetMap selected_nets(const NetMap& nets, const std::optional<std::string>& name) {
+  if (!name) return nets;
   NetMap selected;
   for (const auto& net : nets)
-    if (ascii_iequals(net.first, name.as_text())) selected.insert(net);
+    if (ascii_iequals(net.first, *name)) selected.insert(net);
   if (selected.empty())
-    throw Refusal{failure("no_such_net", fill("no net named {}", {name.as_text()}), {}, {{"netCount", nets.size()}})};
+    throw Refusal{failure("no_such_net", fill("no net named {}", {*name}), {}, {{"netCount", nets.size()}})};
   return selected;
 }
 
 /// The verb's answer, whatever the nets come from; `more` is what their source says besides.
 Json netlist_reply(const NetMap& nets, const Json& args, const Json& more) {
-  const NetMap selected = selected_nets(nets, args["net"]);
+  const NetMap selected = selected_nets(nets, arg_str(args, "net"));
   Json reply = success({{"mutated", false}, {"nets", designs::nets_json(selected)}, {"netCount", nets.size()}});
   const bool compares = object_arg(args, "expect").is_object();
   if (compares) {

@@ -177,6 +177,7 @@ TEST_F(Manufacturing, TheBillFollowsTheVariant) {
   EXPECT_TRUE(lite["outputDir"].as_text().ends_with("/zurn-bom/kit"));
   EXPECT_TRUE(std::filesystem::exists(lite["files"][0].as_text()));
   EXPECT_EQ(json_text(bom(R"({"variant": "lite"})")["variants"]), R"(["Full","Lite"])");
+  EXPECT_EQ(bom(R"({"variant": 2})")["errorCode"], Json("unknown_variant")) << "and not the current one's bill";
 }
 
 TEST_F(Manufacturing, AnotherVariantFitsWhatTheCurrentOneLeavesOut) {

@@ -42,9 +42,10 @@ TEST_F(GeneratePackage, MakesMarksAndExportsABody) {
 
 TEST_F(GeneratePackage, EngravesSeveralLinesAlongTheBody) {
   const Json soic = generate(
-      R"({"type": "soic", "params": {"E1": 0.39}, "unitsCm": true, "etch": "LM358\nA", "etchStyle": "ENGRAVED"})");
+      R"({"type": "soic", "params": {"E1": 0.39}, "unitsCm": true, "etch": "LM358\nA", "etchHeightMm": "0.5", "etchStyle": "ENGRAVED"})");
   EXPECT_EQ(soic["manifest"]["paramsCm"]["E1"].as_double(), 0.39) << soic;
   EXPECT_EQ(soic["manifest"]["marking"]["lines"].as_int(), 2);
+  EXPECT_TRUE(soic["manifest"]["marking"]["heightAuto"].is_false());
   EXPECT_EQ(soic["manifest"]["marking"]["rotatedDeg"].as_int(), 90);
   EXPECT_TRUE(contains(soic["_hint"].as_text(), "as an engraved cut. NEXT"));
 }

@@ -124,7 +124,7 @@ TEST(render_schematic, ComparesASheetWithItsBaseline) {
   const OpenSchematic open;
   open.program.run("sch_text", *parse_json(R"({"text": "far away", "at": [800, 600]})"));  // R2 is a speck beside it
   const std::string folder = path_text(open.fusion.home() / "renders");
-  Json args = Json::object({{"outputDir", folder}, {"name", "my sheet.b"}, {"width", 600}, {"baseline", "compare"}});
+  Json args = Json::object({{"outputDir", folder}, {"name", "my sheet.b"}, {"width", "600"}, {"baseline", "compare"}});
   EXPECT_EQ(open.program.run("fusion_render_schematic", args)["errorCode"], Json("no_baseline"));
 
   args.set("baseline", "set");

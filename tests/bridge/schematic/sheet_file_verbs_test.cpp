@@ -35,6 +35,8 @@ TEST(sheet_files, AreReadWithoutFusion) {
   EXPECT_TRUE(nets["ok"].is_true());
   args.set("net", "VCC");
   EXPECT_EQ(program.run("netlist", args)["error"], Json("no net named VCC"));
+  args.set("net", 5);  // nets have such names
+  EXPECT_EQ(program.run("netlist", args)["error"], Json("no net named 5"));
 }
 
 TEST(sheet_files, SayWhatTheyAreNot) {
