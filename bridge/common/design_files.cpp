@@ -46,7 +46,7 @@ void change_notes(const HandlerContext& context, const std::function<void(Json&)
   if (!problem.empty()) log_line("design-files.json: " + problem);
 }
 
-/// Whether a file may be replaced that is as the program wrote it, by its note.
+/// Asked about a file that is still as the program wrote it, with its note.
 using MayReplace = std::function<bool(const Json& note)>;
 
 /// A file before the step that may write it.
@@ -66,14 +66,14 @@ std::string copy_before_step(Earlier& file, const Json& notes, const MayReplace&
   return write_file(file.copy, old.text);
 }
 
-/// Whether the copy is all that is left of the file, whose content is this one after the step. Another copy goes.
-bool is_copy_needed(const Earlier& file, const Json& content) {
+/// After the step, which has left the file with this content: the copy goes where nothing was changed, and back to its
+/// place where the file was only removed. Answers whether it stays as a copy.
+bool tidy_copy(const Earlier& file, const Json& content) {
   if (file.copy.empty()) return false;
   if (content == file.content) {
     remove_entry(file.copy);
     return false;
   }
-  // What the step has removed and not written anew comes back.
   const bool is_back = content.is_null() && !rename_entry(file.copy, file.path);
   return !is_back;
 }
@@ -96,7 +96,7 @@ Json keeping_copies(HandlerContext& context, const std::vector<std::string>& pat
     const Json content = content_of(read_file(file.path));
     if (!content.is_null() && content != file.content)
       written.set(key_of(file.path), Json::object({{"content", content}, {"design", design}}));
-    if (is_copy_needed(file, content)) copies.push_back(file.copy);
+    if (tidy_copy(file, content)) copies.push_back(file.copy);
   }
   if (!written.empty()) change_notes(context, [&](Json& all) { all.merge(written); });
   add_copies(Json::object({{"keptCopies", copies}}), reply);

@@ -11,9 +11,9 @@ class HandlerContext;
 struct GerberZip {
   Json path;          // null when there is none
   Json files;         // how many are in it
-  std::string error;  // why there is none
-  Json hint;
-  Json answer;  // Fusion's, with `keptCopies`
+  std::string error;  // why, when there is none
+  Json hint;          // what to do about that
+  Json answer;        // Fusion's, with `keptCopies`
 };
 
 /// Both write into args.outputDir.
