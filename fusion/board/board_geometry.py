@@ -53,6 +53,12 @@ class Placement:
         """The angle at which a pad lies on the board: a mirrored one turns the other way."""
         return -self.degrees if self.mirrored else self.degrees
 
+    @property
+    def rot(self):
+        """As EAGLE writes it: R90, or MR180."""
+        side = "M" if self.mirrored else ""
+        return f"{side}R{self.degrees % 360:g}"
+
     def placed(self, inner):
         """A placement inside of this one, seen from outside."""
         x, y = self.point((inner.x, inner.y))

@@ -12,6 +12,7 @@ from argument_values import number_in
 from board_arguments import bad_args, number_of, rows, texts
 from board_changes import alike, unexpected
 from board_clearances import Clearances
+from board_geometry import Placement
 from editor_commands import at_point, quoted
 from refusals import Refused
 from route_net import MOST_LISTED
@@ -82,8 +83,8 @@ def _lines(board, part, target):
     if changes_side or abs(target["rotation"] - part["rotation"]) > 1e-4:
         element = next(one for one in board.content.iterfind("elements/element") if one.get("name") == part["ref"])
         spin = "S" if element.get("rot", "").startswith("S") else ""  # its texts may stand on their head
-        side = "M" if target["side"] == "bottom" else ""
-        lines.append(f"ROTATE ={spin}{side}R{target['rotation']:g} {name}")
+        turned_to = Placement(degrees=target["rotation"], mirrored=target["side"] == "bottom")
+        lines.append(f"ROTATE ={spin}{turned_to.rot} {name}")
     if abs(target["x"] - part["x"]) > 1e-4 or abs(target["y"] - part["y"]) > 1e-4:
         lines.append(f"MOVE {name} {at_point((target['x'], target['y']))}")
     return lines

@@ -84,8 +84,8 @@ def _lines(text, target):
     if abs(number(text, "size") - target["size"]) > 1e-4:
         commands.append(f"CHANGE SIZE {target['size']:.4f}mm {here}")
     if abs(place.degrees % 360 - target["rotation"]) > 1e-4:
-        side = "M" if place.mirrored else ""
-        commands.append(f"ROTATE ={side}R{target['rotation']:g} {here}")
+        turned_to = Placement(degrees=target["rotation"], mirrored=place.mirrored)
+        commands.append(f"ROTATE ={turned_to.rot} {here}")
     if here != there:
         commands.append(f"MOVE {here} {there}")
     return [on_layers([text.get("layer")], command) for command in commands]

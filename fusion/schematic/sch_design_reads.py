@@ -13,6 +13,7 @@ from sch_drawing import sheet_drawing
 from sch_geometry import at, rounded
 from sch_library import named
 from sch_reading import sfail
+from sch_sheet import pins_on
 from sch_sheet_reads import module_size, ports_of
 
 _DEEPEST = 16  # levels of modules in modules
@@ -115,10 +116,10 @@ def _nets(design):
     nets = {}
     for net in design.schematic.findall("sheets/sheet/nets/net"):
         pads = nets.setdefault(net.get("name"), set())
-        for pin in net.iter("pinref"):
-            part = design.lib.parts.get(pin.get("part"))
-            row = {} if part is None else design.lib.pins(part).get((pin.get("gate"), pin.get("pin")), {})
-            pads |= {f"{pin.get('part')}.{pad}" for pad in (row.get("number") or "").split()}
+        for name, gate, pin in pins_on(net):
+            part = design.lib.parts.get(name)
+            row = {} if part is None else design.lib.pins(part).get((gate, pin), {})
+            pads |= {f"{name}.{pad}" for pad in (row.get("number") or "").split()}
     return {name: sorted(pads) for name, pads in nets.items() if pads}
 
 

@@ -5,7 +5,7 @@ from typing import NamedTuple
 from board_geometry import Placement, turned
 from editor_commands import at_point, confirmed
 from sch_geometry import rounded, same, shifted
-from sch_sheet import pin_key
+from sch_sheet import pin_key, pins_on
 
 
 class Motion(NamedTuple):
@@ -33,7 +33,7 @@ def commands_along(sheet, motions):
     """
     moves, turns = [], []
     for segment in sheet.segments:
-        pins = [(ref.get("part"), ref.get("gate"), ref.get("pin")) for ref in segment.element.findall("pinref")]
+        pins = pins_on(segment.element)
         motions_of_gates = {motions.get((part, gate)) for part, gate, _ in pins}
         if len(motions_of_gates) != 1 or None in motions_of_gates:
             continue
@@ -65,6 +65,6 @@ def _is_held(sheet, segment, ends):
 
 
 def _turned(label, motion):
-    placement = Placement.of(label.element)
-    side = "M" if placement.mirrored else ""
-    return f"ROTATE ={side}R{(placement.degrees + motion.turn) % 360:g} {at_point(motion.point(label.at))};"
+    now = Placement.of(label.element)
+    turned_to = Placement(degrees=now.degrees + motion.turn, mirrored=now.mirrored)
+    return f"ROTATE ={turned_to.rot} {at_point(motion.point(label.at))};"

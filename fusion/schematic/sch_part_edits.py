@@ -190,8 +190,7 @@ def _commands(parts, part, gates, row):
         hint = "Gates turn one at a time: pass designator as a candidate has it."
         gate = the_one("gate", row["designator"], gates, lambda gate: _told(part, gate), hint)
         gate.angle = number_of(row, "degrees", "degrees is a number") % 360
-        side = "M" if gate.mirrored else ""
-        return [confirmed("NO", f"ROTATE ={side}R{gate.angle:g} {part.placed_name(gate)}")]
+        return [confirmed("NO", f"ROTATE ={gate.placement.rot} {part.placed_name(gate)}")]
     if row["designator"] not in (part.old_name, part.name):
         sfail("bad_args", f"{action} is for the whole part: name it {part.name}")
     if action == "designator":

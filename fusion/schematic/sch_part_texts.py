@@ -87,12 +87,7 @@ def _home(lib, instance, field):
     if text is None:
         return None
     place = Placement.of(instance).placed(Placement.of(text))
-    return _Place(rounded(transform(instance, at(text))), _rotation(place), text.get("align", "bottom-left"))
-
-
-def _rotation(place):
-    side = "M" if place.mirrored else ""
-    return f"{side}R{place.degrees % 360:g}"
+    return _Place(rounded(transform(instance, at(text))), place.rot, text.get("align", "bottom-left"))
 
 
 def _commands_home(moves):

@@ -199,10 +199,10 @@ class Sheet:
     def pin_nets(self):
         """{(part, gate, pin): net}"""
         return {
-            (ref.get("part"), ref.get("gate"), ref.get("pin")): segment.net
+            pin: segment.net
             for segment in self.segments
             if not segment.bus
-            for ref in segment.element.findall("pinref")
+            for pin in pins_on(segment.element)
         }
 
     def point_on(self, wire):
@@ -223,7 +223,13 @@ def clear_point(start, end, is_taken):
 
 
 def pin_key(pin):
+    """Of a pin's row."""
     return pin["ref"], pin["gate"], pin["pin"]
+
+
+def pins_on(element):
+    """The keys of the pins that a net, or a segment of it, joins."""
+    return [(ref.get("part"), ref.get("gate"), ref.get("pin")) for ref in element.iter("pinref")]
 
 
 def pin_name(pin):

@@ -16,7 +16,7 @@ from sch_arguments import names_of, number_of, point_of
 from sch_geometry import at, rounded, same
 from sch_library import named, transform
 from sch_reading import sfail
-from sch_sheet import degrees, pin_name, point_id, wire_id
+from sch_sheet import degrees, pin_key, pin_name, pins_on, point_id, wire_id
 
 # What a page could be told to be: a request with any of these wants to change it.
 PAGE_KEYS = ("paper", "orientation", "widthMm", "heightMm", "title", "date", "rev", "company", "comments")
@@ -188,15 +188,15 @@ def sch_pins(design, sheet, args):
 
 
 def _connections(sheet, row):
-    key = row["ref"], row["gate"], row["pin"]
+    key = pin_key(row)
     for segment in sheet.segments:
-        refs = [(ref.get("part"), ref.get("gate"), ref.get("pin")) for ref in segment.element.findall("pinref")]
-        if key in refs:
+        pins = pins_on(segment.element)
+        if key in pins:
             wires = [wire for wire in sheet.all_wires if wire.segment is segment.element and wire.passes(row["at"])]
             return {
                 "wires": [wire.id for wire in wires],
                 "labels": [segment.net] if segment.element.find("label") is not None else [],
-                "connectedPins": [sheet.lib.pin_name(*ref) for ref in refs if ref != key],
+                "connectedPins": [sheet.lib.pin_name(*pin) for pin in pins if pin != key],
             }
     return {"wires": [], "labels": [], "connectedPins": []}
 

@@ -6,7 +6,7 @@ join its own two ends answers that question as well, and it holds for all sheets
 
 import re
 
-from sch_sheet import all_sheets, pin_key
+from sch_sheet import all_sheets, pin_key, pins_on
 
 
 class Groups:
@@ -83,6 +83,6 @@ def _nets(snapshot):
     nets = {}
     for net in snapshot.schematic.findall("sheets/sheet/nets/net"):
         ends = nets.setdefault(net.get("name"), [])
-        ends += [(ref.get("part"), ref.get("gate"), ref.get("pin")) for ref in net.iter("pinref")]
+        ends += pins_on(net)
         ends += [(ref.get("moduleinst"), None, ref.get("port")) for ref in net.iter("portref")]
     return nets
