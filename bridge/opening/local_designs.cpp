@@ -1,6 +1,5 @@
 #include "bridge/opening/local_designs.h"
 
-#include <algorithm>
 #include <filesystem>
 
 #include "bridge/common/documents_of_files.h"

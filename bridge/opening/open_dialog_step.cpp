@@ -1,7 +1,5 @@
 #include "bridge/opening/open_dialog_step.h"
 
-#include <algorithm>
-
 #include "bridge/common/refusal.h"
 #include "bridge/opening/import_dialogs.h"
 #include "core/base/text.h"

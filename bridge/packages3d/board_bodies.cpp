@@ -5,7 +5,6 @@
 #include <set>
 #include <string>
 #include <unordered_map>
-#include <vector>
 
 #include "bridge/common/design_views.h"
 #include "core/base/json_copy.h"

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <exception>
+#include <filesystem>
 
 #include "bridge/common/background_steps.h"
 #include "bridge/packages3d/build_library.h"
@@ -21,7 +22,6 @@
 #include "core/records/timings.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
-#include "core/system/paths.h"
 
 namespace {
 
@@ -38,9 +38,7 @@ std::string package_of(const Json& part) {
 }
 
 std::string library_name(const Json& args) {
-  const std::string path = path_arg(args, {"lbrPath"});
-  const std::string file = path.substr(path.rfind('/') + 1);
-  const std::string name = contains(file, ".") ? name_before_extension(file) : file;
+  const std::string name = path_text(std::filesystem::path(path_arg(args, {"lbrPath"})).stem());
   return name.empty() ? "library" : name;
 }
 

@@ -1,7 +1,5 @@
 #include "bridge/packages3d/make_package.h"
 
-#include <algorithm>
-
 #include "bridge/common/bodies_on_pads.h"
 #include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
@@ -18,7 +16,6 @@
 #include "core/base/hashes.h"
 #include "core/base/json_copy.h"
 #include "core/base/members.h"
-#include "core/base/numbers.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/cloud/hubs.h"

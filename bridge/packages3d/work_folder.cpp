@@ -1,7 +1,5 @@
 #include "bridge/packages3d/work_folder.h"
 
-#include <cstdlib>
-
 #include "bridge/cloud/cloud.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"

@@ -1,7 +1,6 @@
 // The one analysis that a simulation runs, and what it reports of it.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>

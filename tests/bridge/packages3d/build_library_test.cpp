@@ -1,8 +1,6 @@
 // All parts of a library get their 3D packages, at once or in the background.
 
-#include <algorithm>
 #include <atomic>
-#include <filesystem>
 
 #include "bridge/packages3d/build_library.h"
 #include "core/channels/addin_client.h"

@@ -4,8 +4,6 @@
 
 #include <algorithm>
 
-#include "core/base/text.h"
-
 TEST(read_result_table, DropsRowsThatAreNotWhole) {
   const ResultTable table = read_result_table("\n time v(a)\n 0 1\n 1\n 2 x 3\n 3 nan\n");
   EXPECT_EQ(table.names, (std::vector<std::string>{"time", "v(a)"}));
