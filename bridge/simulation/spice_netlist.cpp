@@ -49,6 +49,7 @@ bool brings_in_commands(std::string_view command) {
 /// Newer versions of ngspice have a model that starts a program, and one that loads a library. A parameter may hold the
 /// model's type, or the ".model" itself: `.param t="d_process"`, `.model x {t}(...)`.
 bool may_run_other_programs(const std::string& line) {
+  // A first word that holds a parameter, and a model whose name and type are plain words.
   static const RE2 computed_command(R"([^A-Za-z*][^\s(=]*[{'&].*|[{'&].*)");
   static const RE2 plain_model(R"((?i)\.model\s+[^\s{}'"&$(]+\s+(?:ako:\s*[^\s{}'"&$(]+\s+)?\w+\s*(?:\(.*|\s.*)?)");
   const std::string model = lower(line);
@@ -59,6 +60,7 @@ bool may_run_other_programs(const std::string& line) {
 /// Resistors, capacitors and inductors with their value as ngspice reads it. Behind "10k 1%" and "100nF 50V" it would
 /// take the second number, it knows one of the two letters for micro, and a blank ends a number.
 std::string with_plain_value(const std::string& element) {
+  // "R1 a b 10" and what follows; the unit behind that number, "k" or "uF"; and a rating, "1%", "50V", "X7R" or "0603".
   static const RE2 parts(R"(([RrCcLl]\S*\s+\S+\s+\S+\s+\d[\d.,]*)(.*))");
   static const RE2 unit(R"(\s*((?:MEG|Meg|meg|[pnuµμmkKMGRr])?\d*(?:F|H|Ω|Ω|[Oo]hms?)?)($|[\s/±,;].*))");
   static const RE2 rating(
