@@ -46,8 +46,7 @@ struct OpenedBoard {
   void tell(Json& reply) const;
 };
 /// Opens a written board in Fusion as a new local design, in place of an earlier one from that file, and reads it back.
-/// A refusal tells of the `backup` too. With `written`, the board's whole text, another one that was written to that
-/// file meanwhile isn't taken for it.
+/// A refusal tells of the `backup` too. `written` is the board's whole text: the file must still hold it.
 OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path, const Json& backup,
                                std::string_view written = {});
 

@@ -1,7 +1,7 @@
 // The open board at a glance: its figures on one screen, and its layers as a picture.
 
 #include <algorithm>
-#include <array>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -14,6 +14,7 @@
 #include "core/base/arguments.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"
+#include "core/base/picture.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/clock.h"
@@ -81,7 +82,7 @@ Json board_summary(const Json& args, HandlerContext& context) {
   const double start = now_secs();
   if (args["raw"].is_true()) return live_module_call(context, "read_board", args);
   Json whole_board = args;
-  whole_board.erase("limit");  // it is for the parts listed here; the module would count no further either
+  whole_board.erase("limit");  // it is for the rows below; the module would leave parts out of the counts, too
   const Json board = live_module_call(context, "read_board", whole_board);
   if (!board["success"].is_true()) return board;
   const Json summary = summary_of(board, count_arg(args, "limit", kPartsListed));
@@ -172,18 +173,6 @@ std::string shown_in_name(const Json& args, const std::string& preset) {
   return join(layers, "-");
 }
 
-/// Width and height as the PNG's header has them; nulls when it is none.
-std::array<Json, 2> png_size(const std::string& path) {
-  const FileText file = read_file(path);
-  if (file.text.size() < 24 || file.text.substr(1, 3) != "PNG") return {};
-  const auto number_at = [&](std::size_t at) {
-    std::int64_t number = 0;
-    for (std::size_t i = at; i < at + 4; ++i) number = number << 8 | static_cast<unsigned char>(file.text[i]);
-    return Json(number);
-  };
-  return {number_at(16), number_at(20)};
-}
-
 Json render_board_layers(const Json& args, HandlerContext& context) {
   if (args["listPresets"].is_true()) return list_presets(context);
   const std::string format = lower(arg_str(args, "format").value_or("png"));
@@ -201,11 +190,11 @@ Json render_board_layers(const Json& args, HandlerContext& context) {
                                 [&] { return context.addin("export_board_image", request); });
   if (answer["success"].is_false()) return answer;
   const std::string& path = request["outputPath"].as_text();
-  const auto [width, height] = png_size(path);
+  const std::optional<PictureSize> size = picture_size(read_file(path).text);
   answer.set("path", path);
   answer.set("format", "png");
-  answer.set("widthPx", width);
-  answer.set("heightPx", height);
+  answer.set("widthPx", size ? Json(size->width) : Json());
+  answer.set("heightPx", size ? Json(size->height) : Json());
   answer.set("preset", !args["layers"].is_null() ? "custom" : preset);
   return answer;
 }

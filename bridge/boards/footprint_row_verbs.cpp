@@ -53,7 +53,7 @@ std::string board_path(const Json& args, const std::string& first_footprint, Han
 
 /// The board to append to; nothing when a new one is to be written.
 std::optional<LbrElement> existing_board(const Json& args, const std::string& path) {
-  if (!arg_str(args, "pcbPath")) return std::nullopt;
+  if (text_arg(args, "pcbPath").empty()) return std::nullopt;
   const FileText file = read_file(path);
   if (file.status == ReadStatus::missing) return std::nullopt;
   // Somebody's board lies there: it must not be replaced because it can't be read.

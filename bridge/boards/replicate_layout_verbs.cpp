@@ -140,7 +140,7 @@ Json replicate_layout(const Json& args, HandlerContext& context) {
 
   Json moves = Json::array(), mismatches = Json::array();
   for (const Names& target : channels.targets) lay_out(target, channels, parts, moves, mismatches);
-  if (args["dryRun"].is_true() || moves.empty())
+  if (args["dryRun"].is_true())
     return success({{"mutated", false},
                     {"moved", 0},
                     {"moves", moves},

@@ -128,14 +128,15 @@ std::vector<std::string> split_words(std::string_view text) {
   std::vector<std::string> words;
   std::string word;
   for (std::size_t at = 0; at < text.size();) {
-    const std::size_t length = std::max<std::size_t>(1, utf8_sequence_length(text, at));
+    const std::size_t length = utf8_sequence_length(text, at);  // 0 for a stray byte, which stays as it is
+    const std::size_t bytes = std::max<std::size_t>(1, length);
     if (is_space(decode(text, at, length))) {
       if (!word.empty()) words.push_back(std::move(word));
       word.clear();
     } else {
-      word.append(text, at, length);
+      word.append(text, at, bytes);
     }
-    at += length;
+    at += bytes;
   }
   if (!word.empty()) words.push_back(std::move(word));
   return words;

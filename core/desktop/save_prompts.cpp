@@ -126,7 +126,9 @@ std::optional<SavePrompt> save_prompt_find(HandlerContext& context, const std::v
     if (!window.hwnd) continue;
     if (auto button = find_dont_save_button(context, *window.hwnd))
       return SavePrompt{*window.hwnd, std::move(button), read_message(context, *window.hwnd), window.pid};
-    if (has_save_title(window)) return SavePrompt{*window.hwnd, std::nullopt, "", window.pid};
+    if (!has_save_title(window)) continue;
+    const bool agent_answers = find_control(context, *window.hwnd, "save").has_value();
+    return SavePrompt{*window.hwnd, std::nullopt, agent_answers ? "" : kUnreadable, window.pid};
   }
   return std::nullopt;
 }
