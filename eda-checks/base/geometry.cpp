@@ -53,6 +53,13 @@ Point turned(Point p, double degrees) {
   return {p.x * c - p.y * s, p.x * s + p.y * c};
 }
 
+double within_turn(double degrees) {
+  const double rest = std::fmod(degrees, 360);
+  return rest < 0 ? rest + 360 : rest;
+}
+
+bool is_quarter_turn(double degrees) { return std::abs(std::abs(std::fmod(degrees, 180)) - 90) < 1; }
+
 Box joined(const Box& a, const Box& b) {
   return {min_number(a.x0, b.x0), min_number(a.y0, b.y0), max_number(a.x1, b.x1), max_number(a.y1, b.y1)};
 }
@@ -73,6 +80,15 @@ Box ring_bounds(const Ring& ring) {
   Box box = kNoBox;
   for (const Point p : ring) box = joined(box, p);
   return box;
+}
+
+double signed_area(const Ring& ring) {
+  double sum = 0;
+  for (std::size_t i = 0; i < ring.size(); ++i) {
+    const Point a = ring[i], b = ring[(i + 1) % ring.size()];
+    sum += a.x * b.y - b.x * a.y;
+  }
+  return sum / 2;
 }
 
 std::array<Point, 4> box_corners(const Box& box) {

@@ -50,6 +50,10 @@ double segment_distance(Point a, Point b, Point c, Point d);
 Point circle_point(Point center, double radius, double degrees);
 /// Turned about the origin.
 Point turned(Point p, double degrees);
+/// The same direction from 0 up to, not including, 360 degrees.
+double within_turn(double degrees);
+/// Whether a turn by so many degrees swaps width and height. One degree off doesn't matter.
+bool is_quarter_turn(double degrees);
 
 Box joined(const Box& a, const Box& b);
 Box joined(const Box& box, Point p);
@@ -59,6 +63,8 @@ bool rects_overlap(const Box& a, const Box& b);
 double rect_gap(const Box& a, const Box& b);
 Box segment_box(Point a, Point b);
 Box ring_bounds(const Ring& ring);
+/// Above 0 when the ring runs counter-clockwise.
+double signed_area(const Ring& ring);
 /// Counter-clockwise from the lower left one.
 std::array<Point, 4> box_corners(const Box& box);
 Ring box_ring(const Box& box);

@@ -50,8 +50,7 @@ std::vector<Row> jlcpcb_rows(const Json& lines) {
 
 /// From 0 up to, but not including, 360.
 std::string rotation_text(double degrees) {
-  const double turned = std::fmod(degrees, 360);
-  const double rounded = round_to(turned < 0 ? turned + 360 : turned, 3);
+  const double rounded = round_to(within_turn(degrees), 3);
   return plain_number_text(rounded == 0 || rounded == 360 ? 0 : rounded);
 }
 

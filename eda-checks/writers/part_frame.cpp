@@ -2,11 +2,6 @@
 
 namespace eda {
 
-double within_turn(double degrees) {
-  const double rest = std::fmod(degrees, 360);
-  return rest < 0 ? rest + 360 : rest;
-}
-
 // The board model looks at a part on the bottom from below, so its rotation counts clockwise.
 PartFrame::PartFrame(const Component& component)
     : origin(component.at),

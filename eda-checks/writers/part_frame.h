@@ -6,9 +6,6 @@
 
 namespace eda {
 
-/// Degrees within 0 (included) and 360.
-double within_turn(double degrees);
-
 struct PartFrame {
   Point origin;
   double rotation = 0;  // counter-clockwise as seen from the top, on both sides
