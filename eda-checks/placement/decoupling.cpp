@@ -1,7 +1,6 @@
 // place_decoupling: where the decoupling capacitors of an IC should go.
 
 #include <algorithm>
-#include <array>
 #include <map>
 #include <set>
 
@@ -24,7 +23,7 @@ constexpr const char* kHint =
     "its conflicts away (remove_items), route the stubs again (plan_route, route_net) and repour. leftOut lists caps "
     "the default left for another IC or a signal net; name them in caps to place them here.";
 
-constexpr int kTrials = 13;
+constexpr int kTrials = 13;          // places beside each other, on one side of the IC
 constexpr double kRounding = 0.001;  // of planned positions
 constexpr double kCopperTolerance = 1e-6;
 
@@ -40,7 +39,7 @@ struct FanoutCopper {
   double clearance = 0;
 };
 
-/// Nothing when no fan-out can be planned for the part.
+/// As plan_fanout would draw it; nothing when that has no plan for the part.
 FanoutCopper plan_fanout_copper(const BoardModel& board, const CheckInput& input, const std::string& ic) {
   const Json args = Json::object({{"ref", ic}});
   const Json plan = engine_plan_fanout(input.with_args(args));
@@ -82,7 +81,7 @@ struct Move {
 struct Plan {
   Json placements = Json::array(), skipped = Json::array();
   std::vector<Move> moves;
-  std::set<const PlacedPart*> stay;  // capacitors that found no place
+  std::set<const PlacedPart*> stay;  // capacitors that get no other place
 };
 
 class DecouplingPlanner {
@@ -122,12 +121,10 @@ class DecouplingPlanner {
     for (const std::string& cap : selection_.caps) {
       const auto found = find_part(parts_, cap);
       if (found == parts_.end()) {
-        plan.skipped.push_back(Json::object({{"cap", cap}, {"why", "no_such_part"}}));
-        continue;
+        skip(plan, cap, "no_such_part");
+      } else if (!place(found->first, found->second, plan)) {
+        plan.stay.insert(&found->second);
       }
-      const std::size_t placed = plan.moves.size();
-      place(found->first, found->second, plan);
-      if (plan.moves.size() == placed) plan.stay.insert(&found->second);
     }
     return plan;
   }
@@ -153,14 +150,22 @@ class DecouplingPlanner {
     plan.skipped.push_back(std::move(record));
   }
 
-  void place(const std::string& ref, const PlacedPart& cap, Plan& plan) {
+  /// 0, 1, -1, 2, -2 ...
+  static int steps_aside(int trial) { return trial % 2 == 1 ? (trial + 1) / 2 : -trial / 2; }
+
+  /// Plans the capacitor's move, or tells why it is skipped and answers false.
+  bool place(const std::string& ref, const PlacedPart& cap, Plan& plan) {
     if (cap.bottom != ic_.bottom) {
       const std::string detail =
           fill("{} is on the other side from {}: move it over first (move_parts with side)", {ref, ic_ref_});
-      return skip(plan, ref, "other_side", {{"detail", detail}});
+      skip(plan, ref, "other_side", {{"detail", detail}});
+      return false;
     }
     const Pad* power = power_pad(cap);
-    if (!power) return skip(plan, ref, "no_shared_power_net");
+    if (!power) {
+      skip(plan, ref, "no_shared_power_net");
+      return false;
+    }
     const auto own = pin_beside_.find(&cap);
     const Pad& pin = own == pin_beside_.end() ? next_pin(power->net) : *own->second;
     const Escape out = escape_side(ic_box_, pin.at);
@@ -169,12 +174,14 @@ class DecouplingPlanner {
     const double step = (out.dx == 0 ? box.width() : box.height()) + gap_;
     const double now = distance_now(cap, *power, pin);
     for (int trial = 0; trial < kTrials; ++trial) {
-      const double slide = (trial % 2 == 1 ? (trial + 1) / 2 : -trial / 2) * step;  // 0, 1, -1, 2, -2 ...
+      const double slide = steps_aside(trial) * step;
       const Pose pose{round_mm(aligned.x + (out.dx == 0 ? slide : 0)), round_mm(aligned.y + (out.dx == 0 ? 0 : slide)),
                       aligned.rotation};
       const double pad_to_pin = distance(move_with_part(cap, power->at, pose), pin.at);
-      if (pad_to_pin > now - kRounding)  // later trials are farther still
-        return skip(plan, ref, "stands_nearer_now", {{"padToPinMm", round_mm(now)}});
+      if (pad_to_pin > now - kRounding) {  // later trials are farther still
+        skip(plan, ref, "stands_nearer_now", {{"padToPinMm", round_mm(now)}});
+        return false;
+      }
       if (!is_free(cap, pose)) continue;
       obstacles_.push_back(*part_box_at(cap, pose));
       plan.moves.push_back({&cap, pose});
@@ -190,9 +197,10 @@ class DecouplingPlanner {
            {"padToPinMm", round_mm(pad_to_pin)},
            {"slidMm", round_mm(slide)},
            {"from", Json::object({{"x", cap.pose.x}, {"y", cap.pose.y}, {"rotation", cap.pose.rotation}})}}));
-      return;
+      return true;
     }
     skip(plan, ref, "no_free_spot", {{"pin", pad_label(board_, pin)}, {"side", out.side}});
+    return false;
   }
 
   const Pad* power_pad(const PlacedPart& cap) const {

@@ -5,13 +5,13 @@
 
 #include "core/base/arguments.h"
 #include "core/base/numbers.h"
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/board_area.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/base/parts.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/placement/fanout_copper.h"
 #include "eda-checks/placement/fanout_package.h"
@@ -242,8 +242,7 @@ class FanoutPlanner {
   /// A grid centred on the exposed pad, without the places where there is a hole already.
   void plan_thermal_vias(const Pad& pad, const std::vector<HoleDisc>& holes) {
     const double size = settings_.via.size, pitch = std::max(size + 0.5, 1.0);
-    const double turn = std::abs(std::fmod(pad.rotation, 180));
-    const bool turned = std::abs(turn - 90) < 1;
+    const bool turned = is_quarter_turn(pad.rotation);
     const auto count_along = [&](double extent) {
       return static_cast<int>(std::clamp(std::floor((extent - size) / pitch) + 1, 1.0, double{kMostThermalVias}));
     };

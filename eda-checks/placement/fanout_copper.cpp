@@ -69,26 +69,26 @@ class FanoutReviewer {
     return {piece.is_via ? CopperKind::via : CopperKind::wire, piece.net, 2 * piece.shape.half_width};
   }
 
-  /// One conflict for each record of the board, though arcs and areas come as several pieces: where it is nearest.
+  /// An arc or an area comes in several pieces, one after the other: it is one conflict, where it is nearest.
   void compare_with_copper(const PlannedPiece& piece) {
-    const CopperPiece* nearest = nullptr;
-    double least = 0;
-    const auto report = [&] {
-      if (nearest) review_.conflicts.push_back(conflict_with(piece, *nearest, least));
+    struct TooClose {
+      const CopperPiece* copper;
+      double gap;
     };
+    std::vector<TooClose> found;
     const Box area = segment_box(piece.shape.a, piece.shape.b)
                          .grown(max_number(piece.shape.half_width, rings_.inner / 2) + copper_.clearances().widest());
     for (const CopperPiece* other : copper_.near(piece.is_via ? kEveryLayer : side_layer_, area)) {
       if (other->net == piece.net) continue;
       const double gap = gap_between(piece, *other);
       if (!(gap < copper_.apart(new_copper(piece), *other) - kRounding)) continue;
-      const bool is_same = nearest && nearest->record == other->record;
-      if (is_same && gap >= least) continue;
-      if (!is_same) report();
-      nearest = other;
-      least = gap;
+      if (found.empty() || found.back().copper->record != other->record) {
+        found.push_back({other, gap});
+      } else if (gap < found.back().gap) {
+        found.back() = {other, gap};
+      }
     }
-    report();
+    for (const auto& [copper, gap] : found) review_.conflicts.push_back(conflict_with(piece, *copper, gap));
   }
 
   double gap_between(const PlannedPiece& piece, const CopperPiece& other) const {

@@ -11,7 +11,6 @@
 #include "eda-checks/base/copper.h"
 #include "eda-checks/base/part_places.h"
 #include "eda-checks/base/parts.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 
 namespace eda {
@@ -115,9 +114,7 @@ std::optional<Guest> read_guest(const BoardModel& board, const std::vector<PartB
   const PartBox* part = arg_str(args, "part") ? find_box(board, parts, text_arg(args, "part")) : nullptr;
   if (part) {
     guest = {part->ref, part->box.width(), part->box.height(), {}, part->bottom, pins_of(board, *part)};
-    const auto component = std::find_if(board.components.begin(), board.components.end(), [&](const Component& c) {
-      return ascii_iequals(board.ref(c), text_arg(args, "part"));
-    });
+    const auto component = std::ranges::find(board.components, part->ref, &Component::ref);
     if (component != board.components.end()) {
       const Point middle = part->box.center();
       if ((*component->json)["x"].is_number()) guest.origin.x = component->at.x - middle.x;
@@ -140,9 +137,9 @@ std::optional<Guest> read_guest(const BoardModel& board, const std::vector<PartB
 
 struct Search {
   Point center;
-  double clearance, edge, radius;
-  std::size_t count;
-  bool with_copper;
+  double clearance = 0, edge = 0, radius = 0;  // mm
+  std::size_t count = 0;                       // of spots; one is given at least
+  bool with_copper = true;                     // keeps clear of tracks, vias and drawn copper
 };
 
 /// What stands in a new part's way, on its own side and where its pins go through the board.
@@ -220,59 +217,75 @@ double search_radius(const BoardModel& board, Point center, double radius) {
   return min_number(radius, std::hypot(dx, dy) + kStep);
 }
 
-/// Visits the points of a grid around (0, 0), nearest first, and equal ones by
-/// column and row, until `visit` says stop. It makes them ring by ring: a wide
-/// search that ends early costs little.
-template <typename Visit>
-void visit_nearest_first(double radius, Visit visit) {
-  struct Candidate {
+/// The points of a grid around (0, 0) whose distance from there is `steps` steps or more, but less than one step more.
+/// The nearest come first, and equal ones by column and row.
+std::vector<Point> grid_ring(int steps) {
+  struct Node {
     int distance2, column, row;
 
-    auto operator<=>(const Candidate&) const = default;
+    auto operator<=>(const Node&) const = default;
   };
-  const double steps = radius / kStep;
-  std::vector<Candidate> ring;
-  for (int r = 0; r <= steps; ++r) {
-    ring.clear();
-    for (int column = -r; column <= r; ++column) {
-      // The rows from r * r up to, not including, (r + 1) * (r + 1).
-      int row = static_cast<int>(std::sqrt(static_cast<double>(r * r - column * column)));
-      while (row * row + column * column < r * r) ++row;
-      for (; row * row + column * column < (r + 1) * (r + 1); ++row) {
-        ring.push_back({row * row + column * column, column, row});
-        if (row > 0) ring.push_back({row * row + column * column, column, -row});
-      }
-    }
-    std::sort(ring.begin(), ring.end());
-    for (const Candidate& candidate : ring) {
-      if (std::sqrt(static_cast<double>(candidate.distance2)) > steps) return;
-      if (!visit(Point{kStep * candidate.column, kStep * candidate.row})) return;
+  std::vector<Node> nodes;
+  const int nearest = steps * steps, too_far = (steps + 1) * (steps + 1);
+  for (int column = -steps; column <= steps; ++column) {
+    const int first_row = static_cast<int>(std::sqrt(nearest - column * column));
+    for (int row = first_row; row * row + column * column < too_far; ++row) {
+      const int distance2 = row * row + column * column;
+      if (distance2 < nearest) continue;  // the first row is rounded down
+      nodes.push_back({distance2, column, row});
+      if (row > 0) nodes.push_back({distance2, column, -row});
     }
   }
+  std::sort(nodes.begin(), nodes.end());
+  std::vector<Point> points;
+  for (const Node& node : nodes) points.push_back({kStep * node.column, kStep * node.row});
+  return points;
 }
 
 Json find_spots(const CheckInput& input, const BoardModel& board, const std::vector<PartBox>& parts,
                 const PartPlaces& places, const Guest& guest, const Search& search) {
   const BoardArea area(board);
   const TakenSpace taken(input, board, parts, places, guest, search);
+  const double radius = search_radius(board, search.center, search.radius);
   std::vector<Box> found;
   Json spots = Json::array();
-  visit_nearest_first(search_radius(board, search.center, search.radius), [&](Point offset) {
-    const Point middle{search.center.x + offset.x, search.center.y + offset.y};
-    const Box box = guest.box_at(middle);
-    const auto is_in_the_way = [&](const Box& other) { return rects_overlap(box, other); };
-    if (!taken.is_free(box, middle) || std::any_of(found.begin(), found.end(), is_in_the_way) ||
-        !area.has_room_for(box, search.edge)) {
-      return true;
+  for (int ring = 0; ring * kStep <= radius; ++ring) {
+    for (const Point offset : grid_ring(ring)) {
+      if (distance({}, offset) > radius) return spots;
+      const Point middle{search.center.x + offset.x, search.center.y + offset.y};
+      const Box box = guest.box_at(middle);
+      const auto is_in_the_way = [&](const Box& other) { return rects_overlap(box, other); };
+      if (!taken.is_free(box, middle) || std::ranges::any_of(found, is_in_the_way)) continue;
+      if (!area.has_room_for(box, search.edge)) continue;
+      found.push_back(box.grown(search.clearance));
+      spots.push_back(Json::object({{"x", round_mm(middle.x + guest.origin.x)},
+                                    {"y", round_mm(middle.y + guest.origin.y)},
+                                    {"distanceMm", round_mm(distance({}, offset))},
+                                    {"extent", box_json(box)}}));
+      if (found.size() >= search.count) return spots;
     }
-    found.push_back(box.grown(search.clearance));
-    spots.push_back(Json::object({{"x", round_mm(middle.x + guest.origin.x)},
-                                  {"y", round_mm(middle.y + guest.origin.y)},
-                                  {"distanceMm", round_mm(distance({}, offset))},
-                                  {"extent", box_json(box)}}));
-    return found.size() < search.count;
-  });
+  }
   return spots;
+}
+
+/// Null when `search` is complete, else the check's answer.
+Json read_search(const Json& args, const BoardModel& board, const std::vector<PartBox>& parts, Search& search) {
+  const Json& at = object_arg(args, "at");
+  check_members(at, {"x", "y"});
+  search.center = {number_arg(at, "x"), number_arg(at, "y")};
+  search.clearance = number_arg(args, "clearanceMm", 0.25);
+  search.edge = number_arg(args, "edgeMm", 0.3);
+  search.radius = number_arg(args, "radiusMm", 10);
+  search.count = std::min<std::size_t>(count_arg(args, "count", 5), kMostSpots);
+  search.with_copper = !args["copper"].is_false();
+
+  const std::optional<std::string> near = arg_str(args, "near");
+  if (!near && at.is_null()) return engine_fail("bad_args", "near (a designator) or at {x, y} is required");
+  if (!near) return Json();
+  const PartBox* part = find_box(board, parts, *near);
+  if (!part) return engine_fail("no_such_part", fill("{} is not on the board", {*near}));
+  search.center = part->box.center();
+  return Json();
 }
 
 Json no_space(const Guest& guest, double radius) {
@@ -290,29 +303,16 @@ Json engine_find_space(const CheckInput& input) {
   if (!board) return no_board(input);
   const Json& args = input.args();
   const std::optional<std::vector<PartBody>> bodies = read_bodies(input);
-  const std::vector<PartBox> parts = part_boxes(*board, bodies.value_or(std::vector<PartBody>()));
+  const std::vector<PartBody> known_bodies = bodies.value_or(std::vector<PartBody>());
+  const std::vector<PartBox> parts = part_boxes(*board, known_bodies);
   if (args["check"].is_true()) return check_overlaps(*board, parts, bodies);
 
   const std::optional<Guest> guest = read_guest(*board, parts, args);
   if (!guest) return engine_fail("bad_args", "part (a designator on the board) or sizeMm [w, h] is required");
-  const Json& at = object_arg(args, "at");
-  check_members(at, {"x", "y"});
-  Search search{{number_arg(at, "x"), number_arg(at, "y")},
-                number_arg(args, "clearanceMm", 0.25),
-                number_arg(args, "edgeMm", 0.3),
-                number_arg(args, "radiusMm", 10),
-                std::min<std::size_t>(count_arg(args, "count", 5), kMostSpots),
-                !args["copper"].is_false()};
-  if (arg_str(args, "near")) {
-    const PartBox* near = find_box(*board, parts, text_arg(args, "near"));
-    if (!near) return engine_fail("no_such_part", fill("{} is not on the board", {text_arg(args, "near")}));
-    search.center = near->box.center();
-  } else if (at.is_null()) {
-    return engine_fail("bad_args", "near (a designator) or at {x, y} is required");
-  }
+  Search search;
+  if (const Json problem = read_search(args, *board, parts, search); !problem.is_null()) return problem;
 
-  const std::vector<PartBody> none;
-  const PartPlaces places(*board, bodies ? *bodies : none);
+  const PartPlaces places(*board, known_bodies);
   const Json spots = find_spots(input, *board, parts, places, *guest, search);
   if (spots.empty()) return no_space(*guest, search.radius);
   return Json::object({{"success", true},

@@ -75,7 +75,7 @@ struct Region {
 
 struct Regions {
   std::vector<Region> regions;
-  const char* problem = nullptr;
+  const char* problem = nullptr;  // with the first one that can't be read
 };
 
 Regions read_regions(const Json& args) {
@@ -87,14 +87,14 @@ Regions read_regions(const Json& args) {
     const auto most = arg_number(record, "maxMm");
     if (!most) {
       read.problem = "each region is {rect:[x1,y1,x2,y2], maxMm, side?, name?}";
-      break;
+      return read;
     }
     Json rect = Json::array();
     for (const Json& corner : list_arg(record, "rect"))
       if (corner.is_number()) rect.push_back(corner);
     if (rect.size() != 4) {
       read.problem = "region.rect is [x1, y1, x2, y2] in mm";
-      break;
+      return read;
     }
     read.regions.push_back({text_arg(record, "name", "region " + number), *silk_box(rect), *most,
                             word_arg(record, "side", {"top", "bottom"}) == "bottom"});
@@ -124,8 +124,7 @@ struct Meeting {
   PlanRelation plan;
   Point at;
 
-  /// The deepest overlap, else the smallest gap; of equal overlaps the first, of
-  /// equal gaps too.
+  /// The deepest overlap is the worst, else the smallest gap.
   bool is_worse_than(const Meeting& other) const {
     if (plan.overlap != other.plan.overlap) return plan.overlap;
     return plan.overlap ? plan.mm > other.plan.mm : plan.mm < other.plan.mm;
@@ -205,10 +204,12 @@ Json engine_height_check(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   const std::vector<PartBody> leads = board ? leads_past_board(*board, *bodies, 0) : std::vector<PartBody>();
   const Json::Array heights = part_heights(*bodies), lead_heights = part_heights(leads);
+  const std::optional<double> most_on_top = arg_number(args, "maxTopMm"), most_below = arg_number(args, "maxBottomMm");
   Json over_limit = Json::array();
-  for (const auto& [bottom, limit] : {std::pair(false, "maxTopMm"), std::pair(true, "maxBottomMm")})
-    for (const Json::Array* of : {&heights, &lead_heights})
-      add_over_limit(*of, bottom, arg_number(args, limit), over_limit);
+  add_over_limit(heights, false, most_on_top, over_limit);
+  add_over_limit(lead_heights, false, most_on_top, over_limit);
+  add_over_limit(heights, true, most_below, over_limit);
+  add_over_limit(lead_heights, true, most_below, over_limit);
 
   const Regions regions = read_regions(args);
   if (regions.problem) return engine_fail("bad_args", regions.problem);

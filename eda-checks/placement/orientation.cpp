@@ -6,7 +6,6 @@
 #include "eda-checks/base/airlines.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/given_names.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 
 namespace eda {
@@ -35,11 +34,6 @@ Turn best_turn(const Turn& unturned, const auto& airline_at) {
   return best;
 }
 
-double full_turn_remainder(double degrees) {
-  const double rest = std::fmod(degrees, 360);
-  return rest < 0 ? rest + 360 : rest;
-}
-
 }  // namespace
 
 Json engine_check_orientation(const CheckInput& input) {
@@ -56,7 +50,8 @@ Json engine_check_orientation(const CheckInput& input) {
   std::size_t checked = 0;
   Json::Array suggestions;
   for (const Component& component : board->components) {
-    const std::vector<int>& pads = by_ref[static_cast<std::size_t>(std::max(component.ref, 0))];
+    if (component.ref <= 0) continue;
+    const std::vector<int>& pads = by_ref[static_cast<std::size_t>(component.ref)];
     if (pads.size() != 2 || !refs_filter_hits(filter, board->ref(component))) continue;
     ++checked;
     const std::vector<const Pad*> part_pads{&board->pads[static_cast<std::size_t>(pads[0])],
@@ -70,7 +65,7 @@ Json engine_check_orientation(const CheckInput& input) {
     if (!(now.airline - best.airline >= least)) continue;
     suggestions.push_back(Json::object({{"ref", board->ref(component)},
                                         {"rotation", component.rotation},
-                                        {"suggested", full_turn_remainder(component.rotation + best.degrees)},
+                                        {"suggested", within_turn(component.rotation + best.degrees)},
                                         {"airlineNowMm", round_mm(now.airline)},
                                         {"airlineThenMm", round_mm(best.airline)},
                                         {"savesMm", round_mm(now.airline - best.airline)}}));

@@ -10,7 +10,6 @@
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/given_names.h"
 #include "eda-checks/base/parts.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 
 namespace eda {
@@ -28,8 +27,8 @@ constexpr std::size_t kMostPairs = 10'000;
 
 /// Two items of a list, by their numbers.
 struct NearPair {
-  double mm;  // rounded, as answered
-  std::size_t found;
+  double mm;          // rounded, as answered
+  std::size_t found;  // how many were found before it
   std::size_t a, b;
 
   friend bool operator<(const NearPair& p, const NearPair& q) {
@@ -140,54 +139,61 @@ struct PartCopper {
   Box bounds = kNoBox;
 };
 
-std::vector<PartCopper> part_coppers(const BoardModel& board, const std::vector<CopperPiece>& pieces,
-                                     const PartMap& parts, const Request& request) {
+/// One part's copper. A pad may come in several pieces, one for each layer.
+std::vector<PartCopper> copper_of_part(const BoardModel& board, const std::string& ref,
+                                       const std::vector<const CopperPiece*>& pieces, bool listed) {
+  std::vector<PartCopper> coppers;
+  std::map<std::pair<const BoardRecord*, NameId>, std::size_t> numbers;  // by pad, or by net
+  for (const CopperPiece* piece : pieces) {
+    const bool is_pad = piece->kind == CopperPiece::kPad;
+    const std::pair key(is_pad ? piece->record : nullptr, piece->net);
+    const auto [number, is_new] = numbers.try_emplace(key, coppers.size());
+    if (is_new) {
+      const std::string label = is_pad ? copper_label(board, *piece) : ref + " copper";
+      coppers.push_back({label, piece->part, piece->net, listed});
+    }
+    PartCopper& copper = coppers[number->second];
+    copper.pieces.push_back(piece);
+    copper.bounds = joined(copper.bounds, shape_bbox(piece->shape));
+  }
+  return coppers;
+}
+
+std::vector<PartCopper> copper_of_parts(const BoardModel& board, const std::vector<CopperPiece>& pieces,
+                                        const PartMap& parts, const Request& request) {
   std::vector<std::vector<const CopperPiece*>> by_ref(static_cast<std::size_t>(board.refs.size()));
   for (const CopperPiece& piece : pieces) {
     if (piece.part > 0) by_ref[static_cast<std::size_t>(piece.part)].push_back(&piece);
   }
   std::vector<PartCopper> coppers;
   for (const auto& [ref, part] : parts) {
-    const bool listed = refs_filter_hits(request.refs, ref);
-    std::map<std::pair<const BoardRecord*, NameId>, std::size_t> known;
-    for (const CopperPiece* piece : by_ref[static_cast<std::size_t>(part.ref)]) {
-      const bool is_pad = piece->kind == CopperPiece::kPad;
-      const auto [place, is_new] = known.try_emplace({is_pad ? piece->record : nullptr, piece->net}, coppers.size());
-      if (is_new) {
-        coppers.push_back({is_pad ? copper_label(board, *piece) : ref + " copper", part.ref, piece->net, listed});
-      }
-      PartCopper& copper = coppers[place->second];
-      copper.pieces.push_back(piece);
-      copper.bounds = joined(copper.bounds, shape_bbox(piece->shape));
-    }
+    const auto& of_part = by_ref[static_cast<std::size_t>(part.ref)];
+    std::ranges::move(copper_of_part(board, ref, of_part, refs_filter_hits(request.refs, ref)),
+                      std::back_inserter(coppers));
   }
   return coppers;
 }
 
-/// Calls `visit` with the pairs that are on one layer, until it answers true.
-template <typename Visit>
-bool any_on_one_layer(const PartCopper& a, const PartCopper& b, Visit visit) {
-  for (const CopperPiece* one : a.pieces) {
-    for (const CopperPiece* other : b.pieces) {
-      const bool meet = one->layer == other->layer || one->layer == kEveryLayer || other->layer == kEveryLayer;
-      if (meet && visit(*one, *other)) return true;
-    }
-  }
-  return false;
+bool share_a_layer(const CopperPiece& a, const CopperPiece& b) {
+  return a.layer == b.layer || a.layer == kEveryLayer || b.layer == kEveryLayer;
 }
 
 bool can_meet(const PartCopper& a, const PartCopper& b, bool same_net) {
   if (a.ref == b.ref || !(a.listed || b.listed)) return false;
   if (a.net > 0 && a.net == b.net && !same_net) return false;
-  return any_on_one_layer(a, b, [](const CopperPiece&, const CopperPiece&) { return true; });
+  return std::ranges::any_of(a.pieces, [&](const CopperPiece* one) {
+    return std::ranges::any_of(b.pieces, [&](const CopperPiece* other) { return share_a_layer(*one, *other); });
+  });
 }
 
+/// On the layers that both are on.
 double copper_gap(const PartCopper& a, const PartCopper& b) {
   double least = kFarAway;
-  any_on_one_layer(a, b, [&](const CopperPiece& one, const CopperPiece& other) {
-    least = std::min(least, shape_gap(one.shape, other.shape));
-    return least == 0;
-  });
+  for (const CopperPiece* one : a.pieces) {
+    for (const CopperPiece* other : b.pieces) {
+      if (share_a_layer(*one, *other)) least = std::min(least, shape_gap(one->shape, other->shape));
+    }
+  }
   return least;
 }
 
@@ -204,7 +210,7 @@ Json pads_pair(const BoardModel& board, const PartCopper& a, const PartCopper& b
 Findings compare_pads(const BoardModel& board, const PartMap& parts, const Request& request) {
   using Kind = CopperPiece::Kind;
   const std::vector<CopperPiece> pieces = board_copper(board, {Kind::kPad, Kind::kTrack, Kind::kArc, Kind::kDrawn});
-  const std::vector<PartCopper> coppers = part_coppers(board, pieces, parts, request);
+  const std::vector<PartCopper> coppers = copper_of_parts(board, pieces, parts, request);
   Findings findings{
       "pads: their real copper (copperPoints when given, round pads as circles or stadiums, others as their turned "
       "rectangle)"};

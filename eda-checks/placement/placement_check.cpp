@@ -32,10 +32,10 @@ struct Overlaps {
 
 Overlaps courtyard_overlaps(const BoardModel& board, const std::vector<PartBox>& parts,
                             const std::optional<std::vector<PartBody>>& bodies, double margin) {
+  const std::vector<PartBody> known_bodies = bodies.value_or(std::vector<PartBody>());
+  const PartPlaces places(board, known_bodies);
   std::optional<StackedParts> stacked;
   if (bodies) stacked.emplace(board, *bodies);
-  const std::vector<PartBody> none;
-  const PartPlaces places(board, bodies ? *bodies : none);
   Overlaps overlaps;
   for (std::size_t i = 0; i < parts.size(); ++i) {
     for (std::size_t k = i + 1; k < parts.size(); ++k) {
@@ -90,11 +90,11 @@ class PartsOnLeads {
 Json parts_on_leads(const BoardModel& board, const std::vector<PartBox>& parts, const std::vector<PartBody>& bodies) {
   const PartsOnLeads on_leads(board, bodies);
   Json pairs = Json::array();
-  std::set<std::pair<std::string_view, NameId>> known;
+  std::set<std::pair<std::string, NameId>> known;
   for (const PartBody& lead : leads_past_board(board, bodies, kUsualLead)) {
     for (const PartBox& part : parts) {
       if (known.contains({lead.ref, part.ref}) || !on_leads.stands_on(part, lead)) continue;
-      known.emplace(board.refs.text(board.refs.find(lead.ref)), part.ref);
+      known.emplace(lead.ref, part.ref);
       pairs.push_back(Json::object({{"parts", Json::array({board.refs.text(part.ref), lead.ref})},
                                     {"side", part.bottom ? "bottom" : "top"},
                                     {"leadOf", lead.ref},
@@ -113,14 +113,19 @@ struct PadsAtEdge {
   bool is_over_edge() const { return inside < pads; }
 };
 
+/// The corners of the pad's rectangle, whatever its shape, and of the copper that is drawn for it.
+Ring corners_of(const Pad& pad) {
+  Ring corners = pad.copper_points;
+  for (const Point corner : box_corners({-pad.size_x / 2, -pad.size_y / 2, pad.size_x / 2, pad.size_y / 2})) {
+    const Point from_middle = turned(corner, pad.rotation);
+    corners.push_back({pad.at.x + from_middle.x, pad.at.y + from_middle.y});
+  }
+  return corners;
+}
+
 double distance_to_edge(const Pad& pad, const Ring& outline) {
-  Pad rectangle = pad;
-  rectangle.round = rectangle.octagonal = false;
-  rectangle.copper_points.clear();
-  Ring corners = pad_copper_shape(rectangle).ring;
-  corners.insert(corners.end(), pad.copper_points.begin(), pad.copper_points.end());
   double least = kFarAway;
-  for (const Point corner : corners) {
+  for (const Point corner : corners_of(pad)) {
     const double distance = ring_distance(corner, outline);
     least = min_number(least, point_in_polygon(corner, outline) ? distance : -distance);
   }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <unordered_set>
 
 #include "core/base/arguments.h"
@@ -45,8 +44,7 @@ TextMetrics measure_text(const SilkPart& part, const std::string& ref, double si
   if (!(size_now > 0) || !part.label || !(part.label->width() > 0)) {
     return {static_cast<double>(ref.size()) * size * 0.8, 0.15};
   }
-  const double rotation = std::fmod(name["rotation"].as_double(), 180);
-  const bool turned = std::abs((rotation < 0 ? rotation + 180 : rotation) - 90) < 1;
+  const bool turned = is_quarter_turn(name["rotation"].as_double());
   const double along = turned ? part.label->height() : part.label->width();
   const double across = turned ? part.label->width() : part.label->height();
   const double margin = std::clamp((across - size_now) / 2, 0.0, 0.3);
@@ -60,6 +58,7 @@ constexpr std::array<const char*, 6> kAtNames{"above", "below", "right", "left",
 
 bool is_turned(At at) { return at == At::right_turned || at == At::left_turned; }
 
+/// `offset` slides the text along the part's side, from its middle.
 Box label_box(At at, const Box& part, double length, double height, double gap, double offset) {
   if (is_turned(at)) std::swap(length, height);  // from here on the extents along x and y
   const Point middle{part.center().x + offset, part.center().y + offset};
@@ -93,18 +92,20 @@ struct Spot {
 template <typename IsClear>
 std::optional<Spot> find_place(const Box& part, bool bottom, double length, double height, double gap,
                                IsClear is_clear) {
-  const std::vector<double> along_x = slide_offsets(part.width()), along_y = slide_offsets(part.height());
+  const auto try_places = [&](const std::vector<At>& places, double side, double distance) -> std::optional<Spot> {
+    for (const double offset : slide_offsets(side)) {
+      for (const At at : places) {
+        const Box box = label_box(at, part, length, height, distance, offset);
+        if (is_clear(box)) return Spot{at, box, height};
+      }
+    }
+    return std::nullopt;
+  };
   std::vector<At> beside{At::right, At::left};
   if (!bottom) beside.insert(beside.end(), {At::right_turned, At::left_turned});
   for (const double distance : {gap, 3 * gap}) {
-    for (const auto& [offsets, places] : {std::pair(&along_x, std::vector{At::above, At::below}), {&along_y, beside}}) {
-      for (const double offset : *offsets) {
-        for (const At at : places) {
-          const Box box = label_box(at, part, length, height, distance, offset);
-          if (is_clear(box)) return Spot{at, box, height};
-        }
-      }
-    }
+    if (const auto spot = try_places({At::above, At::below}, part.width(), distance)) return spot;
+    if (const auto spot = try_places(beside, part.height(), distance)) return spot;
   }
   return std::nullopt;
 }
@@ -147,11 +148,10 @@ class DesignatorPlanner {
         refs.insert(entry["ref"].as_text());
         plan.unplaced.push_back(entry);
       }
-      std::erase_if(selection, [&](int i) {
-        if (!refs.contains(ref(part(i)))) return false;
-        add_label_now(part(i), fixed_labels_);
-        return true;
-      });
+      const auto is_unplaced = [&](int i) { return refs.contains(ref(part(i))); };
+      for (const int i : selection)
+        if (is_unplaced(i)) add_label_now(part(i), fixed_labels_);
+      std::erase_if(selection, is_unplaced);
     }
   }
 
@@ -272,6 +272,16 @@ std::vector<int> select_parts(const SilkParts& silk, const std::optional<std::ve
   return selection;
 }
 
+/// Those of the designators that no part has.
+std::vector<std::string> missing_parts(const SilkParts& silk, std::vector<std::string> refs) {
+  std::erase_if(refs, [&](const std::string& ref) {
+    return std::ranges::any_of(silk.parts, [&](const SilkPart& part) {
+      return part.ref >= 0 && ascii_iequals(silk.refs.text(part.ref), ref);
+    });
+  });
+  return refs;
+}
+
 Json apply_args(const Json& planned) {
   Json names = Json::array();
   for (const Json& label : planned.items()) {
@@ -307,12 +317,7 @@ Json engine_silk_designators(const CheckInput& input) {
 
   const SilkParts silk = read_silk_parts(companion, *board);
   const auto refs = arg_texts(args, "refs");
-  std::vector<std::string> missing = refs.value_or(std::vector<std::string>());
-  std::erase_if(missing, [&](const std::string& ref) {
-    return std::ranges::any_of(silk.parts, [&](const SilkPart& part) {
-      return part.ref >= 0 && ascii_iequals(silk.refs.text(part.ref), ref);
-    });
-  });
+  const std::vector<std::string> missing = missing_parts(silk, refs.value_or(std::vector<std::string>()));
   if (!missing.empty() && missing.size() == refs->size()) return no_such_parts(missing);
   const std::vector<int> selection = select_parts(silk, refs);
   const Json on_pads = designators_on_pads(silk.parts, selection, *board, pad_clearance);
