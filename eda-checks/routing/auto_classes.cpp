@@ -8,7 +8,6 @@
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "eda-checks/base/net_names.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 
 namespace eda {
@@ -51,7 +50,7 @@ bool names_power(std::string_view name) {
 /// Null for a name that tells nothing.
 const char* classify_net_name(std::string_view net) {
   const std::string upper_name = ascii_upper(net);
-  std::string_view name = upper_name;
+  std::string_view name = upper_name;  // without the signs before it
   name.remove_prefix(std::min(name.find_first_not_of("+-/\\"), name.size()));
   if (is_ground_name(upper_name) || name.starts_with("GND")) return "GND";
   if (names_power(name)) return "Power";

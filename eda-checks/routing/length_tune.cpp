@@ -9,7 +9,6 @@
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/board_area.h"
 #include "eda-checks/base/copper.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/routing/net_lengths.h"
 #include "eda-checks/routing/polyline.h"
@@ -175,17 +174,19 @@ double pitch_on(const Track& track, const TuneRequest& request) {
   return pitch < 2 * width ? 2 * (width + clearance) : pitch;  // closer legs would run into each other
 }
 
+/// Whole numbers, held as doubles so that no argument overflows them.
 struct BumpCounts {
   double least, most;
 };
 
 /// As few as their greatest height allows, and as many as the track's length does. Lower bumps need less room beside
-/// the track, but below its width they would be lost in it.
-BumpCounts bump_counts(const Track& track, const TuneRequest& request) {
+/// the track, but below its width they would be lost in it. Nothing when the track is too short for the fewest.
+std::optional<BumpCounts> bump_counts(const Track& track, const TuneRequest& request) {
   const double least = max_number(std::ceil(request.need() / (2 * request.most_amplitude)), 1);
   const double fitting = std::floor((distance(track.start, track.end) - 4 * track.width) / pitch_on(track, request));
-  if (!(least <= min_number(fitting, kMostBumps))) return {least, 0};
-  return {least, max_number(least, min_number(fitting, std::floor(request.need() / (2 * track.width))))};
+  if (!(least <= min_number(fitting, kMostBumps))) return std::nullopt;
+  const double as_high_as_wide = std::floor(request.need() / (2 * track.width));
+  return BumpCounts{least, max_number(least, min_number(fitting, as_high_as_wide))};
 }
 
 /// With this many bumps, on the side that has room for them; nothing when there is none.
@@ -284,20 +285,20 @@ Json engine_length_tune(const CheckInput& input) {
   const std::vector<const Track*> tracks = tracks_of(*board, space.own_net());
   Json tried = Json::array();
   for (const Track* track : tracks) {
-    const BumpCounts bumps = bump_counts(*track, request);
-    const bool long_enough = bumps.least <= bumps.most;
-    if (const auto serpentine = long_enough ? tune_track(space, *track, request, bumps.least) : std::nullopt) {
-      return plan_answer(*board, request, *serpentine);
+    const std::optional<BumpCounts> bumps = bump_counts(*track, request);
+    if (bumps) {
+      const auto serpentine = tune_track(space, *track, request, bumps->least);
+      if (serpentine) return plan_answer(*board, request, *serpentine);
     }
-    tried.push_back(Json::object({{"track", ends_of(*track)}, {"why", long_enough ? kNoClearRoom : kTooShort}}));
+    tried.push_back(Json::object({{"track", ends_of(*track)}, {"why", bumps ? kNoClearRoom : kTooShort}}));
   }
   // No track has room for the highest bumps that are allowed: lower ones may fit.
   for (const Track* track : tracks) {
-    const auto [least, most] = bump_counts(*track, request);
-    for (double bumps = least + 1; bumps <= most; ++bumps) {
-      if (const auto serpentine = tune_track(space, *track, request, bumps)) {
-        return plan_answer(*board, request, *serpentine);
-      }
+    const std::optional<BumpCounts> counts = bump_counts(*track, request);
+    if (!counts) continue;
+    for (double bumps = counts->least + 1; bumps <= counts->most; ++bumps) {
+      const auto serpentine = tune_track(space, *track, request, bumps);
+      if (serpentine) return plan_answer(*board, request, *serpentine);
     }
   }
   return no_room(request, tried);

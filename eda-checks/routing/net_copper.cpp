@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "eda-checks/base/check_input.h"
+#include "eda-checks/base/copper.h"
 #include "eda-checks/base/records.h"
 
 namespace eda {
@@ -9,7 +11,7 @@ namespace eda {
 NetCopper::NetCopper(const BoardModel& board, const Json::Array& pours, const NameSet& net) {
   for (const Json& pour : pours) {
     if (!net.contains(board.nets.find(record_net(pour)))) continue;
-    is_poured_ = true;
+    has_pour_ = true;
     for (const Json& island : pour["fills"].items()) {
       std::vector<Ring> holes;
       for (const Json& hole : island["holes"].items()) holes.push_back(json_point_list(hole));
@@ -18,8 +20,8 @@ NetCopper::NetCopper(const BoardModel& board, const Json::Array& pours, const Na
   }
   for (const Polygon& polygon : board.polygons) {
     if (!is_pour(polygon) || !net.contains(polygon.net)) continue;
-    is_poured_ = true;
-    if (eda::is_poured(polygon, pours)) continue;
+    has_pour_ = true;
+    if (is_poured(polygon, pours)) continue;
     add(polygon.points, pour_cutouts(board, board.layer(polygon)));
   }
   using Kind = CopperPiece::Kind;
@@ -34,7 +36,7 @@ void NetCopper::add(Ring outline, std::vector<Ring> holes) {
 }
 
 bool NetCopper::reaches(Point center, double radius) const {
-  if (!is_poured_) return true;
+  if (!has_pour_) return true;
   const Box disc = segment_box(center, center).grown(radius);
   const auto touches = [&](const Area& area) {
     if (rect_gap(area.bounds, disc) > 0) return false;

@@ -3,20 +3,19 @@
 
 #include <vector>
 
-#include "eda-checks/base/copper.h"
+#include "core/base/json.h"
+#include "eda-checks/base/board_model.h"
 
 namespace eda {
 
 class NetCopper {
  public:
-  /// `pours` are the board's pours with their copper. A pour that was never poured counts as drawn, without its
-  /// cutouts.
+  /// `pours` are the board's pours with their copper. One that was never poured counts as drawn, without its cutouts.
   NetCopper(const BoardModel& board, const Json::Array& pours, const NameSet& net);
 
   /// Whether a disc touches it. Always, for a net without any pour: nobody knows yet where that will be.
   bool reaches(Point center, double radius) const;
-  /// Whether it has any pour.
-  bool is_poured() const { return is_poured_; }
+  bool has_pour() const { return has_pour_; }
 
  private:
   struct Area {
@@ -28,7 +27,7 @@ class NetCopper {
 
   std::vector<Area> areas_;
   std::vector<CopperShape> drawn_;  // its tracks
-  bool is_poured_ = false;
+  bool has_pour_ = false;
 };
 
 }  // namespace eda

@@ -3,12 +3,10 @@
 #include "eda-checks/routing/net_lengths.h"
 
 #include <algorithm>
-#include <array>
 
 #include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/base/given_names.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 
 namespace eda {
@@ -27,10 +25,7 @@ struct PairSuffixes {
 };
 constexpr PairSuffixes kPairSuffixes[] = {{"_P", "_N"}, {"+", "-"}, {"_DP", "_DM"}, {"_D+", "_D-"}};
 
-double arc_length(const Arc& arc) {
-  const double turn = arc.end_angle - arc.start_angle;
-  return radians(turn > 0 ? turn : turn + 360) * arc.radius;
-}
+double arc_length(const Arc& arc) { return radians(arc_sweep(arc)) * arc.radius; }
 
 NetLength rounded(NetLength net) {
   net.length_mm = round_mm(net.length_mm);
@@ -38,14 +33,16 @@ NetLength rounded(NetLength net) {
   return net;
 }
 
+/// Of the nets that are named, or of all routed ones.
 Json net_rows(const NetLengths& lengths, const std::vector<std::string>& names) {
   Json rows = Json::array();
+  if (names.empty()) {
+    for (const NetLength& net : lengths) rows.push_back(net.record());
+  }
   for (const std::string& name : names) {
     const NetLength* net = lengths.find(name);
     rows.push_back(net ? net->record() : Json::object({{"net", name}, {"lengthMm", 0.0}, {"unrouted", true}}));
   }
-  if (!names.empty()) return rows;
-  for (const NetLength& net : lengths) rows.push_back(net.record());
   return rows;
 }
 
@@ -65,6 +62,18 @@ Json pairs_by_name(const NetLengths& lengths) {
     }
   }
   return pairs;
+}
+
+/// Of the pairs and groups that the caller names.
+std::vector<std::string> compared_nets(const Json& args) {
+  std::vector<std::string> names;
+  for (const Json& pair : list_arg(args, "pairs")) {
+    check_members(pair, {"name", "pos", "neg"});
+    for (const char* side : {"pos", "neg"}) names.push_back(required_text_arg(pair, {side}));
+  }
+  for (const Json& group : list_arg(args, "groups"))
+    for (std::string& name : texts_arg(group, "nets")) names.push_back(std::move(name));
+  return names;
 }
 
 Json pair_row(const NetLengths& lengths, const Json& pair) {
@@ -147,21 +156,10 @@ std::optional<double> find_net_length(const NetLengths& lengths, std::string_vie
   return found->length_mm;
 }
 
-/// Those that are compared: one that the board lacks would be 0 mm long.
-std::vector<std::string> compared_nets(const Json& args) {
-  std::vector<std::string> names;
-  for (const Json& pair : list_arg(args, "pairs")) {
-    check_members(pair, {"name", "pos", "neg"});
-    for (const char* side : {"pos", "neg"}) names.push_back(required_text_arg(pair, {side}));
-  }
-  for (const Json& group : list_arg(args, "groups"))
-    for (std::string& name : texts_arg(group, "nets")) names.push_back(std::move(name));
-  return names;
-}
-
 Json engine_net_lengths(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
+  // A net that the board lacks would be compared as one of 0 mm.
   if (Json unknown = no_such_nets(*board, compared_nets(input.args())); !unknown.is_null()) return unknown;
   const NetLengths lengths = measure_net_lengths(*board);
   const Json& given_pairs = input.args()["pairs"];

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "eda-checks/base/answers.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/routing/route_request.h"
 #include "eda-checks/routing/route_search.h"

@@ -9,13 +9,24 @@ constexpr double kSamePlaceMm = 0.001;
 
 bool meet(Point a, Point b) { return distance(a, b) < kSamePlaceMm; }
 
-/// Puts `line` behind `chain` where they have an end in common. Either may be turned round for it.
+/// Puts `line` behind `chain` where they have an end in common. Either may come out turned round, also where they have
+/// none: it doesn't matter at which end a line begins.
 bool join(Polyline& chain, Polyline& line) {
   if (!meet(chain.back(), line.front()) && !meet(chain.back(), line.back())) std::ranges::reverse(chain);
   if (!meet(chain.back(), line.front())) std::ranges::reverse(line);
   if (!meet(chain.back(), line.front())) return false;
   chain.insert(chain.end(), line.begin() + 1, line.end());
   return true;
+}
+
+/// Puts the first of the lines that fits behind `chain`, and takes it out of the list.
+bool join_one(Polyline& chain, std::vector<Polyline>& lines) {
+  for (auto line = lines.begin(); line != lines.end(); ++line) {
+    if (!join(chain, *line)) continue;
+    lines.erase(line);
+    return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -37,9 +48,8 @@ std::vector<Polyline> joined_lines(std::vector<Polyline> lines) {
   while (!lines.empty()) {
     Polyline chain = std::move(lines.front());
     lines.erase(lines.begin());
-    const auto joins = [&](Polyline& line) { return join(chain, line); };
-    for (auto next = std::ranges::find_if(lines, joins); next != lines.end(); next = std::ranges::find_if(lines, joins))
-      lines.erase(next);
+    while (join_one(chain, lines)) {
+    }
     chains.push_back(std::move(chain));
   }
   return chains;

@@ -8,7 +8,6 @@
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/board_area.h"
 #include "eda-checks/base/copper.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/copper/impedance_solver.h"
 #include "eda-checks/routing/polyline.h"
@@ -30,7 +29,8 @@ constexpr const char* kCopperFix = "add waypoints (via) that lead the pair out o
 constexpr const char* kEdgeFix = "add waypoints (via) that keep the pair on the board and off its edge";
 
 constexpr std::size_t kMostWaypoints = 1000;
-constexpr const char* kSides[] = {"pos", "neg"};
+// The arguments' names for the two tracks and for their two ends.
+constexpr std::array<const char*, 2> kSides{"pos", "neg"}, kEnds{"from", "to"};
 
 /// One of the pair's two tracks.
 struct PairTrack {
@@ -54,10 +54,10 @@ struct PairRequest {
 };
 
 Json read_pads(const Json& args, const BoardModel& board, PairRequest& request) {
-  for (PairTrack& track : request.tracks) {
-    const char* side = kSides[&track - request.tracks.data()];
+  for (const std::size_t side : {0, 1}) {
+    PairTrack& track = request.tracks[side];
     for (const std::size_t end : {0, 1}) {
-      const Json& label = args[end == 0 ? "from" : "to"][side];
+      const Json& label = args[kEnds[end]][kSides[side]];
       if (!label.is_text()) return engine_fail("bad_args", kPadsWanted);
       track.labels[end] = label.as_text();
       track.pads[end] = find_named_pad(board, label.as_text());
@@ -121,12 +121,11 @@ Json read_request(const CheckInput& input, const BoardModel& board, PairRequest&
 
 Point middle(Point a, Point b) { return {(a.x + b.x) / 2, (a.y + b.y) / 2}; }
 
-/// Moves the line's first point along it, to leave room for the fan-out there.
-void pull_in_start(Polyline& line, double by, double room) {
-  const Point direction = unit_vector({line[1].x - line[0].x, line[1].y - line[0].y});
-  // Beyond the next point the pair would turn back.
-  const double length = by < room ? max_number(by, 0) : room / 2;
-  line[0] = {line[0].x + length * direction.x, line[0].y + length * direction.y};
+/// Moves `end` towards `next` to leave room for the fan-out, where there is `room` for it.
+Point pulled_in(Point end, Point next, double fan, double room) {
+  const Point direction = unit_vector({next.x - end.x, next.y - end.y});
+  const double length = fan < room ? max_number(fan, 0) : room / 2;  // farther on the pair would turn back
+  return {end.x + length * direction.x, end.y + length * direction.y};
 }
 
 /// Both paths run beside one centre line, from the middle of the source pads to
@@ -141,19 +140,19 @@ void draw_paths(const Json& args, PairRequest& request) {
   const Point ahead = unit_vector({center[1].x - start.x, center[1].y - start.y});
 
   const double fan = exact_number(args, "fanMm", 1.0);
-  const double shared = center.size() == 2 ? 0.5 : 1;  // one piece has both fan-outs
-  const double first = distance(center[0], center[1]) * shared;
-  const double last = distance(center[center.size() - 2], center.back()) * shared;
-  pull_in_start(center, fan, first);
-  std::reverse(center.begin(), center.end());
-  pull_in_start(center, fan, last);
-  std::reverse(center.begin(), center.end());
+  const double share = center.size() == 2 ? 0.5 : 1;  // a single piece has both fan-outs
+  const std::size_t last = center.size() - 1;
+  const double room_at_start = distance(center[0], center[1]) * share;
+  const double room_at_end = distance(center[last - 1], center[last]) * share;
+  center[0] = pulled_in(center[0], center[1], fan, room_at_start);
+  center[last] = pulled_in(center[last], center[last - 1], fan, room_at_end);
 
   const Point source = pos.pads[0]->at;
   const bool pos_is_left = (source.y - start.y) * ahead.x - (source.x - start.x) * ahead.y >= 0;
   const double aside = (request.width + request.gap) / 2 * (pos_is_left ? 1 : -1);
+  pos.path = offset_polyline(center, aside);
+  neg.path = offset_polyline(center, -aside);
   for (PairTrack& track : request.tracks) {
-    track.path = offset_polyline(center, &track == &pos ? aside : -aside);
     for (Point& p : track.path) p = {round_mm(p.x), round_mm(p.y)};  // as they will be drawn
     track.path.insert(track.path.begin(), track.pads[0]->at);
     track.path.push_back(track.pads[1]->at);

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "core/base/arguments.h"
+#include "core/base/one_of.h"
 #include "core/base/text.h"
-#include "eda-checks/base/records.h"
 
 namespace eda {
 namespace {
@@ -59,9 +59,8 @@ bool RoutePours::crosses_any(NameId layer, Point a, Point b, double width) const
 }
 
 bool RoutePours::enters_avoided(NameId layer, Point a, Point b, double width) const {
-  return std::any_of(pours_.begin(), pours_.end(), [&](const RoutePour& pour) {
-    return pour.avoided && !pour.exempt && crosses(pour, layer, a, b, width);
-  });
+  return std::any_of(pours_.begin(), pours_.end(),
+                     [&](const RoutePour& pour) { return pour.blocks() && crosses(pour, layer, a, b, width); });
 }
 
 }  // namespace eda

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <array>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -17,6 +16,8 @@ struct RoutePour {
   Box box;
   bool avoided;
   bool exempt;  // it holds an end pad of the route, which could not be left otherwise
+
+  bool blocks() const { return avoided && !exempt; }
 };
 
 /// The nets whose pours the caller wants kept out of.
@@ -43,12 +44,10 @@ class RoutePours {
   /// The numbers of the pours that a track a-b of this width runs through, ascending.
   std::vector<int> pours_crossed(NameId layer, Point a, Point b, double width) const;
   bool crosses_any(NameId layer, Point a, Point b, double width) const;
-  /// Whether the track would enter a pour that it has to keep out of.
+  /// Whether the track would run into a pour that it has to keep out of.
   bool enters_avoided(NameId layer, Point a, Point b, double width) const;
-  bool avoid_blocks_pour(int i) const { return (*this)[i].avoided && !(*this)[i].exempt; }
 
   const RoutePour& operator[](int i) const { return pours_[static_cast<std::size_t>(i)]; }
-  bool empty() const { return pours_.empty(); }
   auto begin() const { return pours_.begin(); }
   auto end() const { return pours_.end(); }
 

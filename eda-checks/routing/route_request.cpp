@@ -4,10 +4,10 @@
 
 #include "core/base/arguments.h"
 #include "core/base/members.h"
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/given_names.h"
-#include "eda-checks/base/records.h"
 
 namespace eda {
 namespace {
@@ -42,24 +42,31 @@ void add_new(const std::string& name, std::vector<std::string>& names) {
   if (!is_one_of(name, names)) names.push_back(name);
 }
 
-Json read_layers(const CheckInput& input, const BoardModel& board, RouteRequest& request) {
-  const Json& asked = input.args()["layers"];
-  const std::vector<std::string> given =
-      asked.is_array() ? text_items(asked) : std::vector<std::string>{"F.Cu", "B.Cu"};
+/// Null when the caller's `layers` name one of this board's, else the check's answer.
+Json read_given_layers(const CheckInput& input, RouteRequest& request) {
+  const std::vector<std::string> given = text_items(input.args()["layers"]);
   const auto is_layer = [](const std::string& name) { return name.ends_with(".Cu") && name != "*.Cu"; };
-  if (given.empty() || !std::all_of(given.begin(), given.end(), is_layer)) {
+  if (given.empty() || !std::ranges::all_of(given, is_layer)) {
     return engine_fail("bad_args", R"(layers are copper layers by name: ["F.Cu", "In1.Cu", "B.Cu"])");
   }
-  request.all_layers = copper_layer_names(board, engine_stack(input));
   // Without a stack-up only the layers in use are known, and an empty one may exist all the same.
   const bool all_known = engine_stack(input)["copperLayers"].as_int() >= 2;
   const std::vector<std::string> there = known_names(input.args(), "layers", [&](const std::string& name) {
     return is_layer(name) && (!all_known || is_one_of(name, request.all_layers));
   });
-  for (const std::string& layer : asked.is_array() ? there : given) add_new(layer, request.layers);
-  if (request.layers.empty())
-    return engine_fail("bad_args", fill("{} is no layer of this board, which has {}",
-                                        {join(given, ", "), join(request.all_layers, ", ")}));
+  for (const std::string& layer : there) add_new(layer, request.layers);
+  if (!there.empty()) return Json();
+  return engine_fail("bad_args", fill("{} is no layer of this board, which has {}",
+                                      {join(given, ", "), join(request.all_layers, ", ")}));
+}
+
+Json read_layers(const CheckInput& input, const BoardModel& board, RouteRequest& request) {
+  request.all_layers = copper_layer_names(board, engine_stack(input));
+  if (input.args()["layers"].is_array()) {
+    if (Json problem = read_given_layers(input, request); !problem.is_null()) return problem;
+  } else {
+    request.layers = {"F.Cu", "B.Cu"};
+  }
   for (const std::string& layer : request.layers) add_new(layer, request.all_layers);
   return Json();
 }

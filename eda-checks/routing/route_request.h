@@ -24,9 +24,9 @@ struct RouteRequest {
   Clearances clearances;
   double edge_clearance = 0, hole_wall = 0;
 
-  /// The plan has whole thousandths, while a track ends in the very middle of its pad: it may lie so far beside the
-  /// plan.
-  double off_plan() const {
+  /// How far the tracks may come to lie beside the plan: that has whole thousandths of a millimetre, while they end in
+  /// the very middle of their pads.
+  double most_beside_plan() const {
     double farthest = 0;
     for (const Pad* end : ends)
       farthest = max_number(farthest, distance(end->at, {round_mm(end->at.x), round_mm(end->at.y)}));

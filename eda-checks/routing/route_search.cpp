@@ -1,8 +1,10 @@
 #include "eda-checks/routing/route_search.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <limits>
 #include <queue>
+#include <tuple>
 
 namespace eda {
 namespace {

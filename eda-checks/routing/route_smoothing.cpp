@@ -37,12 +37,13 @@ class LinesFrom {
   };
 
   static bool is_zero(double length) { return std::abs(length) < 1e-9; }
+  /// Along one axis: 0 for neither way, 1 for down, 2 for up.
   static int direction(double d) { return is_zero(d) ? 0 : d < 0 ? 1 : 2; }
 
   const RouteSpace& space_;
   int layer_;
   Point start_;
-  std::array<Line, 9> lines_;
+  std::array<Line, 9> lines_;  // one for each direction
 };
 
 class Smoother {
@@ -83,7 +84,7 @@ class Smoother {
   bool crosses_only(const std::set<int>& allowed, std::size_t from, std::size_t to) const {
     const std::vector<int> crossed = space_.pours_crossed(path_[from].layer, point(from), point(to));
     return std::all_of(crossed.begin(), crossed.end(),
-                       [&](int pour) { return !space_.pours().avoid_blocks_pour(pour) && allowed.contains(pour); });
+                       [&](int pour) { return !space_.pours()[pour].blocks() && allowed.contains(pour); });
   }
 
   const RouteSpace& space_;

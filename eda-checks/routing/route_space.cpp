@@ -1,12 +1,17 @@
 #include "eda-checks/routing/route_space.h"
 
-#include <algorithm>
-
 namespace eda {
 namespace {
 
-std::vector<CopperPiece> without(std::vector<CopperPiece> copper, const NameSet& nets, bool listed) {
-  std::erase_if(copper, [&](const CopperPiece& piece) { return nets.contains(piece.net) == listed; });
+std::vector<CopperPiece> copper_of_others(const BoardModel& board, const NameSet& net) {
+  std::vector<CopperPiece> copper = board_copper(board);
+  std::erase_if(copper, [&](const CopperPiece& piece) { return net.contains(piece.net); });
+  return copper;
+}
+
+std::vector<CopperPiece> pads_and_vias_of(const BoardModel& board, const NameSet& net) {
+  std::vector<CopperPiece> copper = board_copper(board, {CopperPiece::kPad, CopperPiece::kVia});
+  std::erase_if(copper, [&](const CopperPiece& piece) { return !net.contains(piece.net); });
   return copper;
 }
 
@@ -14,12 +19,11 @@ std::vector<CopperPiece> without(std::vector<CopperPiece> copper, const NameSet&
 
 RouteSpace::RouteSpace(const BoardModel& board, const RouteRequest& request)
     : request_(request),
-      track_{CopperKind::wire, request.ends[0]->net, request.width + 2 * request.off_plan()},
+      track_{CopperKind::wire, request.ends[0]->net, request.width + 2 * request.most_beside_plan()},
       route_net_(board.nets, {request.net}),
       area_(board),
-      other_nets_(board, without(board_copper(board), route_net_, true), request.clearances),
-      own_net_(board, without(board_copper(board, {CopperPiece::kPad, CopperPiece::kVia}), route_net_, false),
-               Clearances(request.track_clearance())),
+      other_nets_(board, copper_of_others(board, route_net_), request.clearances),
+      own_net_(board, pads_and_vias_of(board, route_net_), Clearances(request.track_clearance())),
       holes_(board, request.hole_wall),
       pours_(board, route_net_, request.ends, request.avoid) {
   for (const std::string& layer : request.layers) layers_.push_back(board.layers.find(layer));

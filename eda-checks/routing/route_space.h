@@ -1,7 +1,6 @@
 // Where one route may run: asked for each step of the search.
 #pragma once
 
-#include <string>
 #include <vector>
 
 #include "eda-checks/base/board_area.h"

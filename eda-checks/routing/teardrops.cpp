@@ -4,12 +4,12 @@
 
 #include "core/base/arguments.h"
 #include "core/base/numbers.h"
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/copper.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/given_names.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 
 namespace eda {
@@ -162,6 +162,24 @@ std::optional<NameId> net_in_the_way(const CopperIndex& copper, const std::vecto
   return std::nullopt;
 }
 
+/// Why there can be none; empty when it has room.
+std::string why_skipped(const BoardModel& board, const CopperIndex& copper, const std::vector<Teardrop>& others,
+                        const Teardrop& teardrop) {
+  if (const std::optional<NameId> net = net_in_the_way(copper, others, teardrop)) {
+    const double clearance = copper.clearances().between(CopperKind::wire, CopperKind::wire);
+    return fill("no room: it would come within {} mm of {}", {plain_number_text(clearance), board.nets.text(*net)});
+  }
+  return meets_a_cutout(board, teardrop) ? "a cutout keeps poured copper away there" : "";
+}
+
+Json drawing_of(const Teardrop& teardrop) {
+  Json points = Json::array();
+  for (const Point p : teardrop.corners.ring) points.push_back(point_pair(p));
+  Json drawing = Json::object({{"points", std::move(points)}});
+  if (teardrop.line > 0) drawing.set("width", round_to(teardrop.line, 4));
+  return drawing;
+}
+
 }  // namespace
 
 Json engine_teardrops(const CheckInput& input) {
@@ -176,36 +194,27 @@ Json engine_teardrops(const CheckInput& input) {
   if (!args["targets"].is_array()) targets = {"via", "tht"};
   const Style style{exact_number(args, "lengthRatio", 0.5), exact_number(args, "widthRatio", 1.0),
                     line_width(engine_rules(input))};
-  const Clearances clearances(input, *board, 0.2);
-  const double clearance = clearances.between(CopperKind::wire, CopperKind::wire);
-
   const std::vector<TeardropJoint> joints = joints_of(*board, targets);
-  const CopperIndex copper(*board, board_copper(*board), clearances);
+  const CopperIndex copper(*board, board_copper(*board), Clearances(input, *board, 0.2));
   Json planned = Json::array(), skipped = Json::array();
   std::vector<Teardrop> present = teardrops_of(*board);
   for (const Teardrop& teardrop : shape_teardrops(*board, joints, style, present)) {
     Json entry =
         Json::object({{"at", teardrop.joint->label}, {"net", board->net(teardrop)}, {"layer", board->layer(teardrop)}});
-    const auto net = net_in_the_way(copper, present, teardrop);
-    if (net || meets_a_cutout(*board, teardrop)) {
-      entry.set("why", net ? fill("no room: it would come within {} mm of {}",
-                                  {plain_number_text(clearance), board->nets.text(*net)})
-                           : "a cutout keeps poured copper away there");
+    if (const std::string why = why_skipped(*board, copper, present, teardrop); !why.empty()) {
+      entry.set("why", why);
       skipped.push_back(std::move(entry));
-      continue;
+    } else {
+      entry.merge(drawing_of(teardrop));
+      planned.push_back(std::move(entry));
+      present.push_back(teardrop);
     }
-    Json points = Json::array();
-    for (const Point p : teardrop.corners.ring) points.push_back(point_pair(p));
-    entry.set("points", std::move(points));
-    if (teardrop.line > 0) entry.set("width", round_to(teardrop.line, 4));
-    planned.push_back(std::move(entry));
-    present.push_back(teardrop);
   }
   return Json::object({{"success", true},
                        {"teardrops", planned},
                        {"count", planned.size()},
                        {"skipped", skipped},
-                       {"clearanceMm", clearance},
+                       {"clearanceMm", copper.clearances().between(CopperKind::wire, CopperKind::wire)},
                        {"targets", targets},
                        {"lengthRatio", style.length_ratio},
                        {"widthRatio", style.width_ratio},

@@ -118,12 +118,13 @@ std::size_t existing_vias_in(const BoardModel& board, const Pad& pad) {
 }
 
 Json no_vias(const Json& planned, std::size_t grid_points) {
-  const bool has_vias = planned["existingVias"].as_int() > 0;
-  const char* code = has_vias ? "already_has_vias" : grid_points > 0 ? "no_room" : "pad_too_small";
-  const char* error = has_vias          ? "the pad's existing vias leave no room for more at this pitch"
-                      : grid_points > 0 ? "other copper or holes leave no room for a via in this pad"
-                                        : "no via fits inside the pad at this size and inset";
-  return Json::object({{"success", has_vias}, {"errorCode", code}, {"error", error}, {"planned", planned}});
+  const auto answer = [&](bool success, const char* code, const char* error) {
+    return Json::object({{"success", success}, {"errorCode", code}, {"error", error}, {"planned", planned}});
+  };
+  if (planned["existingVias"].as_int() > 0)
+    return answer(true, "already_has_vias", "the pad's existing vias leave no room for more at this pitch");
+  if (grid_points > 0) return answer(false, "no_room", "other copper or holes leave no room for a via in this pad");
+  return answer(false, "pad_too_small", "no via fits inside the pad at this size and inset");
 }
 
 }  // namespace

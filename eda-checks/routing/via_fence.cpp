@@ -8,9 +8,7 @@
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/board_area.h"
 #include "eda-checks/base/copper.h"
-#include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/given_names.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/routing/net_copper.h"
 #include "eda-checks/routing/polyline.h"
@@ -125,15 +123,6 @@ void add_rows_along(const Polyline& line, const Fence& fence, std::vector<Row>& 
   }
 }
 
-double doubled_area(const Ring& ring) {
-  double area = 0;
-  for (std::size_t i = 0; i < ring.size(); ++i) {
-    const Point a = ring[i], b = ring[(i + 1) % ring.size()];
-    area += a.x * b.y - b.x * a.y;
-  }
-  return area;
-}
-
 /// Without the points that only repeat the one before them, as the ends of arcs do.
 Ring distinct_points(Ring ring) {
   const auto same = [](Point a, Point b) { return distance(a, b) < kRoundingMm; };
@@ -145,7 +134,7 @@ Ring distinct_points(Ring ring) {
 /// A ring just inside of the board's edge. The spacing goes on round its corners.
 Row row_at_edge(const Ring& outline, const Fence& fence) {
   Row places;
-  const double inward = doubled_area(outline) > 0 ? 1 : -1, inset = fence.edge_inset;
+  const double inward = signed_area(outline) > 0 ? 1 : -1, inset = fence.edge_inset;
   const auto direction = [&](std::size_t i) {
     const Point a = outline[i % outline.size()], b = outline[(i + 1) % outline.size()];
     return unit_vector({b.x - a.x, b.y - a.y});
@@ -210,40 +199,48 @@ class FencePlan {
       if (via_net_.contains(via.net)) there_.push_back(via.at);
   }
 
-  /// Each via stands as far from the one before as the pitch allows, or nearer where nothing farther has room.
   void add(const Row& row) {
-    std::optional<Point> last;
     int open_in_a_row = 0;
-    for (std::size_t next = 0; next < row.size();) {
-      while (last && next < row.size() && distance(*last, row[next]) < apart_) ++next;
-      std::size_t end = std::min(next + 1, row.size());
-      while (last && end < row.size() && distance(*last, row[end]) <= fence_.pitch + kRoundingMm) ++end;
-      std::size_t chosen = end;
-      while (chosen > next && !has_via(row[chosen - 1])) --chosen;
-      if (chosen > next) {
-        last = row[chosen - 1];
-        ++candidates_;
+    for (std::size_t place = 0; place < row.size();) {
+      if (place_via(row[place])) {
+        place = add_chain(row, place);
         open_in_a_row = 0;
-      } else if (last) {
-        last.reset();
-      } else {
-        if (open_in_a_row++ % kPlacesInPitch == 0) ++candidates_;
-        ++open_;
+        continue;
       }
-      next = chosen > next ? chosen : end;
+      if (open_in_a_row % kPlacesInPitch == 0) ++candidates_;
+      ++open_in_a_row;
+      ++open_;
+      ++place;
     }
   }
 
   const std::vector<Point>& vias() const { return vias_; }
   /// How many vias the fence would have if there was room everywhere.
   int candidates() const { return candidates_; }
-  bool net_is_poured() const { return to_join_.is_poured(); }
+  bool net_has_pour() const { return to_join_.has_pour(); }
   double open_mm() const { return open_ * fence_.pitch / kPlacesInPitch; }
   double without_copper_mm() const { return without_copper_ * fence_.pitch / kPlacesInPitch; }
 
  private:
-  /// Whether one stands there, sets one where it fits.
-  bool has_via(Point place) {
+  /// Goes on from the via at `row[last]`, and ends where nothing within a pitch of a via has room for the next. Each
+  /// one stands as far from the one before as the pitch allows, or nearer where nothing farther has room. Gives the
+  /// place to go on from.
+  std::size_t add_chain(const Row& row, std::size_t last) {
+    while (true) {
+      ++candidates_;
+      std::size_t first = last + 1;
+      while (first < row.size() && distance(row[last], row[first]) < apart_) ++first;
+      std::size_t end = std::min(first + 1, row.size());
+      while (end < row.size() && distance(row[last], row[end]) <= fence_.pitch + kRoundingMm) ++end;
+      std::size_t next = end;
+      while (next > first && !place_via(row[next - 1])) --next;
+      if (next == first) return end;
+      last = next - 1;
+    }
+  }
+
+  /// Places a via where it fits. Also true where one is already.
+  bool place_via(Point place) {
     const Point p{round_mm(place.x), round_mm(place.y)};  // as it will be drilled
     const auto is_near = [&](Point via) { return distance(via, p) < apart_; };
     if (std::ranges::any_of(there_, is_near) || std::ranges::any_of(vias_, is_near)) return true;
@@ -268,7 +265,8 @@ class FencePlan {
   double apart_;
   std::vector<Point> there_, vias_;  // of the fence's net: the board's, and those planned
   int candidates_ = 0;
-  int open_ = 0, without_copper_ = 0;  // places
+  int open_ = 0;            // places that are more than a pitch from a via
+  int without_copper_ = 0;  // places with room for a via that would join nothing
 };
 
 /// Null when the arguments name a fence, else the check's answer.
@@ -319,7 +317,7 @@ Json engine_via_fence(const CheckInput& input) {
                               {"planned", planned},
                               {"apply", build_place_vias_plan(fence.via_net, vias, fence.via)},
                               {"_hint", kHint}});
-  if (!plan.net_is_poured()) answer.set("warning", fill(kNoPlane, {fence.via_net}));
+  if (!plan.net_has_pour()) answer.set("warning", fill(kNoPlane, {fence.via_net}));
   return answer;
 }
 
