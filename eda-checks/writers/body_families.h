@@ -4,7 +4,6 @@
 // left; of a header, pin 1 is the origin. Solids may touch and overlap.
 #pragma once
 
-#include <string>
 #include <string_view>
 #include <vector>
 

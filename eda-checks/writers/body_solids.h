@@ -3,13 +3,8 @@
 // Millimetres; x to the right, y to the top of the footprint, z up from the board.
 #pragma once
 
-#include <array>
-#include <optional>
-#include <string>
-#include <string_view>
 #include <vector>
 
-#include "core/base/json.h"
 #include "eda-checks/base/geometry.h"
 
 namespace eda {

@@ -1,4 +1,8 @@
 // Layers of the board as AutoCAD R12 drawings, one text for each layer.
+//
+// A drawing is made of groups, each a line with a code and a line with a value. The codes used here: 0 begins
+// something, 8 names its layer, 10 and 20 are a point, 11 and 21 another one, 40 and 41 radii or widths, 42 a bulge, 50
+// and 51 angles, 66 and 70 flags.
 
 #include <algorithm>
 #include <limits>
@@ -66,13 +70,13 @@ class DxfLayerWriter {
     group(51, fixed_text(to, 6));
   }
 
-  void dxf_circle(Point center, double radius) {
+  void circle(Point center, double radius) {
     begin("CIRCLE");
     point(10, center);
     length(40, radius);
   }
 
-  void dxf_polyline(const std::vector<Vertex>& vertices, bool closed, double width) {
+  void polyline(const std::vector<Vertex>& vertices, bool closed, double width) {
     begin("POLYLINE");
     group(66, "1");
     group(70, closed ? "1" : "0");
@@ -92,7 +96,7 @@ class DxfLayerWriter {
     if (points.size() < 3) return;
     std::vector<Vertex> vertices;
     for (const Point p : points) vertices.push_back({p});
-    dxf_polyline(vertices, true, 0);
+    polyline(vertices, true, 0);
   }
 
   std::int64_t entities() const { return entities_; }
@@ -148,7 +152,7 @@ void draw_outline(DxfLayerWriter& out, const BoardModel& board, bool contours) {
         vertices.push_back({start});
       }
     }
-    out.dxf_polyline(vertices, true, 0);
+    out.polyline(vertices, true, 0);
   } else {
     for (const Json& edge : edges) {
       if (is_arc(edge)) {
@@ -176,6 +180,7 @@ struct DrawnLayer {
   }
 };
 
+/// A sign may stand before the number: "M+3" is M3.
 std::optional<std::int64_t> number_after(std::string_view name, std::string_view prefix) {
   if (!name.starts_with(prefix)) return std::nullopt;
   std::string_view digits = name.substr(prefix.size());
@@ -183,6 +188,7 @@ std::optional<std::int64_t> number_after(std::string_view name, std::string_view
   return parse_integer(digits);
 }
 
+/// The editor's number for a layer that has one: M1 to M32, or Mechanical1, are 57 to 88, and L21 is 21.
 std::optional<std::int64_t> layer_number(std::string_view name) {
   static constexpr std::pair<std::string_view, std::int64_t> kNamed[] = {
       {"F.SilkS", 33}, {"F.Silkscreen", 33}, {"B.SilkS", 34}, {"B.Silkscreen", 34},
@@ -215,25 +221,24 @@ void draw_lines(DxfLayerWriter& out, const BoardModel& board, const DrawnLayer& 
   for (const Track& track : board.tracks) {
     if (!layer.holds(track)) continue;
     if (distance(track.start, track.end) > 0)
-      out.dxf_polyline({{track.start}, {track.end}}, false, track.width);
+      out.polyline({{track.start}, {track.end}}, false, track.width);
     else  // a dot, such as a fiducial mark; a polyline without length shows nothing
-      out.dxf_circle(track.start, track.width / 2);
+      out.circle(track.start, track.width / 2);
   }
   for (const Arc& arc : board.arcs) {
     if (!layer.holds(arc)) continue;
-    const double turn = std::fmod(arc.end_angle - arc.start_angle, 360);
-    const double sweep = turn > 0 ? turn : turn + 360;
+    const double sweep = arc_sweep(arc);
     std::vector<Vertex> vertices;
     append_arc(vertices, arc.center, circle_point(arc.center, arc.radius, arc.start_angle), sweep);
     vertices.push_back({circle_point(arc.center, arc.radius, arc.start_angle + sweep)});
-    out.dxf_polyline(vertices, false, arc.width);
+    out.polyline(vertices, false, arc.width);
   }
 }
 
 void draw_pad(DxfLayerWriter& out, const Pad& pad) {
   if (pad.copper_points.size() > 2) return out.ring(pad.copper_points);
   const double w = pad.size_x, h = pad.size_y;
-  if (pad.round && std::abs(w - h) < 1e-6) return out.dxf_circle(pad.at, w / 2);
+  if (pad.round && std::abs(w - h) < 1e-6) return out.circle(pad.at, w / 2);
   std::vector<Vertex> vertices;
   if (const double r = corner_radius(pad); !pad.round && r > 0) {
     constexpr double kQuarter = 0.41421356237309503;  // the bulge of a quarter of a circle
@@ -254,7 +259,7 @@ void draw_pad(DxfLayerWriter& out, const Pad& pad) {
     const Point p = turned(vertex.at, pad.rotation);
     vertex.at = {pad.at.x + p.x, pad.at.y + p.y};
   }
-  out.dxf_polyline(vertices, true, 0);
+  out.polyline(vertices, true, 0);
 }
 
 /// How deep a copper layer lies: F.Cu, In1.Cu ... B.Cu.
@@ -293,7 +298,7 @@ void draw_copper(DxfLayerWriter& out, const BoardModel& board, const Json::Array
   }
   for (const Via& via : board.vias) {
     const Via there = via_on_layer(via, layer);
-    if (via_reaches(via, layer) && has_copper(there)) out.dxf_circle(via.at, there.size / 2);
+    if (via_reaches(via, layer) && has_copper(there)) out.circle(via.at, there.size / 2);
   }
   draw_fills(out, pours, layer);
   const bool poured = has_fills(pours, layer);

@@ -4,12 +4,12 @@
 // later sections refer to them by these numbers.
 
 #include <algorithm>
-#include <limits>
 #include <map>
 #include <set>
 #include <tuple>
 
 #include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/outline.h"
@@ -57,6 +57,12 @@ struct PadDef {
   Ring corners = {};      // of copper that is neither round nor a rectangle
 
   std::string drill_text() const { return drill > 0 ? gencad_inches(drill) : "0"; }
+  bool is_circle() const { return shape == "round" && std::abs(width - height) < 1e-6; }
+  const char* kind() const {
+    if (!corners.empty()) return "POLYGON";
+    if (shape != "round") return "RECTANGULAR";
+    return is_circle() ? "ROUND" : "FINGER";
+  }
 };
 
 /// Equal for pads that are the same to 0.001 mm.
@@ -79,6 +85,9 @@ struct ShapeDef {
   std::vector<ShapePin> pins;
   bool through_hole;
 };
+
+/// To half a degree.
+bool is_turned_by(double rotation, double degrees) { return std::abs(rotation - degrees) < 0.5; }
 
 bool same_pins(const std::vector<ShapePin>& a, const std::vector<ShapePin>& b) {
   return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](const ShapePin& p, const ShapePin& q) {
@@ -140,31 +149,31 @@ class GencadWriter {
     return place->second;
   }
 
+  /// Quarter turns are taken into the pad itself, so that equal pads share a padstack.
   ShapePin read_pin(const PartFrame& frame, const Pad& pad) {
-    double rotation = frame.footprint_rotation(pad.rotation), width = pad.size_x, height = pad.size_y;
-    if (std::abs(rotation - 90) < 0.5 || std::abs(rotation - 270) < 0.5) {
+    PadDef def{text_member(*pad.json, "shape", "rect"), pad.size_x, pad.size_y, pad.drill};
+    def.far_side = !is_through_pad(pad) && pad_on_side(pad, !frame.bottom);
+    double rotation = frame.footprint_rotation(pad.rotation);
+    if (is_turned_by(rotation, 90) || is_turned_by(rotation, 270)) {
+      std::swap(def.width, def.height);
       rotation = 0;
-      std::swap(width, height);
     }
-    if (std::abs(rotation) < 0.5 || std::abs(rotation - 180) < 0.5) rotation = 0;
-    const std::string& shape = (*pad.json)["shape"].is_text() ? pad.text("shape") : kPlainShape;
-    const bool far_side = !is_through_pad(pad) && pad_on_side(pad, !frame.bottom);
+    if (is_turned_by(rotation, 0) || is_turned_by(rotation, 180)) rotation = 0;
+
     const Point center = frame.footprint_point(pad.at);
-    Ring corners;
     if (pad.copper_points.size() > 2) {
       for (const Point p : pad.copper_points) {
         const Point corner = frame.footprint_point(p);
-        corners.push_back({corner.x - center.x, corner.y - center.y});
+        def.corners.push_back({corner.x - center.x, corner.y - center.y});
       }
       rotation = 0;
     } else if (pad.octagonal) {
       Pad unturned = pad;
-      unturned.size_x = width;
-      unturned.size_y = height;
-      corners = pad_corners(unturned);
+      unturned.size_x = def.width;
+      unturned.size_y = def.height;
+      def.corners = pad_corners(unturned);
     }
-    return {pad.name(), padstack_index({shape, width, height, pad.drill, far_side, std::move(corners)}), center,
-            rotation};
+    return {pad.name(), padstack_index(std::move(def)), center, rotation};
   }
 
   /// Pins of one name get numbers: 1, 1_2, 1_3.
@@ -245,16 +254,10 @@ class GencadWriter {
     line("$PADS");
     for (std::size_t i = 0; i < pads_.size(); ++i) {
       const PadDef& pad = pads_[i];
-      const bool round = pad.shape == "round", circle = round && std::abs(pad.width - pad.height) < 1e-6;
-      line(fill("PAD P{} {} {}", {std::to_string(i),
-                                  !pad.corners.empty() ? "POLYGON"
-                                  : circle             ? "ROUND"
-                                  : round              ? "FINGER"
-                                                       : "RECTANGULAR",
-                                  pad.drill_text()}));
+      line(fill("PAD P{} {} {}", {std::to_string(i), pad.kind(), pad.drill_text()}));
       if (!pad.corners.empty()) {
         write_ring(pad.corners);
-      } else if (circle) {
+      } else if (pad.is_circle()) {
         line("CIRCLE 0 0 " + gencad_inches(pad.width / 2));
       } else {
         line(fill("RECTANGLE {} {}",
@@ -266,16 +269,16 @@ class GencadWriter {
 
   /// The copper layers in use, top first.
   std::vector<std::string> copper_layers() const {
-    std::set<std::pair<long long, std::string>> layers{{0, "F.Cu"}, {999, "B.Cu"}};
+    constexpr std::uint32_t kWithoutNumber = 500, kBottom = 999;
+    std::set<std::pair<std::uint32_t, std::string>> by_depth{{0, "F.Cu"}, {kBottom, "B.Cu"}};
     const auto add = [&](const std::string& layer) {
-      if (layer == "F.Cu" || layer == "B.Cu" || !is_copper_layer(layer)) return;
-      const std::string_view number = std::string_view(layer).substr(2, layer.size() - 5);
-      layers.emplace(parse_integer(number).value_or(500), layer);
+      const bool is_inner = is_copper_layer(layer) && layer != "F.Cu" && layer != "B.Cu";
+      if (is_inner) by_depth.emplace(inner_layer_number(layer).value_or(kWithoutNumber), layer);
     };
     for (const Track& track : board_.tracks) add(board_.layer(track));
     for (const Pad& pad : board_.pads) add(board_.layer(pad));
     std::vector<std::string> names;
-    for (const auto& [rank, name] : layers) names.push_back(name);
+    for (const auto& [depth, name] : by_depth) names.push_back(name);
     return names;
   }
 
@@ -324,7 +327,7 @@ class GencadWriter {
     line("$ENDCOMPONENTS\n$DEVICES");
     for (const std::string& device : devices) {
       std::string_view package = device;
-      while (package.starts_with("DEV_")) package.remove_prefix(4);
+      while (package.starts_with("DEV_")) package.remove_prefix(4);  // a footprint's own name may begin so, too
       line(fill("DEVICE {}\nPACKAGE {}", {gencad_quote(device), gencad_quote(package)}));
     }
     line("$ENDDEVICES");
@@ -397,8 +400,6 @@ class GencadWriter {
     }
     line("$ENDROUTES");
   }
-
-  inline static const std::string kPlainShape = "rect";
 
   const BoardModel& board_;
   bool unique_pins_;

@@ -9,7 +9,6 @@
 
 #include "core/base/arguments.h"
 #include "core/base/numbers.h"
-#include "core/base/text.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/writers/svg_shapes.h"
@@ -26,15 +25,6 @@ constexpr std::string_view kHint =
     "fills a separate hole contour still prints them open.";
 constexpr std::string_view kNothingHint =
     "Filled shapes import; stroke-only artwork and text do not (convert text and strokes to filled paths first).";
-
-double ring_signed_area(const Ring& ring) {
-  double sum = 0;
-  for (std::size_t i = 0; i < ring.size(); ++i) {
-    const Point a = ring[i], b = ring[(i + 1) % ring.size()];
-    sum += a.x * b.y - b.x * a.y;
-  }
-  return sum / 2;
-}
 
 /// On which sides of the line a-b two points lie: true when on different ones, and none on the line.
 bool are_apart(Point a, Point b, Point p, Point q) {
@@ -73,7 +63,7 @@ std::vector<SvgRing> nested(std::vector<Ring> rings) {
   std::vector<SvgRing> all;
   for (Ring& ring : rings) {
     const Box box = ring_bounds(ring);
-    const double area = std::abs(ring_signed_area(ring));
+    const double area = std::abs(signed_area(ring));
     all.push_back({std::move(ring), box, area, {}});
   }
   for (std::size_t i = 0; i < all.size(); ++i) {
@@ -97,7 +87,8 @@ std::vector<std::vector<const SvgRing*>> holes_of(const std::vector<SvgRing>& ri
   return holes;
 }
 
-/// The nearest corner of the contour that `from` sees past all these rings.
+/// The nearest corner of the contour that `from` sees past all these rings. Mostly it is one of the first: a heap
+/// gives them without sorting the others.
 std::optional<std::size_t> nearest_visible(const Ring& contour, Point from, const std::vector<const SvgRing*>& rings) {
   std::vector<std::pair<double, std::size_t>> nearest_first;
   for (std::size_t i = 0; i < contour.size(); ++i) nearest_first.emplace_back(distance(contour[i], from), i);
@@ -118,12 +109,12 @@ std::optional<std::size_t> nearest_visible(const Ring& contour, Point from, cons
 /// The outer ring counter-clockwise, with its holes clockwise, from the left to the right.
 Ring region_of(const SvgRing& outer, std::vector<const SvgRing*> holes) {
   Ring contour = outer.points;
-  if (ring_signed_area(contour) < 0) std::reverse(contour.begin(), contour.end());
+  if (signed_area(contour) < 0) std::reverse(contour.begin(), contour.end());
   std::stable_sort(holes.begin(), holes.end(),
                    [](const SvgRing* a, const SvgRing* b) { return a->box.x0 < b->box.x0; });
   while (!holes.empty()) {
     Ring hole = holes.front()->points;
-    if (ring_signed_area(hole) > 0) std::reverse(hole.begin(), hole.end());
+    if (signed_area(hole) > 0) std::reverse(hole.begin(), hole.end());
     std::rotate(hole.begin(), std::min_element(hole.begin(), hole.end(), [](Point a, Point b) { return a.x < b.x; }),
                 hole.end());
     if (const auto corner = nearest_visible(contour, hole.front(), holes)) {

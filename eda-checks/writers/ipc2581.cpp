@@ -11,7 +11,6 @@
 #include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/text.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/engine.h"
 #include "eda-checks/writers/ipc_document.h"

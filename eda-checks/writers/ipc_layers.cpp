@@ -64,7 +64,7 @@ class LayerWriter {
       if (layer_ < first || layer_ > last || !has_copper(via_on_layer(via, name_))) continue;
       XmlLines& out = sets_.of(board_.net(via), FeatureKind::via);
       out.line(12, "<Pad padstackDefRef=\"{}\">", {document_.padstack(via)});
-      out.line(14, "<Location x=\"{}\" y=\"{}\"/>", {ipc_number_text(via.at.x), ipc_number_text(via.at.y)});
+      out.location(14, via.at);
       out.line(14, "<StandardPrimitiveRef id=\"{}\"/>", {document_.shape(via_on_layer(via, name_))});
       out.line(12, "</Pad>");
       ++document_.counts.vias;
@@ -122,8 +122,8 @@ class LayerWriter {
     XmlLines& out = sets_.of(board_.net(pad), FeatureKind::pad);
     out.line(12, "<Pad>");
     const double rotation = within_turn(pad.rotation);
-    if (rotation > 1e-6 && rotation < 360 - 1e-6) out.line(14, "<Xform rotation=\"{}\"/>", {ipc_number_text(rotation)});
-    out.line(14, "<Location x=\"{}\" y=\"{}\"/>", {ipc_number_text(pad.at.x), ipc_number_text(pad.at.y)});
+    if (ipc_is_turned(rotation)) out.line(14, "<Xform rotation=\"{}\"/>", {ipc_number_text(rotation)});
+    out.location(14, pad.at);
     out.line(14, "<StandardPrimitiveRef id=\"{}\"/>", {document_.shape(pad)});
     if (pad.ref > 0)
       out.line(14, "<PinRef componentRef=\"{}\" pin=\"{}\"/>",
@@ -195,7 +195,7 @@ std::map<IpcSpan, std::map<std::string_view, std::vector<Hole>>> drilled_holes(c
 void write_slot(const Hole& hole, std::int64_t number, XmlLines& out) {
   out.line(12, "<SlotCavity name=\"S{}\" platingStatus=\"{}\" plusTol=\"0\" minusTol=\"0\">",
            {std::to_string(number), hole.plating});
-  out.line(14, "<Location x=\"0\" y=\"0\"/>");
+  out.location(14, {});
   out.line(14, "<Outline>");
   out.polygon(16, "Polygon", hole.slot);
   out.line(16, "<LineDesc lineEnd=\"ROUND\" lineWidth=\"0\"/>");

@@ -15,12 +15,6 @@ namespace {
 
 const char* side_name(const Component& component) { return component.bottom ? "BOTTOM" : "TOP"; }
 
-bool is_turned(double degrees) { return degrees > 1e-6 && std::abs(degrees - 360) > 1e-6; }
-
-void write_location(XmlLines& out, int indent, Point at) {
-  out.line(indent, "<Location x=\"{}\" y=\"{}\"/>", {ipc_number_text(at.x), ipc_number_text(at.y)});
-}
-
 void write_padstacks(IpcDocument& document, XmlLines& out) {
   std::set<std::string> written;
   for (const Via& via : document.board.vias) {
@@ -34,7 +28,7 @@ void write_padstacks(IpcDocument& document, XmlLines& out) {
     const auto [first, last] = document.span(via);
     for (std::size_t layer = first; layer <= last; ++layer) {
       out.line(10, "<PadstackPadDef layerRef=\"{}\" padUse=\"REGULAR\">", {document.layer_name(layer)});
-      write_location(out, 12, {});
+      out.location(12, {});
       out.line(12, "<StandardPrimitiveRef id=\"{}\"/>", {document.shape(via_on_layer(via, document.layers[layer]))});
       out.line(10, "</PadstackPadDef>");
     }
@@ -82,8 +76,8 @@ void write_profile(const BoardModel& board, XmlLines& out) {
 void write_pin(IpcDocument& document, XmlLines& out, const PartFrame& frame, const Pad& pad) {
   const double rotation = frame.footprint_rotation(pad.rotation);
   out.line(10, "<Pin number=\"{}\" type=\"{}\">", {ipc_xml_text(pad.name()), pad.drill > 0 ? "THRU" : "SURFACE"});
-  if (is_turned(rotation)) out.line(12, "<Xform rotation=\"{}\"/>", {ipc_number_text(rotation)});
-  write_location(out, 12, frame.footprint_point(pad.at));
+  if (ipc_is_turned(rotation)) out.line(12, "<Xform rotation=\"{}\"/>", {ipc_number_text(rotation)});
+  out.location(12, frame.footprint_point(pad.at));
   out.line(12, "<StandardPrimitiveRef id=\"{}\"/>", {document.shape(pad)});
   out.line(10, "</Pin>");
 }
@@ -120,11 +114,12 @@ void write_component(IpcDocument& document, XmlLines& out, const IpcPart& part) 
   out.line(8, "<Component refDes=\"{}\" packageRef=\"{}\" part=\"{}\" layerRef=\"{}\" mountType=\"{}\">",
            {document.refs.of(document.board.ref(component)), part.package, document.part_name(component),
             side_name(component), part.through ? "THMT" : "SMT"});
-  if (is_turned(rotation) || component.bottom) {
-    const std::string turn = is_turned(rotation) ? fill(" rotation=\"{}\"", {ipc_number_text(rotation)}) : "";
+  const bool is_turned = ipc_is_turned(rotation);
+  if (is_turned || component.bottom) {
+    const std::string turn = is_turned ? fill(" rotation=\"{}\"", {ipc_number_text(rotation)}) : "";
     out.line(10, "<Xform{}{}/>", {turn, component.bottom ? " mirror=\"true\"" : ""});
   }
-  write_location(out, 10, component.at);
+  out.location(10, component.at);
   out.line(8, "</Component>");
 }
 

@@ -57,22 +57,22 @@ std::string ascii_fold(std::string_view text) {
 
 std::string ipc_xml_text(std::string_view text) { return html_escape(ascii_fold(text)); }
 
+bool ipc_is_turned(double degrees) {
+  const double turn = within_turn(degrees);
+  return turn > 1e-6 && turn < 360 - 1e-6;
+}
+
 std::string ipc_layer_name(std::size_t layers, std::size_t layer) {
   if (layer == 0) return "TOP";
   return layer + 1 == layers ? "BOTTOM" : "INNER" + std::to_string(layer);
 }
 
 void XmlLines::line(int indent, std::string_view pattern, std::initializer_list<std::string_view> values) {
-  text_.append(static_cast<std::size_t>(indent), ' ');
-  const auto* value = values.begin();
-  for (std::size_t at = 0; at < pattern.size();) {
-    const std::size_t hole = value == values.end() ? std::string_view::npos : pattern.find("{}", at);
-    text_.append(pattern.substr(at, hole - at));
-    if (hole == std::string_view::npos) break;
-    text_.append(*value++);
-    at = hole + 2;
-  }
-  text_ += '\n';
+  text_.append(static_cast<std::size_t>(indent), ' ').append(fill(pattern, values)).append("\n");
+}
+
+void XmlLines::location(int indent, Point at) {
+  line(indent, "<Location x=\"{}\" y=\"{}\"/>", {ipc_number_text(at.x), ipc_number_text(at.y)});
 }
 
 void XmlLines::polygon(int indent, std::string_view tag, const Ring& ring) {
@@ -96,23 +96,21 @@ const std::string& IpcNames::of(std::string_view key, std::string_view wish) {
 
 const std::string& IpcShapes::ref(bool round, double width, double height, double corner) {
   const std::string w = ipc_number_text(width), h = ipc_number_text(height), r = ipc_number_text(corner);
-  const bool rounded = !round && corner > 0;
-  const bool circle = round && std::abs(width - height) < 1e-6;
-  const std::string size = circle ? w : w + "x" + h;
-  std::string id = (circle ? "CIRCLE_" : round ? "OVAL_" : "RECT_") + size + (rounded ? "_R" + r : "");
+  if (round && std::abs(width - height) < 1e-6) return add("CIRCLE_" + w, fill("<Circle diameter=\"{}\"/>", {w}));
+  const std::string size = w + "x" + h;
+  if (round) return add("OVAL_" + size, fill("<Oval width=\"{}\" height=\"{}\"/>", {w, h}));
+  if (!(corner > 0)) return add("RECT_" + size, fill("<RectCenter width=\"{}\" height=\"{}\"/>", {w, h}));
+  return add("RECT_" + size + "_R" + r,
+             fill("<RectRound width=\"{}\" height=\"{}\" radius=\"{}\" upperRight=\"true\" upperLeft=\"true\" "
+                  "lowerLeft=\"true\" lowerRight=\"true\"/>",
+                  {w, h, r}));
+}
+
+const std::string& IpcShapes::add(std::string id, const std::string& shape) {
   std::replace(id.begin(), id.end(), '.', '_');
   std::replace(id.begin(), id.end(), '-', 'm');
   const auto [entry, is_new] = ids_.insert(std::move(id));
-  if (is_new) {
-    constexpr std::string_view kRounded =
-        "<RectRound width=\"{}\" height=\"{}\" radius=\"{}\" upperRight=\"true\" upperLeft=\"true\" "
-        "lowerLeft=\"true\" lowerRight=\"true\"/>";
-    const std::string shape = circle    ? fill("<Circle diameter=\"{}\"/>", {w})
-                              : round   ? fill("<Oval width=\"{}\" height=\"{}\"/>", {w, h})
-                              : rounded ? fill(kRounded, {w, h, r})
-                                        : fill("<RectCenter width=\"{}\" height=\"{}\"/>", {w, h});
-    entries_.line(6, "<EntryStandard id=\"{}\">{}</EntryStandard>", {*entry, shape});
-  }
+  if (is_new) entries_.line(6, "<EntryStandard id=\"{}\">{}</EntryStandard>", {*entry, shape});
   return *entry;
 }
 

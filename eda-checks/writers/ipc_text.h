@@ -7,7 +7,6 @@
 #include <set>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "eda-checks/base/geometry.h"
 
@@ -19,6 +18,8 @@ std::string ipc_number_text(double value);
 std::string ascii_fold(std::string_view text);
 /// Folded, and quoted for an attribute.
 std::string ipc_xml_text(std::string_view text);
+/// Whether that is a turn at all; the document leaves the others out.
+bool ipc_is_turned(double degrees);
 /// TOP, INNER1, INNER2 ... BOTTOM.
 std::string ipc_layer_name(std::size_t layers, std::size_t layer);
 
@@ -27,6 +28,7 @@ class XmlLines {
  public:
   /// The values go into the "{}" holes of `pattern`.
   void line(int indent, std::string_view pattern, std::initializer_list<std::string_view> values = {});
+  void location(int indent, Point at);
   /// A ring as `tag`, "Polygon" or "Cutout". It needs at least one point.
   void polygon(int indent, std::string_view tag, const Ring& ring);
   void append(const XmlLines& lines) { text_ += lines.text_; }
@@ -62,6 +64,9 @@ class IpcShapes {
   const XmlLines& entries() const { return entries_; }
 
  private:
+  /// `shape` is the element that stands under this id.
+  const std::string& add(std::string id, const std::string& shape);
+
   std::set<std::string, std::less<>> ids_;
   XmlLines entries_;
 };

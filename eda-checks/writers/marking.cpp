@@ -1,7 +1,6 @@
 #include "eda-checks/writers/marking.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "core/base/text.h"
 
@@ -50,15 +49,16 @@ Marking body_marking_strokes(std::string_view text, bool engraved, const BodySol
     double x = (top.x0 + top.x1) / 2 - width_of(line.size()) * height / 2;
     for (const char32_t character : line) {
       const bool small = character >= 'a' && character <= 'z';
-      const auto* strokes = marking_font(small ? character - 'a' + 'A' : character);
-      if (!strokes) append_utf8(marking.not_drawn, character);
-      for (const FontStroke& stroke : strokes ? *strokes : std::vector<FontStroke>()) {
-        const auto place = [&](double u, double v) {
-          return Point{x + u * kCharacterWidth * height, baseline + v * height / 2};
-        };
-        marking.strokes.push_back(
-            body_column(bar(place(stroke.x0, stroke.y0), place(stroke.x1, stroke.y1), stroke_width), top.z1, end_level,
-                        BodyMaterial::marking));
+      const auto place = [&](double u, double v) {
+        return Point{x + u * kCharacterWidth * height, baseline + v * height / 2};
+      };
+      if (const auto* strokes = marking_font(small ? character - 'a' + 'A' : character)) {
+        for (const auto& [x0, y0, x1, y1] : *strokes) {
+          const Ring stroke = bar(place(x0, y0), place(x1, y1), stroke_width);
+          marking.strokes.push_back(body_column(stroke, top.z1, end_level, BodyMaterial::marking));
+        }
+      } else {
+        append_utf8(marking.not_drawn, character);
       }
       x += kAdvance * height;
     }

@@ -1,7 +1,6 @@
 // Text on top of a package body, as thin strokes that travel in its STEP file.
 #pragma once
 
-#include <map>
 #include <string>
 #include <string_view>
 #include <vector>

@@ -1,3 +1,5 @@
+#include <map>
+
 #include "eda-checks/writers/marking.h"
 
 namespace eda {

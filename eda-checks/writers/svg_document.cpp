@@ -1,11 +1,10 @@
 // Walks an SVG document and collects what is drawn filled.
 
 #include <algorithm>
-#include <cmath>
 
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "core/base/xml.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/writers/svg_shapes.h"
 #include "eda-checks/writers/svg_syntax.h"
 

@@ -60,10 +60,16 @@ class PathReader {
     return value;
   }
 
+  std::optional<bool> flag() {
+    const auto value = scanner_.flag();
+    scanner_.skip_separator();
+    return value;
+  }
+
   /// The next point, which a relative command counts from the pen.
   bool point(Point& p, bool relative) {
-    const auto x = number(), y = x ? number() : x;
-    if (!y) return false;
+    const auto x = number(), y = number();
+    if (!x || !y) return false;
     p = {*x, *y};
     if (relative) p = p + pen_;
     return true;
@@ -139,14 +145,10 @@ class PathReader {
   }
 
   bool read_arc(bool relative) {
-    const auto rx = number(), ry = rx ? number() : rx, rotation = ry ? number() : ry;
-    if (!rotation) return false;
-    const auto large = scanner_.flag();
-    scanner_.skip_separator();
-    const auto sweep = large ? scanner_.flag() : large;
-    scanner_.skip_separator();
+    const auto rx = number(), ry = number(), rotation = number();
+    const auto large = flag(), sweep = flag();
     Point to;
-    if (!sweep || !point(to, relative)) return false;
+    if (!rx || !ry || !rotation || !large || !sweep || !point(to, relative)) return false;
     add_arc({std::abs(*rx), std::abs(*ry), *rotation, *large, *sweep}, to);
     return true;
   }

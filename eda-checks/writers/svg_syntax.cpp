@@ -1,12 +1,10 @@
 #include "eda-checks/writers/svg_syntax.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <vector>
 
 #include "core/base/numbers.h"
-#include "core/base/text.h"
 
 namespace eda {
 namespace {
