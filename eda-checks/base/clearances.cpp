@@ -4,7 +4,6 @@
 
 #include "core/base/arguments.h"
 #include "eda-checks/base/design_rules.h"
-#include "eda-checks/base/records.h"
 
 namespace eda {
 namespace {

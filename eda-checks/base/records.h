@@ -2,12 +2,8 @@
 // or has another type reads as 0, "" or nothing.
 #pragma once
 
-#include <algorithm>
-#include <initializer_list>
 #include <optional>
 #include <string>
-#include <string_view>
-#include <vector>
 
 #include "core/base/json.h"
 #include "eda-checks/base/geometry.h"
@@ -24,11 +20,5 @@ Ring json_point_list(const Json& value);
 Point record_point(const Json& value);
 /// Two opposite corners [xa, ya, xb, yb]; nothing for any other value.
 std::optional<Box> silk_box(const Json& value);
-
-/// Whether a text is one of a list's or an array's.
-template <typename Texts = std::initializer_list<std::string_view>>
-bool is_one_of(std::string_view text, const Texts& texts) {
-  return std::find(std::begin(texts), std::end(texts), text) != std::end(texts);
-}
 
 }  // namespace eda

@@ -12,7 +12,6 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/given_names.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 
 namespace eda {

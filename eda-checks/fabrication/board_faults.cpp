@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "core/base/members.h"
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/designators.h"
-#include "eda-checks/base/records.h"
 
 namespace eda {
 namespace {

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <map>
 
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/fabrication/part_middles.h"

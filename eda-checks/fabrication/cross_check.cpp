@@ -8,10 +8,10 @@
 #include <optional>
 #include <set>
 
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/part_values.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/fabrication/bom_records.h"
 

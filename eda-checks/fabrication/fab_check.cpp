@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "core/base/arguments.h"
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/fabrication/board_faults.h"
 #include "eda-checks/fabrication/board_features.h"

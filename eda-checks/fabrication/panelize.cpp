@@ -7,7 +7,6 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/copper/stackup.h"
 #include "eda-checks/fabrication/panel.h"

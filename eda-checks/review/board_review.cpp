@@ -5,9 +5,9 @@
 #include <array>
 
 #include "core/base/arguments.h"
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/given_names.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/review/board_rules.h"
 #include "eda-checks/review/repeated_findings.h"

@@ -6,10 +6,10 @@
 #include <map>
 #include <set>
 
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/net_names.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/fabrication/board_faults.h"
 #include "eda-checks/fabrication/bom_records.h"
 #include "eda-checks/review/part_heuristics.h"

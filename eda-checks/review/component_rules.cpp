@@ -6,8 +6,8 @@
 #include <set>
 
 #include "core/base/numbers.h"
+#include "core/base/one_of.h"
 #include "core/base/text.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/review/board_rules.h"
 
 namespace eda {

@@ -5,8 +5,8 @@
 #include <map>
 #include <optional>
 
+#include "core/base/one_of.h"
 #include "core/base/text.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/review/board_rules.h"
 
 namespace eda {

@@ -5,9 +5,9 @@
 #include <optional>
 #include <set>
 
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/part_values.h"
-#include "eda-checks/base/records.h"
 
 namespace eda {
 namespace {

@@ -5,7 +5,6 @@
 #include <set>
 
 #include "core/base/text.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/review/schematic.h"
 

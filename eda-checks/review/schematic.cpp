@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <set>
 
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/check_input.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/base/part_values.h"
-#include "eda-checks/base/records.h"
 
 namespace eda {
 namespace {

@@ -6,9 +6,9 @@
 #include <set>
 
 #include "core/base/members.h"
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/designators.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/review/circuit_faults.h"
 #include "eda-checks/review/drawing_review.h"

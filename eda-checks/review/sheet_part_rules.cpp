@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <string_view>
 
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/designators.h"
-#include "eda-checks/base/records.h"
 #include "eda-checks/review/board_rules.h"
 
 namespace eda {
