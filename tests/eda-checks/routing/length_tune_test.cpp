@@ -3,7 +3,8 @@
 namespace eda {
 namespace {
 
-/// Net S runs from (0, 0) to (20, 0), 0.2 mm wide; `more` are further members of the board.
+/// Net S runs from (0, 0) to (20, 0), 0.2 mm wide. `args` and `more` (of the board) are further members; the last of
+/// equal ones counts.
 Json tune(const std::string& args, const std::string& more_tracks = "", const std::string& more = "") {
   return run("length_tune", json("{'args': {'net': 's'" + args +
                                  "}, 'board': {'revision': 'r7', 'tracks': [{'net': 'S', 'layer': 'F.Cu', 'width': "

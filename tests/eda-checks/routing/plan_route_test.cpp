@@ -13,8 +13,8 @@ const std::string kPads =
     "{'ref': 'C', 'name': '2', 'net': 'S', 'x': 2, 'y': 9, 'sizeX': 1, 'sizeY': 1, 'layer': 'B.Cu'},"
     "{'ref': 'C', 'name': '3', 'x': 2, 'y': 1, 'sizeX': 1, 'sizeY': 1, 'layer': 'B.Cu'}";
 
-/// From A.1 to B.1, 16 mm apart on a board of 20 x 10 mm. `more` are further
-/// members of the board.
+/// From A.1 to B.1, 16 mm apart on a board of 20 x 10 mm. `args` and `more` (of the board) are further members; the
+/// last of equal ones counts.
 Json route_input(const std::string& args, const std::string& more = "", const std::string& more_pads = "") {
   return json("{'args': {'net': 's', 'from': 'a.1', 'to': 'B.1', 'widthMm': 0.2, 'gridMm': 0.5" + args +
               "}, 'board': {'outline': [[0, 0], [20, 0], [20, 10], [0, 10]], 'nets': ['S', 'GND'], 'revision': 'r7', "
@@ -212,7 +212,7 @@ TEST(plan_route, GoesThroughPoursUnlessToldNotTo) {
 }
 
 struct RefusalCase {
-  std::string args;  // the last of equal members counts
+  std::string args;  // in place of the usual ones
   const char* code;  // "": no failure, but no route either
   const char* text;
 };

@@ -15,6 +15,7 @@ const std::string kStraight = pad("1", "P", 0, 0.25) + "," + pad("2", "N", 0, -0
 const std::string kCorner = pad("1", "P", 0, 0.25) + "," + pad("2", "N", 0, -0.25) + "," + pad("3", "P", 4.75, 10) +
                             "," + pad("4", "N", 5.25, 10);
 
+/// `args` and `board` are further members; the last of equal ones counts.
 Json pair_input(const std::string& args, const std::string& pads, const std::string& board = "") {
   return json(
       "{'args': {'pos': 'p', 'neg': 'N', 'from': {'pos': 'u.1', 'neg': 'U.2'}, 'to': {'pos': 'U.3', 'neg': "

@@ -3,7 +3,8 @@
 namespace eda {
 namespace {
 
-/// The pad U3.EP of net GND at (10, 10), `size` mm square, and more of the board.
+/// The pad U3.EP of net GND at (10, 10), `size` mm square. `args`, `pad` and `board` are further members; the last of
+/// equal ones counts.
 Json thermal_input(const std::string& args, const std::string& size, const std::string& pad = "",
                    const std::string& board = "") {
   return json("{'args': {'ref': 'u3'" + args + "}, 'board': {'pads': [" +

@@ -6,13 +6,16 @@
 namespace eda {
 namespace {
 
-/// A board of 20 x 10 mm with a track of net RF from (5, 5) to (15, 5).
-Json fence(const std::string& args, const std::string& board = "") {
-  return run("via_fence",
-             json("{'args': {'viaNet': 'gnd'" + args +
-                  "}, 'board': {'nets': ['GND', 'RF'], 'outline': [[0, 0], [20, 0], [20, 10], [0, 10]], 'tracks': ["
-                  "{'net': 'RF', 'layer': 'F.Cu', 'width': 0.4, 'start': {'x': 5, 'y': 5}, 'end': {'x': 15, 'y': 5}}]" +
-                  board + "}}"));
+/// A board of 20 x 10 mm with a track of net RF from (5, 5) to (15, 5). `args` and `board` are further members; the
+/// last of equal ones counts.
+Json fence(const std::string& args, const std::string& board = "", const char* pours = "[]") {
+  Json input =
+      json("{'args': {'viaNet': 'gnd'" + args +
+           "}, 'board': {'nets': ['GND', 'RF'], 'outline': [[0, 0], [20, 0], [20, 10], [0, 10]], 'tracks': ["
+           "{'net': 'RF', 'layer': 'F.Cu', 'width': 0.4, 'start': {'x': 5, 'y': 5}, 'end': {'x': 15, 'y': 5}}]" +
+           board + "}}");
+  input.set("pours", json(pours));
+  return run("via_fence", input);
 }
 
 struct FenceCase {
@@ -70,6 +73,7 @@ struct PlaneCase {
   std::string board;
   int vias;
   double without_copper_mm;
+  const char* pours = "[]";
 };
 
 const std::string kPlane =
@@ -81,15 +85,14 @@ const PlaneCase kPlanes[] = {
      kPlane + ", 'pourCutouts': [{'layer': 'B.Cu', 'points': [[10, 0], [20, 0], [20, 10], [10, 10]]}]", 8, 9.5},
     {"a cutout of another layer",
      kPlane + ", 'pourCutouts': [{'layer': 'F.Cu', 'points': [[10, 0], [20, 0], [20, 10], [10, 10]]}]", 12, 0},
-    {"as it is poured",
-     kPlane + "}, 'pours': {'zones': [{'net': 'GND', 'layer': 'B.Cu', 'filled': true, 'fills': [{'outline': "
-              "[[0, 0], [20, 0], [20, 10], [0, 10]], 'holes': [[[8, 3], [20, 3], [20, 9], [8, 9]]]}]}]",
-     6, 13.5},
+    {"as it is poured", kPlane, 6, 13.5,
+     "[{'net': 'GND', 'layer': 'B.Cu', 'filled': true, 'fills': [{'outline': [[0, 0], [20, 0], [20, 10], [0, 10]],"
+     " 'holes': [[[8, 3], [20, 3], [20, 9], [8, 9]]]}]}]"},
 };
 
 TEST(via_fence, StandsOnlyWhereItsNetHasCopper) {
   for (const PlaneCase& c : kPlanes) {
-    const Json answer = fence(", 'nets': ['RF']", c.board), &planned = answer["planned"];
+    const Json answer = fence(", 'nets': ['RF']", c.board, c.pours), &planned = answer["planned"];
     EXPECT_FALSE(answer.contains("warning")) << c.name;
     EXPECT_EQ(planned["vias"].as_int(), c.vias) << c.name;
     EXPECT_EQ(planned["withoutCopperMm"].as_double(), c.without_copper_mm) << c.name;
