@@ -1,6 +1,7 @@
 // height_check: whether the assembled board fits its enclosure, and bodies that collide.
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <set>
 #include <unordered_set>
@@ -27,40 +28,42 @@ const char* side_name(bool bottom) { return bottom ? "bottom" : "top"; }
 
 // ---- heights
 
-/// {ref, side, heightMm, rect} of each part, the tallest first.
-Json::Array part_heights(const std::vector<PartBody>& bodies) {
-  struct Height {
-    double mm = 0;
-    Box box = kNoBox;
-  };
-  std::map<std::pair<std::string_view, bool>, Height> parts;
+/// How far a part, or what comes out of the board of its leads, reaches on one side.
+struct PartHeight {
+  std::string ref;
+  bool bottom;
+  double mm = 0;  // rounded, as answered
+  Box box = kNoBox;
+
+  Json record() const {
+    return Json::object({{"ref", ref}, {"side", side_name(bottom)}, {"heightMm", mm}, {"rect", box_json(box)}});
+  }
+};
+
+/// The tallest first.
+std::vector<PartHeight> part_heights(const std::vector<PartBody>& bodies) {
+  std::map<std::pair<std::string, bool>, PartHeight> parts;
   for (const PartBody& body : bodies) {
-    Height& height = parts[{body.ref, body.bottom}];
-    height.mm = max_number(height.mm, body.z1);
-    height.box = joined(height.box, body.box);
+    PartHeight& part = parts.try_emplace({body.ref, body.bottom}, PartHeight{body.ref, body.bottom}).first->second;
+    part.mm = max_number(part.mm, round_mm(body.z1));
+    part.box = joined(part.box, body.box);
   }
-  Json::Array heights;
-  for (const auto& [part, height] : parts) {
-    heights.push_back(Json::object({{"ref", part.first},
-                                    {"side", side_name(part.second)},
-                                    {"heightMm", round_mm(height.mm)},
-                                    {"rect", box_json(height.box)}}));
-  }
-  std::stable_sort(heights.begin(), heights.end(),
-                   [](const Json& a, const Json& b) { return a["heightMm"].as_double() > b["heightMm"].as_double(); });
+  std::vector<PartHeight> heights;
+  for (const auto& [key, part] : parts) heights.push_back(part);
+  std::ranges::stable_sort(heights, std::greater<>(), &PartHeight::mm);
   return heights;
 }
 
-void add_over_limit(const Json::Array& heights, bool bottom, const std::optional<double>& limit, Json& over) {
+void add_over_limit(const std::vector<PartHeight>& heights, bool bottom, const std::optional<double>& limit,
+                    Json& over) {
   if (!limit) return;
-  for (const Json& part : heights) {
-    const double height = part["heightMm"].as_double();
-    if (part["side"].as_text() != side_name(bottom) || !(height > *limit)) continue;
-    over.push_back(Json::object({{"ref", part["ref"]},
-                                 {"side", part["side"]},
-                                 {"heightMm", height},
+  for (const PartHeight& part : heights) {
+    if (part.bottom != bottom || !(part.mm > *limit)) continue;
+    over.push_back(Json::object({{"ref", part.ref},
+                                 {"side", side_name(bottom)},
+                                 {"heightMm", part.mm},
                                  {"limitMm", *limit},
-                                 {"overByMm", round_mm(height - *limit)}}));
+                                 {"overByMm", round_mm(part.mm - *limit)}}));
   }
 }
 
@@ -203,7 +206,7 @@ Json engine_height_check(const CheckInput& input) {
   const Json& args = input.args();
   const BoardModel* board = engine_board(input);
   const std::vector<PartBody> leads = board ? leads_past_board(*board, *bodies, 0) : std::vector<PartBody>();
-  const Json::Array heights = part_heights(*bodies), lead_heights = part_heights(leads);
+  const std::vector<PartHeight> heights = part_heights(*bodies), lead_heights = part_heights(leads);
   const std::optional<double> most_on_top = arg_number(args, "maxTopMm"), most_below = arg_number(args, "maxBottomMm");
   Json over_limit = Json::array();
   add_over_limit(heights, false, most_on_top, over_limit);
@@ -228,21 +231,24 @@ Json engine_height_check(const CheckInput& input) {
   for (const auto& found : with_leads) on_leads.push_back(meeting_json(found));
 
   const Json no_body = parts_without_body(input, *bodies);
-  const std::size_t listed = std::min<std::size_t>(count_arg(args, "limit", 25), heights.size());
+  Json::Array records;
+  for (const PartHeight& part : heights) records.push_back(part.record());
+  const Json tallest =
+      Json::object({{"top", first_of_side(records, "top")}, {"bottom", first_of_side(records, "bottom")}});
+  records.resize(std::min<std::size_t>(count_arg(args, "limit", 25), records.size()));
   return Json::object({{"success", true},
                        {"ok", over_limit.empty() && region_hits.empty() && collisions.empty() && too_close.empty()},
                        {"complete", no_body.empty()},
                        {"bodies", bodies->size()},
                        {"parts", part_count(*bodies)},
-                       {"tallest", Json::object({{"top", first_of_side(heights, "top")},
-                                                 {"bottom", first_of_side(heights, "bottom")}})},
+                       {"tallest", tallest},
                        {"overLimit", over_limit},
                        {"regionHits", region_hits},
                        {"collisions", collisions},
                        {"tooClose", too_close},
                        {"minGapMm", least_gap},
                        {"noBody", no_body},
-                       {"heights", Json::Array(heights.begin(), heights.begin() + static_cast<std::ptrdiff_t>(listed))},
+                       {"heights", std::move(records)},
                        {"onLeads", on_leads},
                        {"_hint", kHint}});
 }

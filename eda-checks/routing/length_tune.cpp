@@ -85,8 +85,8 @@ class TuneSpace {
         request_(request),
         own_net_(board.nets, {request.net}),
         area_(board),
-        others_(board, copper_of(board, own_net_, false), request.clearances),
-        own_(board, copper_of(board, own_net_, true), request.clearances) {}
+        others_(board, copper_of_others(board, own_net_), request.clearances),
+        own_(board, copper_of(board, own_net_), request.clearances) {}
 
   const NameSet& own_net() const { return own_net_; }
 
@@ -106,9 +106,14 @@ class TuneSpace {
     return is_end ? p : Point{round_mm(p.x), round_mm(p.y)};
   }
 
-  static std::vector<CopperPiece> copper_of(const BoardModel& board, const NameSet& net, bool own) {
+  static std::vector<CopperPiece> copper_of(const BoardModel& board, const NameSet& net) {
     std::vector<CopperPiece> copper = board_copper(board);
-    std::erase_if(copper, [&](const CopperPiece& piece) { return net.contains(piece.net) != own; });
+    std::erase_if(copper, [&](const CopperPiece& piece) { return !net.contains(piece.net); });
+    return copper;
+  }
+  static std::vector<CopperPiece> copper_of_others(const BoardModel& board, const NameSet& net) {
+    std::vector<CopperPiece> copper = board_copper(board);
+    std::erase_if(copper, [&](const CopperPiece& piece) { return net.contains(piece.net); });
     return copper;
   }
 

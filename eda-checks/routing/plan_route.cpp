@@ -163,12 +163,12 @@ class RoutePlan {
   }
 
   Json not_found(const std::array<std::vector<int>, 2>& end_layers) const {
-    const Json ends = Json::array({end_pad_pour_report(*request_.ends[0]), end_pad_pour_report(*request_.ends[1])});
+    const Json ends = Json::array({end_pad_report(*request_.ends[0]), end_pad_report(*request_.ends[1])});
     const bool searched_all = expanded_ < request_.max_nodes;
     const Json without_avoid = searched_all && !request_.avoid.none() ? route_through_pours(end_layers) : Json();
     return Json::object({{"success", true},
                          {"found", false},
-                         {"reason", reason(ends, without_avoid, searched_all)},
+                         {"reason", reason(!without_avoid.is_null(), searched_all)},
                          {"expandedNodes", expanded_},
                          {"revision", board_.revision()},
                          {"ends", ends},
@@ -176,15 +176,22 @@ class RoutePlan {
                          {"planner", planner(false)}});
   }
 
-  /// The avoided pours at an end pad, which may be why there is no way out.
-  Json end_pad_pour_report(const Pad& pad) const {
-    Json pours = Json::array();
+  /// Those at an end pad may be why there is no way out.
+  std::vector<const RoutePour*> avoided_pours_at(const Pad& pad) const {
+    std::vector<const RoutePour*> pours;
     for (const RoutePour& pour : space_.pours()) {
       if (!pour.avoided || !(is_through_pad(pad) || pad.layer == pour.layer)) continue;
       const double gap = probe_segment_distance(pour.shape, pad.at, pad.at);
-      if (!(gap <= request_.width / 2 + request_.grid + request_.track_clearance())) continue;
+      if (gap <= request_.width / 2 + request_.grid + request_.track_clearance()) pours.push_back(&pour);
+    }
+    return pours;
+  }
+
+  Json end_pad_report(const Pad& pad) const {
+    Json pours = Json::array();
+    for (const RoutePour* pour : avoided_pours_at(pad)) {
       pours.push_back(
-          Json::object({{"net", board_.net(pour)}, {"layer", board_.layer(pour)}, {"exempt", pour.exempt}}));
+          Json::object({{"net", board_.net(*pour)}, {"layer", board_.layer(*pour)}, {"exempt", pour->exempt}}));
     }
     return Json::object({{"pad", pad_label(board_, pad)}, {"avoidedPoursHere", pours}});
   }
@@ -201,13 +208,12 @@ class RoutePlan {
                          {"crossesPours", other["crossesPours"]}});
   }
 
-  const char* reason(const Json& ends, const Json& without_avoid, bool searched_all) const {
-    for (const Json& end : ends.items()) {
-      for (const Json& pour : end["avoidedPoursHere"].items()) {
-        if (pour["exempt"].is_false()) return kPourAtPad;
-      }
+  const char* reason(bool way_through_pours, bool searched_all) const {
+    for (const Pad* end : request_.ends) {
+      const auto blocks = [](const RoutePour* pour) { return pour->blocks(); };
+      if (std::ranges::any_of(avoided_pours_at(*end), blocks)) return kPourAtPad;
     }
-    if (!without_avoid.is_null()) return kOnlyThroughPours;
+    if (way_through_pours) return kOnlyThroughPours;
     return searched_all ? kNoWay : kSearchLimit;
   }
 

@@ -117,11 +117,11 @@ std::size_t existing_vias_in(const BoardModel& board, const Pad& pad) {
   }));
 }
 
-Json no_vias(const Json& planned, std::size_t grid_points) {
+Json no_vias(const Json& planned, std::size_t existing_vias, std::size_t grid_points) {
   const auto answer = [&](bool success, const char* code, const char* error) {
     return Json::object({{"success", success}, {"errorCode", code}, {"error", error}, {"planned", planned}});
   };
-  if (planned["existingVias"].as_int() > 0)
+  if (existing_vias > 0)
     return answer(true, "already_has_vias", "the pad's existing vias leave no room for more at this pitch");
   if (grid_points > 0) return answer(false, "no_room", "other copper or holes leave no room for a via in this pad");
   return answer(false, "pad_too_small", "no via fits inside the pad at this size and inset");
@@ -159,17 +159,18 @@ Json engine_thermal_vias(const CheckInput& input) {
     kept.push_back(p);
     kept_points.push_back(point_pair(p));
   }
+  const std::size_t existing_vias = existing_vias_in(*board, *pad);
   const Json planned = Json::object({{"part", ref},
                                      {"pad", (*pad->json)["name"]},
                                      {"net", board->net(*pad)},
                                      {"padMm", Json::array({(*pad->json)["sizeX"], (*pad->json)["sizeY"]})},
                                      {"vias", kept.size()},
-                                     {"existingVias", existing_vias_in(*board, *pad)},
+                                     {"existingVias", existing_vias},
                                      {"skippedNearExisting", points.size() - kept.size()},
                                      {"pitchMm", grid.pitch},
                                      {"via", via.record()},
                                      {"points", kept_points}});
-  if (kept.empty()) return no_vias(planned, points.size());
+  if (kept.empty()) return no_vias(planned, existing_vias, points.size());
   return Json::object({{"success", true},
                        {"planned", planned},
                        {"apply", build_place_vias_plan(board->net(*pad), kept, via)},

@@ -40,10 +40,12 @@ class PathReader {
       } else if (command == 'Z' || command == 'z') {
         command = 0;
       }
-      const bool begins = command == 'M' || command == 'm';
-      if ((segments_.empty() && !begins) || !read_segment(command)) {
-        problem = segments_.empty() && !begins ? "it doesn't begin with a move"
-                                               : "no path command at character " + std::to_string(at + 1);
+      if (segments_.empty() && command != 'M' && command != 'm') {
+        problem = "it doesn't begin with a move";
+        return false;
+      }
+      if (!read_segment(command)) {
+        problem = "no path command at character " + std::to_string(at + 1);
         return false;
       }
       scanner_.skip_separator();
