@@ -9,6 +9,18 @@
 namespace eda {
 namespace {
 
+/// The lines of one axis from `lo` to `hi`, and those through `p1` and `p2`, ascending.
+std::vector<double> grid_axis(double lo, double hi, double step, double p1, double p2) {
+  std::vector<double> lines;
+  for (const double p : {p1, p2}) {
+    if (std::isfinite(p)) lines.push_back(round_mm(p));
+  }
+  for (int k = 0; k <= std::floor((hi - lo) / step); ++k) lines.push_back(round_mm(lo + k * step));
+  std::sort(lines.begin(), lines.end());
+  lines.erase(std::unique(lines.begin(), lines.end(), [](double a, double b) { return b - a <= 1e-9; }), lines.end());
+  return lines;
+}
+
 /// The first line at this place.
 int axis_index(const std::vector<double>& axis, double x) {
   const auto line = std::lower_bound(axis.begin(), axis.end(), round_mm(x) - 1e-9);
@@ -176,17 +188,6 @@ class RouteSearch {
 };
 
 }  // namespace
-
-std::vector<double> grid_axis(double lo, double hi, double step, double p1, double p2) {
-  std::vector<double> lines;
-  for (const double p : {p1, p2}) {
-    if (std::isfinite(p)) lines.push_back(round_mm(p));
-  }
-  for (int k = 0; k <= std::floor((hi - lo) / step); ++k) lines.push_back(round_mm(lo + k * step));
-  std::sort(lines.begin(), lines.end());
-  lines.erase(std::unique(lines.begin(), lines.end(), [](double a, double b) { return b - a <= 1e-9; }), lines.end());
-  return lines;
-}
 
 RouteGrid::RouteGrid(const Box& outline, double step, Point from, Point to)
     : xs(grid_axis(outline.x0, outline.x1, step, from.x, to.x)),

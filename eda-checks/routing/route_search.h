@@ -23,9 +23,6 @@ struct RouteGrid {
   }
 };
 
-/// The lines of one axis from `lo` to `hi`, and those through `p1` and `p2`, ascending.
-std::vector<double> grid_axis(double lo, double hi, double step, double p1, double p2);
-
 struct FoundRoute {
   std::vector<GridNode> path;  // empty: there is none
   std::size_t expanded_nodes = 0;

@@ -141,7 +141,7 @@ Row row_at_edge(const Ring& outline, const Fence& fence) {
   };
   // The short pieces of a curve meet in no corners: staying away from their ends would leave it open.
   const auto margin = [&](Point in, Point out) { return in.x * out.x + in.y * out.y > kCurveCosine ? 0 : inset; };
-  double carry = 0;
+  double carry = 0;  // how far the next place lies behind the last corner
   for (std::size_t i = 0; i < outline.size(); ++i) {
     const Point a = outline[i], u = direction(i);
     const double length = distance(a, outline[(i + 1) % outline.size()]);
@@ -168,7 +168,7 @@ Json fence_problem(const BoardModel& board, const Fence& fence, const std::vecto
   return engine_fail("bad_args", "the pitch is too small for this much fence: raise pitchMm or lower freqGHz");
 }
 
-/// All copper but the fence's own net, and its pads: a via in one wicks its solder away.
+/// Copper of other nets, and the pads of the fence's own: a via in one would draw its solder away.
 CopperIndex copper_to_keep_off(const BoardModel& board, const Fence& fence, const NameSet& via_net) {
   std::vector<CopperPiece> copper = board_copper(board);
   std::erase_if(copper, [&](const CopperPiece& piece) {
