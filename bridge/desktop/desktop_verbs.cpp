@@ -65,7 +65,7 @@ Json dismiss_dialogs(const Json& args, HandlerContext& context) {
   if (reply["uploadStillActive"].is_true())
     taskbar_activity(context, 100);
   else if (reply.contains("uploadStillActive"))
-    taskbar_flash(context, false);
+    taskbar_clear(context);
   return reply;
 }
 
@@ -143,7 +143,7 @@ Target find_target(HandlerContext& context, const Json& args) {
     return check_target(context, named);
   }
   // What was meant for one window must not go to another.
-  if (!args["hwnd"].is_null() && !(args["hwnd"] == Json(0))) return {0, no_such_handle()};
+  if (!args["hwnd"].is_null() && args["hwnd"] != Json(0)) return {0, no_such_handle()};
   // Without a handle, the agent would take whatever window is in front.
   const std::vector<Json> dialogs = detect_blocking_dialogs(context);
   if (auto refusal = refuse_behind_users_dialog("fusion_" + context.verb, dialogs)) return {0, std::move(refusal)};

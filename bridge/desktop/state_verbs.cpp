@@ -4,9 +4,6 @@
 // visible. It answers while Fusion's main thread is busy or hung, and never
 // fails: what can't be read keeps its default.
 
-#include <array>
-#include <cmath>
-
 #include "bridge/common/blank_captures.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
@@ -83,10 +80,7 @@ void report_windows(Json& reply, HandlerContext& context) {
   const FusionWindows fusion = fusion_windows(context);
   reply.set("hwnd", fusion.main);
   reply.set("title", fusion.main_title);
-  reply.set("rect", nullptr);
-  for (const Json& window : fusion.windows)
-    if (fusion.main && window_handle(window) == fusion.main)
-      reply.set("rect", rect_normalize(window["rect"]).to_json());
+  reply.set("rect", fusion.main ? rect_normalize(main_window(fusion)["rect"]).to_json() : Json());
 
   const std::vector<Json> windows = list_fusion_windows(context).windows;
   Json dialogs = Json::array(), blocking = Json::array();
@@ -104,8 +98,8 @@ void report_windows(Json& reply, HandlerContext& context) {
 std::optional<Json> progress_of_launch(const HandlerContext& context) {
   const Json started_at = prefs_get(context.settings_dir(), "launchStartedAt").value_or(Json());
   if (!started_at.is_number() || now_secs() - started_at.as_double() >= kLongestLaunch) return std::nullopt;
-  return launch_progress(timing_stats(timings_load(context.settings_dir()), "launch", "cold"), started_at.as_double(),
-                         now_secs(), "Fusion is starting - waiting for the Zurn add-in to serve");
+  return launch_progress(cold_launch_stats(context.settings_dir()), started_at.as_double(), now_secs(),
+                         "Fusion is starting - waiting for the Zurn add-in to serve");
 }
 
 void report_addin(Json& reply, HandlerContext& context) {

@@ -47,7 +47,7 @@ MainThread probe(HandlerContext& context) {
 Json last_banner() {
   const std::optional<Banner> banner = palette_last_banner();
   if (!banner) return Json::object({{"lastAction", nullptr}});
-  return Json::object({{"lastAction", banner->action},
+  return Json::object({{"lastAction", "show"},
                        {"lastTitle", banner->title},
                        {"ok", banner->accepted},
                        {"error", banner->error.empty() ? Json() : Json(banner->error)},

@@ -17,6 +17,7 @@
 #include "core/context.h"
 #include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/windows.h"
+#include "core/lifecycle/fusion_processes.h"
 #include "core/lifecycle/healing.h"
 #include "core/lifecycle/kill.h"
 #include "core/lifecycle/launch_progress.h"

@@ -53,10 +53,10 @@ bool waits_for_fusion(const HandlerContext& context) {
 void indicate(HandlerContext context, double began_at, const std::stop_token& stop) {
   // There is one taskbar button: of several verbs, one at a time shows its progress there.
   static auto* const taskbar = new std::mutex;
-  std::unique_lock own(*taskbar, std::defer_lock);
+  std::unique_lock taskbar_lock(*taskbar, std::defer_lock);
   bool shown = false;
   while (lasts_another(kBetweenUpdates, stop)) {
-    if (!own && !own.try_lock()) continue;
+    if (!taskbar_lock && !taskbar_lock.try_lock()) continue;
     if (!waits_for_fusion(context) || !shows_taskbar_progress(context.settings_dir())) continue;
     const double share = (now_secs() - began_at) / usual_seconds(context).value_or(kUnmeasuredSeconds);
     taskbar_activity(context, std::min(share, 1.0) * kAlmostDone);

@@ -1,5 +1,6 @@
-// Fusion Electronics sometimes stops on an internal assertion, in a dialog whose
-// only button is OK, and waits. The program clicks it and remembers what it said.
+// Dialogs with which Fusion stops in the middle of a command, though there is nothing to decide: its electronics side
+// tells of an internal assertion, or of a file that it can't read. The program clicks OK, and remembers what an
+// assertion said.
 #pragma once
 
 #include <memory>

@@ -43,19 +43,19 @@ void keep_trying_to_hide(HandlerContext context, unsigned banner) {
 
 }  // namespace
 
-void palette_banner_show(HandlerContext& context, const std::string& title, const std::string& detail,
-                         std::optional<double> percent, std::optional<double> eta_seconds) {
+unsigned palette_banner_show(HandlerContext& context, const std::string& title, const std::string& detail,
+                             std::optional<double> percent, std::optional<double> eta_seconds) {
   const Json payload = Json::object({{"action", "show"},
                                      {"title", title},
                                      {"detail", detail},
                                      {"percent", percent},
                                      {"etaSec", eta_seconds},
                                      {"tone", "working"}});
-  ++banners_shown;
+  const unsigned number = ++banners_shown;
   const Json answer = addin_probe(context, "activity_banner", payload, 5);
   const std::lock_guard lock(banner_mutex);
-  last_banner =
-      Banner{"show", title, answer["success"].is_true(), first_chars(text_member(answer, "error"), 120), now_secs()};
+  last_banner = Banner{title, answer["success"].is_true(), first_chars(text_member(answer, "error"), 120), now_secs()};
+  return number;
 }
 
 void palette_banner_hide(HandlerContext& context) {
@@ -69,13 +69,10 @@ std::optional<Banner> palette_last_banner() {
   return last_banner;
 }
 
-ActivityBanner::ActivityBanner(HandlerContext& context, std::string title, const std::string& detail,
+ActivityBanner::ActivityBanner(HandlerContext& context, const std::string& title, const std::string& detail,
                                std::optional<double> eta_seconds)
-    : context_(context), title_(std::move(title)) {
-  palette_banner_show(context, title_, detail, {}, eta_seconds);
-}
+    : context_(context), banner_(palette_banner_show(context, title, detail, {}, eta_seconds)) {}
 
 ActivityBanner::~ActivityBanner() {
-  const std::optional<Banner> shown = palette_last_banner();
-  if (shown && shown->title == title_) palette_banner_hide(context_);
+  if (banners_shown == banner_) palette_banner_hide(context_);
 }

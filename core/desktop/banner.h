@@ -6,17 +6,17 @@
 
 class HandlerContext;
 
+/// The banner that was shown last, and how the add-in took it.
 struct Banner {
-  std::string action;
   std::string title;
   bool accepted = false;
   std::string error;  // the first 120 characters
   double at = 0;
 };
 
-/// Shows or replaces the banner. What becomes of it changes nothing for the caller.
-void palette_banner_show(HandlerContext& context, const std::string& title, const std::string& detail,
-                         std::optional<double> percent = {}, std::optional<double> eta_seconds = {});
+/// Shows or replaces the banner; its number. What becomes of it changes nothing for the caller.
+unsigned palette_banner_show(HandlerContext& context, const std::string& title, const std::string& detail,
+                             std::optional<double> percent = {}, std::optional<double> eta_seconds = {});
 /// When Fusion is too busy for it, tries again in the background, unless a newer banner is shown meanwhile.
 void palette_banner_hide(HandlerContext& context);
 std::optional<Banner> palette_last_banner();
@@ -24,7 +24,7 @@ std::optional<Banner> palette_last_banner();
 /// A banner for the length of a piece of work. One that took its place meanwhile stays.
 class ActivityBanner {
  public:
-  ActivityBanner(HandlerContext& context, std::string title, const std::string& detail,
+  ActivityBanner(HandlerContext& context, const std::string& title, const std::string& detail,
                  std::optional<double> eta_seconds = {});
   ~ActivityBanner();
   ActivityBanner(const ActivityBanner&) = delete;
@@ -32,5 +32,5 @@ class ActivityBanner {
 
  private:
   HandlerContext& context_;
-  std::string title_;
+  unsigned banner_;
 };

@@ -39,8 +39,12 @@ DialogContent read_content(HandlerContext& context, std::optional<std::int64_t> 
   DialogContent content;
   if (!hwnd) return content;
   for (const Json& control : read_controls(context, *hwnd)) {
-    const std::string_view name = trim(control["name"].as_text());
-    if (!name.empty()) (control_is_button(control) ? content.buttons : content.texts).emplace_back(name);
+    const std::string name(trim(control["name"].as_text()));
+    if (name.empty()) continue;
+    if (control_is_button(control))
+      content.buttons.push_back(name);
+    else
+      content.texts.push_back(name);
   }
   return content;
 }

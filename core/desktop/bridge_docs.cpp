@@ -33,8 +33,8 @@ Json::Array listed_names(const Json& listed, const Json::Array& open_documents) 
   for (const Json& document : open_documents) {
     const std::string key = bridge_doc_key(without_change_mark(document["name"].as_text()));
     // Fusion calls every new document "Untitled", the user's too.
-    const bool tells_it = key.size() >= kShortestKey && !key.starts_with("untitled");
-    if (tells_it && is_bridge_made(document) && document["asOpened"].is_true()) open.push_back(key);
+    const bool has_own_name = key.size() >= kShortestKey && !key.starts_with("untitled");
+    if (has_own_name && is_bridge_made(document) && document["asOpened"].is_true()) open.push_back(key);
   }
   const auto take = [&](const Json& name) {
     if (std::ranges::count(open, name) > 0 && std::ranges::count(names, name) == 0) names.push_back(name);

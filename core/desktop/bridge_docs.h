@@ -1,4 +1,5 @@
-// The preference "bridgeDocs" tells others which of the program's own scratch is open. Nothing is decided by it.
+// The preference "bridgeDocs": a list of the program's own scratch that is open, for others to read. This program
+// decides nothing by it.
 #pragma once
 
 #include <filesystem>

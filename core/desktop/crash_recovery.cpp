@@ -106,6 +106,24 @@ void answer_prompt(HandlerContext& context, const RecoveryPrompt& prompt) {
     ledger_append(context.settings_dir(), "recovery_wm_close", Json::object({{"windows", prompt.windows}}));
 }
 
+/// Until none is left, or the time is up; whether there were any.
+bool answer_prompts(HandlerContext& context, double deadline) {
+  bool answered = false;
+  // One prompt may follow another, so only two looks without any count as the end.
+  for (int quiet_looks = 0; quiet_looks < 2 && now_secs() < deadline; sleep_secs(0.5)) {
+    const std::vector<RecoveryPrompt> prompts = find_recovery_prompts(context);
+    if (prompts.empty() && !answered) return false;
+    if (prompts.empty()) {
+      ++quiet_looks;
+    } else {
+      answer_prompt(context, prompts.front());
+      answered = true;
+      quiet_looks = 0;
+    }
+  }
+  return answered;
+}
+
 }  // namespace
 
 Json RecoveryRelocation::to_json() const {
@@ -126,8 +144,10 @@ RecoveryRelocation handle_relocate_recovery(HandlerContext& context) {
   for (const fs::path& source : relocation.sources) {
     for (const fs::path& entry : entries(source)) {
       if (running_since && changed_since(entry, *running_since)) continue;
-      const bool moved = move_entry(entry, free_target(folder, entry.filename(), relocation.moved));
-      ++(moved ? relocation.moved : relocation.left);
+      if (move_entry(entry, free_target(folder, entry.filename(), relocation.moved)))
+        ++relocation.moved;
+      else
+        ++relocation.left;
     }
     remove_entry(source);  // only when it is empty
   }
@@ -171,26 +191,18 @@ std::vector<std::int64_t> untitled_fusion_popups(const std::vector<Json>& fusion
 
 RecoveryDismissal handle_dismiss_recovery(HandlerContext& context, double wait_seconds) {
   RecoveryDismissal result;
-  if ((result.left_open = user_reads_prompt(context))) return result;
+  if (user_reads_prompt(context)) {
+    result.left_open = true;
+    return result;
+  }
   result.relocated = handle_relocate_recovery(context);
   if (!kelo_client_from_env()) return result;
   if (result.relocated.left > 0) {
     result.left_open = !find_recovery_prompts(context).empty();
     return result;
   }
-  const double deadline = now_secs() + std::max(wait_seconds, 0.5);
-  // One prompt may follow another, so only two looks without any count as the end.
-  int quiet = 0;
-  for (; quiet < 2 && now_secs() < deadline; sleep_secs(0.5)) {
-    if (const auto prompts = find_recovery_prompts(context); !prompts.empty()) {
-      answer_prompt(context, prompts.front());
-      result.dismissed = true;
-      quiet = 0;
-    } else if (!result.dismissed || ++quiet == 2) {
-      break;
-    }
-  }
-  result.left_open = result.dismissed && quiet == 0 && !find_recovery_prompts(context).empty();
-  result.dismissed &= !result.left_open;
+  if (!answer_prompts(context, now_secs() + std::max(wait_seconds, 0.5))) return result;
+  result.left_open = !find_recovery_prompts(context).empty();
+  result.dismissed = !result.left_open;
   return result;
 }

@@ -8,7 +8,6 @@
 #include <mutex>
 #include <string>
 #include <thread>
-#include <utility>
 #include <vector>
 
 #include "core/base/json.h"
@@ -38,19 +37,22 @@ struct DesktopState {
   };
 
   std::mutex mutex;
-  std::map<std::int64_t, OpenDialog> open_dialogs;  // every window of Fusion's, see dialog_owner.h
+
+  // Whose a dialog is, see dialog_owner.h
+  std::map<std::int64_t, OpenDialog> open_dialogs;  // every open window of Fusion's, by its handle
   double dialogs_noted_at = 0;
-  bool user_was_in_fusion = false;       // when they were noted last
-  double user_in_fusion_at = 0;          // when they were last seen to work there
-  std::vector<std::thread::id> at_work;  // of this program's threads, in Fusion
-  double worked_in_fusion_at = 0;
-  double dialogs_expected_until = 0;
-  double dialog_announced_until = 0;
+  bool user_was_in_fusion = false;       // at that moment
+  double user_in_fusion_at = 0;          // when he was last seen to work there
+  std::vector<std::thread::id> at_work;  // this program's threads that work in Fusion now
+  double worked_in_fusion_at = 0;        // when the last of them ended
+  double dialogs_expected_until = 0;     // see expect_dialogs
+  double dialog_announced_until = 0;     // see announce_dialog
+
   Silence agent_silence;                                  // it isn't asked for windows meanwhile, see windows.cpp
   std::map<std::int64_t, Controls> controls;              // by window, see dialogs.h
   std::map<std::int64_t, unsigned> unknown_save_prompts;  // how often each was seen, see save_prompts.h
   std::deque<Assertion> assertions;                       // see assertions.h
   std::int64_t preferences = 0;                           // Fusion's Preferences, as the program opened them last
-  std::int64_t badge_on = 0;                              // the window that wears the driving badge, see driving.h
+  std::int64_t window_with_badge = 0;                     // which says that a program drives Fusion, see driving.h
   std::atomic<bool> task_on_taskbar = false;              // a long task shows its progress there, see taskbar.h
 };

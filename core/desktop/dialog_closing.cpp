@@ -245,13 +245,13 @@ Json dismiss_blocking_dialogs(const Json& args, HandlerContext& context) {
 }
 
 void cancel_blocking_dialogs(HandlerContext& context) {
-  bool closed = true;
-  for (int pass = 0; pass < kCancelPasses && closed; ++pass) {  // one may stand before another
+  for (int pass = 0; pass < kCancelPasses; ++pass) {  // one may stand before another
     const std::vector<std::int64_t> kept = recovery_prompts_to_keep(context);
-    closed = false;
+    bool any_closed = false;
     for (const Json& dialog : certain_dialogs(context))
       if (const auto hwnd = window_handle(dialog); hwnd && std::ranges::count(kept, *hwnd) == 0)
-        closed |= close_dialog(context, *hwnd, true).closed;
+        any_closed |= close_dialog(context, *hwnd, true).closed;
+    if (!any_closed) return;
   }
 }
 

@@ -32,15 +32,17 @@ Look look_at_user(HandlerContext& context) {
   return {now, user ? now - user->idle_seconds : now, user && user->in_fusion};
 }
 
-/// Whether the program raised what came up since the last look. `main_thread` is the add-in's word for it.
+/// Whether the program raised what came up since the last look. `main_thread` is what the add-in says of Fusion's:
+/// "free", "busy" or "blocked"; null when it is silent.
 bool raised_by_program(const DesktopState& state, const Look& look, const Json& main_thread) {
   if (look.at < state.dialog_announced_until) return true;
-  // A command that still waits behind a dialog hasn't raised it. Where the add-in doesn't tell, the dialog is the
-  // user's if he is at work in Fusion.
-  const bool is_his = main_thread.is_null() && look.user_in_fusion && look.at - look.last_input_at < kLateDialog;
-  const bool waits = is_his || main_thread == Json("blocked");
-  if (!waits && (!state.at_work.empty() || state.worked_in_fusion_at > state.dialogs_noted_at)) return true;
-  return state.user_in_fusion_at < state.dialogs_noted_at && look.at < state.dialogs_expected_until;
+  const bool had_command = !state.at_work.empty() || state.worked_in_fusion_at > state.dialogs_noted_at;
+  // A command that waits behind a dialog hasn't raised it.
+  const bool command_waits = main_thread == Json("blocked");
+  const bool user_may_have = main_thread.is_null() && look.user_in_fusion && look.at - look.last_input_at < kLateDialog;
+  if (had_command && !command_waits && !user_may_have) return true;
+  // What a command has caused may come up after its end.
+  return look.at < state.dialogs_expected_until && state.user_in_fusion_at < state.dialogs_noted_at;
 }
 
 /// While a dialog is up, Fusion takes no input elsewhere: work in Fusion is work in its dialogs.
@@ -48,9 +50,8 @@ void note_user(DesktopState& state, const Look& look) {
   if (!look.user_in_fusion) return;
   state.user_in_fusion_at = std::max(state.user_in_fusion_at, look.last_input_at);
   for (auto& [hwnd, dialog] : state.open_dialogs) {
-    // What the program is still working on is for the program to answer.
-    const bool is_answered = dialog.raised_by_program && !state.at_work.empty();
-    if (!is_answered && look.last_input_at >= dialog.seen_at + kReaction)
+    const bool program_will_answer = dialog.raised_by_program && !state.at_work.empty();
+    if (!program_will_answer && look.last_input_at >= dialog.seen_at + kReaction)
       dialog.touched_at = std::max(dialog.touched_at, look.last_input_at);
   }
 }

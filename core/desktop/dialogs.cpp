@@ -45,7 +45,7 @@ bool is_eagle_editor(const QtWindow& window) { return contains(window.title, "EA
 Rect main_window_rect(const std::vector<Json>& windows) {
   Rect main;
   for (const Json& window : windows) {
-    if (!window_is_visible(window) || !contains(window["title"].as_text(), "Autodesk Fusion")) continue;
+    if (!window_is_visible(window) || !has_fusion_title(window)) continue;
     const Rect rect = rect_normalize(window["rect"]);
     if (rect_is_minimised(rect)) continue;
     if (rect.width * rect.height >= main.width * main.height) main = rect;
@@ -107,6 +107,7 @@ std::optional<ClassifiedWindow> classify(HandlerContext& context, const QtWindow
   return found;
 }
 
+/// `closable` is only told of the others.
 bool is_recognised(const ClassifiedWindow& window) { return !window.closable; }
 
 Json& data_of(Json& reply) {
@@ -115,14 +116,7 @@ Json& data_of(Json& reply) {
   return data;
 }
 
-Json screenshots_of(HandlerContext& context, const std::vector<ClassifiedWindow>& windows) {
-  Json paths = Json::array();
-  for (const ClassifiedWindow& window : windows)
-    if (const auto path = window.hwnd ? screenshot_window(context, *window.hwnd) : std::nullopt) paths.push_back(*path);
-  return paths;
-}
-
-/// What was open before, or is the user's, says nothing about a verb.
+/// What was open before, or is the user's, says nothing about a verb. All of them have a handle.
 std::vector<ClassifiedWindow> raised_since(HandlerContext& context, double began_at) {
   std::vector<ClassifiedWindow> dialogs = list_dialogs(context);
   std::erase_if(dialogs, [&](const ClassifiedWindow& dialog) {
@@ -138,12 +132,11 @@ std::optional<Json> modal_dialogs(HandlerContext& context, double began_at) {
   Json dialogs = Json::array();
   for (const ClassifiedWindow& window : raised_since(context, began_at)) {
     if (!is_recognised(window) || window.rect.width < 80 || window.rect.height < 50) continue;
-    Json dialog = Json::object({{"hwnd", window.hwnd.value_or(0)},
+    Json dialog = Json::object({{"hwnd", *window.hwnd},
                                 {"title", window.title},
                                 {"category", window.category},
                                 {"resolution", window.resolution}});
-    if (const auto path = window.hwnd ? screenshot_window(context, *window.hwnd) : std::nullopt)
-      dialog.set("screenshot", *path);
+    if (const auto path = screenshot_window(context, *window.hwnd)) dialog.set("screenshot", *path);
     dialogs.push_back(std::move(dialog));
   }
   if (dialogs.empty()) return std::nullopt;
@@ -260,7 +253,9 @@ void check_error_dialog(Json& reply, HandlerContext& context, double began_at) {
   if (errors.empty()) return;
 
   const ClassifiedWindow& first = errors.front();
-  const Json screenshots = screenshots_of(context, errors);
+  Json screenshots = Json::array();
+  for (const ClassifiedWindow& error : errors)
+    if (const auto path = screenshot_window(context, *error.hwnd)) screenshots.push_back(*path);
   const std::string prior = text_member(reply, "error");
   reply.set("success", false);
   reply.set("errorCode", "fusion_operation_error");

@@ -1,4 +1,4 @@
-// Noting the documents that the program opens, and closing them without losing anybody's work.
+// Closing documents without losing anybody's work, and what has to be noted for that when the program opens one.
 // A `document` here is its row in the add-in's list (open_documents.h).
 #pragma once
 

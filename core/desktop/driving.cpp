@@ -19,13 +19,13 @@ bool set_overlay(HandlerContext& context, std::int64_t hwnd, const Json& overlay
 std::int64_t window_with_badge(HandlerContext& context) {
   DesktopState& state = *context.program().desktop;
   const std::lock_guard lock(state.mutex);
-  return state.badge_on;
+  return state.window_with_badge;
 }
 
 void note_badge(HandlerContext& context, std::int64_t hwnd) {
   DesktopState& state = *context.program().desktop;
   const std::lock_guard lock(state.mutex);
-  state.badge_on = hwnd;
+  state.window_with_badge = hwnd;
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Fusion's own option files.
+// What Fusion's own option files tell: the user's modeling orientation, and a display that Fusion can't bear.
 #pragma once
 
 #include <optional>

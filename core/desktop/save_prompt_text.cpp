@@ -20,11 +20,13 @@ std::string quoted_name(std::string_view prompt) {
   std::string text = " " + std::string(prompt) + " ";
   for (const std::string_view quote : {"\u2018", "\u2019", "\u201c", "\u201d", "\""})
     text = replace_all(text, quote, "'");
-  const std::size_t first = text.find(" '") + 2;
-  std::size_t last = text.rfind('\'');
-  while (last != std::string::npos && std::isalnum(static_cast<unsigned char>(text[last + 1])))  // as in "don't"
-    last = text.rfind('\'', last - 1);
-  return first > 1 && last != std::string::npos && last > first ? text.substr(first, last - first) : "";
+  const std::size_t opening = text.find(" '");
+  if (opening == std::string::npos) return {};
+  const std::size_t first = opening + 2;
+  std::size_t closing = text.rfind('\'');
+  while (closing > first && std::isalnum(static_cast<unsigned char>(text[closing + 1])))  // as in "don't"
+    closing = text.rfind('\'', closing - 1);
+  return closing > first ? text.substr(first, closing - first) : "";
 }
 
 /// "save changes to NAME before closing?"

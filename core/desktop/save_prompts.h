@@ -17,8 +17,8 @@ class HandlerContext;
 
 struct SavePrompt {
   std::int64_t hwnd = 0;
-  std::optional<std::string>
-      button;  // the name of "Don't Save" as it stands there; none for a prompt known by its title
+  /// The name of "Don't Save" as it stands there; none for a prompt that is only known by its title.
+  std::optional<std::string> button;
   std::string text;
   std::int64_t pid = 0;  // of the Fusion that asks; 0 when the agent doesn't tell
 };

@@ -31,8 +31,7 @@ void taskbar_activity(HandlerContext& context, std::optional<double> value) {
   if (!context.program().desktop->task_on_taskbar) show_progress(context, value ? "normal" : "none", value);
 }
 
-void taskbar_flash(HandlerContext& context, bool on, double value) {
-  if (on) return taskbar_progress(context, "normal", value);
+void taskbar_clear(HandlerContext& context) {
   taskbar_progress(context, "none");
   change_button(context, "flash", "stop");
 }

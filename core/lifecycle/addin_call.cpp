@@ -14,6 +14,7 @@
 #include "core/desktop/activity.h"
 #include "core/desktop/assertions.h"
 #include "core/desktop/dialog_owner.h"
+#include "core/lifecycle/timeout_diagnosis.h"
 #include "core/system/clock.h"
 
 namespace {
@@ -62,7 +63,11 @@ constexpr const char* kSentHint =
     "read the document's state.";
 constexpr const char* kNotRunHint = "Nothing of '{}' was run: it can be posted again.";
 
-Json has_run(Fate fate) { return fate == Fate::not_run ? Json(false) : fate == Fate::unknown ? Json() : Json(true); }
+/// Null when nobody knows.
+Json has_run(Fate fate) {
+  if (fate == Fate::unknown) return {};
+  return fate != Fate::not_run;
+}
 
 /// The connection broke, as when Fusion ends or somebody stops the add-in: the command may be done all the same.
 Json tell_of_lost_answer(Json answer, Fate fate, std::string_view command) {
@@ -70,6 +75,11 @@ Json tell_of_lost_answer(Json answer, Fate fate, std::string_view command) {
   answer.set("errorCode", "addin_answer_lost");
   answer.set("_hint", fate == Fate::not_run ? fill(kNotRunHint, {command}) : kSentHint);
   return answer;
+}
+
+const char* late_command_error(Fate fate) {
+  if (fate == Fate::running) return kRunningError;
+  return fate == Fate::ended ? kEndedError : kUnknownError;
 }
 
 /// A caller posts a command again that was never run, or only reads. Another that outlasted its time would be done
@@ -82,11 +92,10 @@ Json tell_fate(Json diagnosis, Fate fate, std::string_view command, double secon
     return diagnosis;
   }
   if (addin_command(command).only_reads) return diagnosis;
-  const char* error = fate == Fate::running ? kRunningError : fate == Fate::ended ? kEndedError : kUnknownError;
-  const Json why = diagnosis["errorCode"].is_text() ? diagnosis["errorCode"] : diagnosis["error"];
+  const Json why = diagnosis_code(diagnosis);
   diagnosis.set("why", why);
   diagnosis.set("errorCode", fate == Fate::running ? "command_still_running" : "command_outlasted_its_time");
-  diagnosis.set("error", fill(error, {command, std::to_string(static_cast<int>(seconds))}));
+  diagnosis.set("error", fill(late_command_error(fate), {command, std::to_string(static_cast<int>(seconds))}));
   const bool says_again = why == Json("dialog_expired_retry");
   diagnosis.set("_hint", trim(fill("{} {}", {kSentHint, says_again ? "" : text_member(diagnosis, "_hint")})));
   return diagnosis;

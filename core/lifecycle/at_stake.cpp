@@ -11,6 +11,7 @@
 #include "core/desktop/dialog_owner.h"
 #include "core/desktop/open_documents.h"
 #include "core/desktop/windows.h"
+#include "core/lifecycle/timeout_diagnosis.h"
 #include "core/system/clock.h"
 #include "os-win/os_host.h"
 
@@ -81,8 +82,7 @@ void advise(const AtStake& stake, Json& reply) {
 
 /// A dialog waits for its answer, and not for Fusion.
 bool ends_by_itself(const Json& refusal) {
-  const Json& code = refusal["errorCode"].is_text() ? refusal["errorCode"] : refusal["error"];
-  return std::ranges::count(kBusyOrHung, code.as_text()) > 0 && refusal["blockingDialogs"].empty();
+  return std::ranges::count(kBusyOrHung, diagnosis_code(refusal).as_text()) > 0 && refusal["blockingDialogs"].empty();
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 // What would be lost if Fusion ended now. A Fusion that doesn't answer can't be asked, so this is what its add-in
-// told last and what its title shows. Every answer about such a Fusion says it, and the same advice: wait, or ask
-// the user first. Nothing that the program says may lead to unsaved work being thrown away.
+// told last and what its title shows. Every answer about such a Fusion says it; while it works or hangs, with the
+// advice to wait, or to ask the user first. Nothing that the program says may lead to unsaved work being thrown away.
 #pragma once
 
 #include <string>

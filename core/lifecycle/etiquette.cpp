@@ -20,6 +20,7 @@
 #include "core/desktop/save_prompts.h"
 #include "core/desktop/screenshots.h"
 #include "core/desktop/windows.h"
+#include "core/lifecycle/probes.h"
 #include "core/log.h"
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
@@ -53,7 +54,7 @@ constexpr const char* kCreateLog =
     "declined a standing Create-new prompt at the chokepoint (raised by a raw EDIT; Yes would fabricate an empty "
     "artifact)";
 
-/// A command on its way, as these manners see it.
+/// A command on its way.
 struct Driven {
   const std::string& command;
   const Json& args;
@@ -122,7 +123,7 @@ void report_assertions(HandlerContext& context, const Driven& driven, Json& repl
 
 void wait_for_addin(HandlerContext& context, double seconds) {
   for (const double deadline = now_secs() + seconds; now_secs() < deadline; sleep_secs(3))
-    if (addin_probe(context, "get_app_state", Json::object(), 6)["success"].is_true()) return;
+    if (addin_carries_out_commands(context)) return;
 }
 
 Json take_thumbnail(HandlerContext& context, const Json& args, std::string_view title) {

@@ -1,6 +1,6 @@
-// Good manners around add-in commands that open or change windows. Before one,
-// the taskbar shows that an agent drives Fusion; after it, the prompts that it
-// left behind are answered, and the caller learns what happened around it.
+// What is done around an add-in command that opens or changes windows, for the person who sits there. Before it, the
+// taskbar shows that an agent drives Fusion; after it, the prompts that it left behind are answered, and the caller
+// learns what happened meanwhile. Fusion comes to the front only when the user asked to watch.
 #pragma once
 
 #include <functional>

@@ -9,7 +9,7 @@
 #include "core/channels/addin_client.h"
 #include "core/context.h"
 #include "core/desktop/windows.h"
-#include "core/lifecycle/kill.h"
+#include "core/lifecycle/fusion_processes.h"
 #include "core/lifecycle/start.h"
 #include "core/lifecycle/state.h"
 #include "core/system/clock.h"
@@ -73,7 +73,7 @@ Suspects find_suspects(HandlerContext& context) {
   const Pids pids = context.host().fusion_pids();
   for (const std::uint32_t pid : pids) {
     std::vector<Json> windows = own;
-    if (pids.size() > 1) std::erase_if(windows, [&](const Json& window) { return !(window["pid"] == Json(pid)); });
+    if (pids.size() > 1) std::erase_if(windows, [&](const Json& window) { return window["pid"] != Json(pid); });
     const std::optional<std::int64_t> main = fusion_windows_in(windows).main;
     const bool hung = main && context.host().window_is_hung(*main);
     const bool ghost = !ghost_window_hwnds(desktop, titles_of(windows)).empty();

@@ -87,7 +87,7 @@ void heal(HandlerContext& context, ReadinessFacts& facts) {
 /// work, the sidecar neither, so it is killed only where the policy gives work up.
 bool end_through_sidecar(HandlerContext& context, bool may_kill) {
   if (!ask_sidecar(context, "stop")["success"].is_false()) return true;
-  return may_kill && restart_policy(context.settings_dir()) == "force" &&
+  return may_kill && restart_policy(context.settings_dir()) == RestartPolicy::force &&
          ask_sidecar(context, "kill")["success"].is_true();
 }
 

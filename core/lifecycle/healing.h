@@ -1,6 +1,6 @@
-// fusion_readiness with what it sets right on the way: crash reports, an offered
-// update, a launch whose add-in never came up. The sidecar carries these out;
-// without one, the answer only tells what it sees.
+// Answers fusion_readiness, and sets right on the way what keeps Fusion from being ready: it closes crash reports,
+// takes an offered update, and restarts a Fusion whose add-in never came up. The sidecar (core/channels/sidecar.h)
+// carries these out; without one, the answer only tells what is to be seen.
 #pragma once
 
 #include "core/base/json.h"

@@ -53,8 +53,12 @@ constexpr const char* kRestartId = "restart";
 constexpr const char* kRestartButton = "End and restart Fusion";
 
 bool may_restart(HandlerContext& context) {
-  const std::string policy = restart_policy(context.settings_dir());
-  return policy == "force" || (policy == "auto" && nothing_is_at_stake(context));
+  switch (restart_policy(context.settings_dir())) {
+    case RestartPolicy::force: return true;
+    case RestartPolicy::automatic: return nothing_is_at_stake(context);
+    case RestartPolicy::ask: break;
+  }
+  return false;
 }
 
 void restart(HandlerContext& context, const Json& verdict) {

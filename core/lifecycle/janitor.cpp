@@ -34,15 +34,10 @@ constexpr double kBadgeStaysFor = 300;
 constexpr int kDocumentSeconds = 60;
 constexpr double kLeftAlone = 600;
 
-/// A minimised window has only the size of its icon.
-bool main_is_minimised(const FusionWindows& fusion) {
-  return std::any_of(fusion.windows.begin(), fusion.windows.end(), [&](const Json& window) {
-    return window_handle(window) == fusion.main && window["minimized"].is_true();
-  });
-}
-
 void size_main_window(HandlerContext& context, const FusionWindows& fusion) {
-  if (!fusion.main || main_is_minimised(fusion) || !pref_default_on(context.settings_dir(), "sizeFusionWindow")) return;
+  // A minimised window has only the size of its icon.
+  const bool has_size = fusion.main && !main_window(fusion)["minimized"].is_true();
+  if (!has_size || !pref_default_on(context.settings_dir(), "sizeFusionWindow")) return;
   const Json outcome = size_window_on_sweep(context, fusion);
   if (outcome["sized"].is_true()) log_line("window sized on sweep: " + text_member(outcome, "why"));
 }
@@ -156,7 +151,8 @@ void janitor_sweep(HandlerContext& context, JanitorState& state) {
 }
 
 void janitor_loop(const std::shared_ptr<Program>& program) {
-  for (JanitorState state;;) {
+  JanitorState state;
+  while (true) {
     sleep_secs(kSweepEvery);
     HandlerContext context(program);
     // Past the gates and the etiquette: nobody drives Fusion here, and nothing may be started for it.

@@ -1,6 +1,6 @@
-// Keeps the user's Fusion tidy without being asked: every 20 seconds it looks for
-// what this program, or a crash, left lying about. Each step waits until nobody is
-// disturbed by it, and touches only what is Fusion's and the program's own.
+// Tidies Fusion up without being asked: every 20 seconds it closes scratch documents, stray prompts and crash reports
+// that this program or a crash has left open, takes an offered update, and grows a window that is too small. Each step
+// waits until nobody is disturbed by it, and touches only what is Fusion's and the program's own.
 #pragma once
 
 #include <memory>

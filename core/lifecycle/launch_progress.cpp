@@ -19,7 +19,7 @@
 namespace {
 
 double expected_launch_seconds(const std::filesystem::path& settings_dir) {
-  const double median = (timing_stats(timings_load(settings_dir), "launch", "cold"))["p50"].as_double();
+  const double median = cold_launch_stats(settings_dir)["p50"].as_double();
   return median > 0 ? median : kTypicalLaunchSeconds;
 }
 
@@ -37,7 +37,7 @@ LaunchTimes times_of_launch(HandlerContext& context) {
 void follow_launch(HandlerContext& context) {
   const LaunchTimes launch = times_of_launch(context);
   while (now_secs() < launch.deadline) {
-    if (addin_app_state_quick(context, 1)) {
+    if (addin_carries_out_commands(context)) {
       taskbar_progress(context, "normal", 100);
       sleep_secs(1);
       return;
@@ -51,6 +51,10 @@ void follow_launch(HandlerContext& context) {
 }
 
 }  // namespace
+
+Json cold_launch_stats(const std::filesystem::path& settings_dir) {
+  return timing_stats(timings_load(settings_dir), "launch", "cold");
+}
 
 Json launch_timing_stats(const std::filesystem::path& settings_dir) {
   return timing_entry_stats(timings_load(settings_dir))["launch"];
@@ -88,13 +92,13 @@ std::optional<double> fusion_starting_since(HandlerContext& context) {
   if (!started_at) return std::nullopt;
   const std::chrono::duration<double> real_age = std::filesystem::file_time_type::clock::now() - *started_at;
   const double age = real_age.count() / real_seconds(1);
-  const Json stats = timing_stats(timings_load(context.settings_dir()), "launch", "cold");
-  return age < longest_launch(stats) ? std::optional(now_secs() - age) : std::nullopt;
+  return age < longest_launch(cold_launch_stats(context.settings_dir())) ? std::optional(now_secs() - age)
+                                                                         : std::nullopt;
 }
 
 void wait_for_launch(HandlerContext& context) {
   const double deadline = times_of_launch(context).deadline;
-  while (now_secs() < deadline && !addin_app_state_quick(context, 1)) sleep_secs(2);
+  while (now_secs() < deadline && !addin_carries_out_commands(context)) sleep_secs(2);
 }
 
 void show_launch_progress(HandlerContext& context) {

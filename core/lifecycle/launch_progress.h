@@ -10,6 +10,8 @@
 
 class HandlerContext;
 
+/// {p50, p90, count} of the cold launches on this machine.
+Json cold_launch_stats(const std::filesystem::path& settings_dir);
 /// {"cold": {p50, p90, count, lastAt}, "warm": ...}; null without earlier launches.
 Json launch_timing_stats(const std::filesystem::path& settings_dir);
 /// "on this machine Fusion starts in cold 48s, warm 3s (measured)"

@@ -38,7 +38,6 @@
 namespace {
 
 constexpr double kBetweenAutomaticRestarts = 240;
-constexpr double kMainThreadSeconds = 6;
 constexpr double kAnswerSeconds = 15;  // for telling that Fusion is still starting
 constexpr double kLongestStart = 3600;
 constexpr double kLongCommand = 10;
@@ -114,7 +113,7 @@ Json not_running() {
 bool is_coming_up(HandlerContext& context) {
   for (int look = 0; look < 2; ++look) {
     sleep_secs(1.5);
-    if (fusion_is_running(context) || fusion_windows(context).main || addin_health_probe(context, 0.5)) return true;
+    if (fusion_is_running(context) || fusion_windows(context).main || addin_health(context, 1.5)) return true;
   }
   return false;
 }
@@ -208,7 +207,7 @@ DialogCheck clear_dialogs(HandlerContext& context, const std::string& command) {
 }
 
 /// A progress window goes by itself.
-bool asks_something(const Json& dialog) { return !(dialog["buttons"] == Json::array({"Cancel"})); }
+bool asks_something(const Json& dialog) { return dialog["buttons"] != Json::array({"Cancel"}); }
 
 /// A command that runs for long may wait behind a dialog, and whoever waits for it would do so for ever.
 Refusal check_running_command(HandlerContext& context, const std::string& command, const Json& status) {
@@ -226,8 +225,7 @@ Refusal check_main_thread(HandlerContext& context, const std::string& command) {
   const WindowList fusion = list_fusion_windows(context);
   note_dialogs(context, fusion);
   if (fusion_qt_windows(fusion.windows).empty() && list_win32_dialogs(fusion.windows).empty()) return std::nullopt;
-  if (addin_probe(context, "get_app_state", Json::object(), kMainThreadSeconds)["success"].is_true())
-    return std::nullopt;
+  if (addin_carries_out_commands(context)) return std::nullopt;
   if (addin_health_get(context, 2).value_or(Json())["main_thread"] != Json("blocked")) return std::nullopt;
   return clear_dialogs(context, command).refusal;
 }
@@ -235,7 +233,7 @@ Refusal check_main_thread(HandlerContext& context, const std::string& command) {
 // Fusion runs without its add-in
 
 Json still_starting(HandlerContext& context, const std::string& command, double since) {
-  const Json stats = timing_stats(timings_load(context.settings_dir()), "launch", "cold");
+  const Json stats = cold_launch_stats(context.settings_dir());
   return Json::object({{"success", false},
                        {"errorCode", "fusion_starting"},
                        {"hostResponding", true},
@@ -291,7 +289,7 @@ std::optional<Json> addin_preflight_gate(HandlerContext& context, const std::str
     return dialogs.refusal;
   const auto evidence = addin_alive_evidence(context, context.host().fusion_pids());
   // Looking for hangs and dialogs takes time, in which the add-in may have come up.
-  if (addin_health_probe(context)) return std::nullopt;
+  if (addin_health(context, 1)) return std::nullopt;
   if (evidence) return addin_busy_reply(context, command, *evidence);
   if (const auto since = fusion_starting_since(context)) return still_starting(context, command, *since);
   return addin_missing(context);

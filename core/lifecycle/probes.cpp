@@ -32,13 +32,9 @@ bool is_time_for_a_note(LifecycleState& state) {
 
 bool fusion_is_running(HandlerContext& context) { return !context.host().fusion_pids().empty(); }
 
-bool addin_health_probe(HandlerContext& context, double extra_seconds) {
-  return addin_health(context, 1 + extra_seconds);
-}
-
 bool addin_health_wait(HandlerContext& context, int attempts) {
   for (int i = 0; i < attempts; ++i) {
-    if (addin_health_probe(context)) return true;
+    if (addin_health(context, 1)) return true;
     sleep_secs(1);
   }
   return false;
@@ -49,15 +45,17 @@ std::optional<Json> addin_busy_status(HandlerContext& context) {
   return status && (*status)["busy"].is_true() ? status : std::nullopt;
 }
 
-bool addin_app_state_streak(HandlerContext& context, int count, double pause_seconds) {
-  for (int i = 0; i < count; ++i) {
+bool addin_carries_out_commands(HandlerContext& context) {
+  return addin_probe(context, "get_app_state", Json::object(), 6)["success"].is_true();
+}
+
+bool addin_keeps_working(HandlerContext& context, int times, double pause_seconds) {
+  for (int i = 0; i < times; ++i) {
     if (i > 0) sleep_secs(pause_seconds);
-    if (!addin_probe(context, "get_app_state", Json::object(), 6)["success"].is_true()) return false;
+    if (!addin_carries_out_commands(context)) return false;
   }
   return true;
 }
-
-bool addin_app_state_quick(HandlerContext& context, int count) { return addin_app_state_streak(context, count, 1.5); }
 
 Json addin_busy_reply(HandlerContext& context, std::string_view refused_command, const Json& evidence) {
   if (is_time_for_a_note(*context.program().lifecycle))

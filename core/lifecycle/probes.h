@@ -13,15 +13,14 @@ class HandlerContext;
 
 bool fusion_is_running(HandlerContext& context);
 
-/// One look at /health that takes a second, or `extra_seconds` more.
-bool addin_health_probe(HandlerContext& context, double extra_seconds = 0);
-/// That many looks, a second apart; true at the first answer.
+/// Looks at the add-in's /health that many times, a second apart; true at the first answer.
 bool addin_health_wait(HandlerContext& context, int attempts);
 /// The add-in's status, only when it says that it is busy.
 std::optional<Json> addin_busy_status(HandlerContext& context);
-/// Whether the add-in carries out a command that many times in a row.
-bool addin_app_state_streak(HandlerContext& context, int count, double pause_seconds);
-bool addin_app_state_quick(HandlerContext& context, int count);
+/// Whether the add-in carries out a command, which its server may not although it answers.
+bool addin_carries_out_commands(HandlerContext& context);
+/// Whether it does so that many times in a row.
+bool addin_keeps_working(HandlerContext& context, int times, double pause_seconds);
 
 /// The refusal of a command while the add-in is loaded but silent; `evidence` is
 /// what `addin_alive_evidence` gave.

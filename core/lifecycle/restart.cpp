@@ -18,6 +18,7 @@
 #include "core/desktop/document_closing.h"
 #include "core/desktop/open_documents.h"
 #include "core/desktop/windows.h"
+#include "core/lifecycle/fusion_processes.h"
 #include "core/lifecycle/kill.h"
 #include "core/lifecycle/launch_progress.h"
 #include "core/lifecycle/probes.h"
@@ -81,17 +82,17 @@ constexpr double kSaveSeconds = 300, kAskSeconds = 10;
 constexpr std::size_t kReasonLength = 200;
 
 /// Held for as long as a restart runs.
-class Turn {
+class UnderWay {
  public:
   /// Null while another restart runs.
-  static std::shared_ptr<Turn> take(HandlerContext& context) {
+  static std::shared_ptr<UnderWay> begin(HandlerContext& context) {
     if (context.program().lifecycle->restarting.exchange(true)) return nullptr;
-    return std::shared_ptr<Turn>(new Turn(context.program_pointer()));
+    return std::shared_ptr<UnderWay>(new UnderWay(context.program_pointer()));
   }
-  ~Turn() { program_->lifecycle->restarting = false; }
+  ~UnderWay() { program_->lifecycle->restarting = false; }
 
  private:
-  explicit Turn(std::shared_ptr<Program> program) : program_(std::move(program)) {}
+  explicit UnderWay(std::shared_ptr<Program> program) : program_(std::move(program)) {}
   std::shared_ptr<Program> program_;
 };
 
@@ -107,8 +108,9 @@ class Restart {
       : context_(context),
         args_(args),
         policy_(restart_policy(context.settings_dir())),
-        force_(policy_ == "force"),
-        auto_(args["auto"].is_true() || force_ || policy_ == "auto") {}
+        policy_text_(restart_policy_text(context.settings_dir())),
+        force_(policy_ == RestartPolicy::force),
+        auto_(args["auto"].is_true() || policy_ != RestartPolicy::ask) {}
 
   Json run() {
     const bool saves = !args_["save"].is_false();
@@ -133,13 +135,6 @@ class Restart {
   void step(const char* name, std::initializer_list<Json::Member> more) {
     Json entry = Json::object({{"step", name}});
     steps_.push_back(entry.merge(Json::object(more)));
-  }
-
-  bool has_step(const char* name, bool only_successful) const {
-    const auto& steps = steps_.items();
-    return std::any_of(steps.begin(), steps.end(), [&](const Json& entry) {
-      return entry["step"] == Json(name) && (!only_successful || entry["ok"].is_true());
-    });
   }
 
   /// What the user will look for afterwards. Without the add-in, only the title tells of a document: the one in front.
@@ -176,13 +171,15 @@ class Restart {
       sleep_secs(5);
       answer = save_all();
     }
-    const bool saved = answer["success"].is_true();
+    saved_all_ = answer["success"].is_true();
     const Json& data = answer["data"];
-    step("save",
-         {{"ok", saved}, {"saved", data["saved"]}, {"closed", data["closed"]}, {"wouldPrompt", data["wouldPrompt"]}});
+    step("save", {{"ok", saved_all_},
+                  {"saved", data["saved"]},
+                  {"closed", data["closed"]},
+                  {"wouldPrompt", data["wouldPrompt"]}});
     closed_some_ = !data["closed"].empty();
     if (auto refusal = decide_on_never_saved(text_items(data["wouldPrompt"]))) return refusal;
-    return saved ? std::nullopt : decide_without_saving(answer);
+    return saved_all_ ? std::nullopt : decide_without_saving(answer);
   }
 
   /// The program's own scratch isn't among them.
@@ -191,7 +188,7 @@ class Restart {
     if (!force_) return refuse_never_saved(names);
     discarded_ = names;
     ledger_append(context_.settings_dir(), "restart_discarded_unsaved", Json::object({{"docs", names}}));
-    step("discard-under-auto-policy", {{"docs", names}});
+    step("discard-under-auto-policy", {{"docs", names}});  // known by that name, though only "force" leads here
     ending_ = Ending::kill;
     return std::nullopt;
   }
@@ -227,6 +224,7 @@ class Restart {
       }
     }
     const Json killed = kill_fusion(context_, fusion_);
+    killed_ = true;
     step("kill", {{"ok", killed["success"].as_bool(true)}});
     if (killed["errorCode"] == Json(kNotCopied)) return refuse_not_stopped(killed);
     for (const std::string& lost : text_items(killed["unsavedDocumentNames"]))
@@ -239,7 +237,7 @@ class Restart {
     const Json started = handle_start(context_);
     step("start", {{"ok", started["success"].is_true()}});
     if (started["stillLaunching"].is_true()) wait_for_launch(context_);
-    const bool ready = addin_app_state_streak(context_, 6, 5);
+    const bool ready = addin_keeps_working(context_, 6, 5);
     if (auto_) note_automatic_restart(ready);
     tell_user_what_was_open();
     return Json::object({{"success", ready},
@@ -257,15 +255,16 @@ class Restart {
 
   void note_automatic_restart(bool ready) const {
     const std::string why = text_arg(args_, "why", "to load the Zurn add-in");
-    const char* saved = has_step("save", true) ? kSavedFirst : has_step("kill", false) ? kForceClosed : kClosedGently;
+    const char* closed = killed_ ? kForceClosed : kClosedGently;
     const std::string lost =
         discarded_.empty() ? "" : fill("Discarded never-saved documents: {}. ", {join(discarded_, ", ")});
-    ledger_append(context_.settings_dir(), "auto_restart_done",
-                  Json::object({{"ready", ready},
-                                {"why", why},
-                                {"steps", steps_},
-                                {"discarded", discarded_},
-                                {"summary", fill(kSummary, {why, policy_, saved, lost})}}));
+    ledger_append(
+        context_.settings_dir(), "auto_restart_done",
+        Json::object({{"ready", ready},
+                      {"why", why},
+                      {"steps", steps_},
+                      {"discarded", discarded_},
+                      {"summary", fill(kSummary, {why, policy_text_, saved_all_ ? kSavedFirst : closed, lost})}}));
   }
 
   // Refusals: Fusion stays as it is
@@ -317,13 +316,14 @@ class Restart {
 
   HandlerContext& context_;
   const Json& args_;
-  const std::string policy_;
-  const bool force_;
-  const bool auto_;
+  const RestartPolicy policy_;
+  const std::string policy_text_;
+  const bool force_;  // unsaved work may go
+  const bool auto_;   // goes on where nothing can be saved first, and notes it when it refuses
   const double began_at_ = now_secs();
   const FusionProcesses fusion_ = fusion_processes(context_);
   Ending ending_ = Ending::close;
-  bool closed_some_ = false;
+  bool saved_all_ = false, closed_some_ = false, killed_ = false;
   Json steps_ = Json::array();
   std::vector<std::string> discarded_;
   std::vector<std::string> were_open_;  // and are saved
@@ -347,9 +347,9 @@ Json restart_and_remember(HandlerContext& context, const Json& args) {
 }
 
 bool restart_in_background(HandlerContext& context, const Json& args, const char* log_text) {
-  const std::shared_ptr<Turn> turn = Turn::take(context);
-  if (!turn) return false;
-  in_background("restart", [own = context, args, log_text, turn]() mutable {
+  const std::shared_ptr<UnderWay> under_way = UnderWay::begin(context);
+  if (!under_way) return false;
+  in_background("restart", [own = context, args, log_text, under_way]() mutable {
     log_line(fill(log_text, {json_text(outcome_of(restart_and_remember(own, args)))}));
   });
   return true;
@@ -371,8 +371,8 @@ Json handle_restart_for_addin(const Json& args, HandlerContext& context) {
     if (auto refusal = refuse_to_close_behind("fusion_restart_for_addin", detect_blocking_dialogs(context), context))
       return *std::move(refusal);
   if (args["wait"].is_true() || args["_sync"].is_true()) {
-    const std::shared_ptr<Turn> turn = Turn::take(context);
-    return turn ? restart_and_remember(context, args) : already_restarting();
+    const std::shared_ptr<UnderWay> under_way = UnderWay::begin(context);
+    return under_way ? restart_and_remember(context, args) : already_restarting();
   }
   if (!restart_in_background(context, args, "async restart_for_addin finished: {}")) return already_restarting();
   return Json::object({{"success", true},

@@ -86,23 +86,25 @@ bool disturbs_nobody(HandlerContext& context, const Json& info, const Names& use
   return info["documentsKnown"].is_true() && users.empty() && !context.host().user_works_in_fusion(kAtWorkSeconds);
 }
 
-void decide_by_policy(HandlerContext& context, Names& users, Json& info) {
-  const std::string policy = restart_policy(context.settings_dir());
+/// A restart that disturbs nobody needs no policy; where it would, only "force" allows it.
+void decide_on_restart(HandlerContext& context, Names& users, Json& info) {
+  const RestartPolicy policy = restart_policy(context.settings_dir());
   const bool only_one = !refuse_beside_second_fusion(context);
+  const bool forced = only_one && policy == RestartPolicy::force;
   const bool disturbs_none = only_one && disturbs_nobody(context, info, users);
-  info.set("autoRestart", disturbs_none);
   const bool declined = auto_restart_declined_recently(context.settings_dir());
-  info.set("restartPolicy", policy);
+  info.set("autoRestart", forced || disturbs_none);
+  info.set("restartPolicy", restart_policy_text(context.settings_dir()));
   if (declined) info.set("autoRestartDeclinedRecently", true);
-  if (policy == "force" && !users.empty()) {
+  if (policy == RestartPolicy::force && !users.empty()) {
     info.set("userUnsavedIgnored", users);
     info.set("userUnsaved", Json::array());
     users.clear();
   }
-  const bool may_restart = (policy == "force" && only_one) || (policy == "auto" && disturbs_none && !declined);
-  if (!may_restart) return;
-  info.set("autoRestart", true);
-  info.set("userMessage", policy == "force" ? kForceMessage : kAutoMessage);
+  if (forced)
+    info.set("userMessage", kForceMessage);
+  else if (policy == RestartPolicy::automatic && disturbs_none && !declined)
+    info.set("userMessage", kAutoMessage);
 }
 
 std::string notice_text(const Names& users, const Json& info) {
@@ -146,7 +148,7 @@ Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCa
                             {"openDocuments", nullptr},
                             {"unsavedDocuments", nullptr}});
   Names users = documents ? describe_documents(*documents, info) : Names();
-  decide_by_policy(context, users, info);
+  decide_on_restart(context, users, info);
   if (args["userDecides"].is_true()) info.merge(Json::object({{"autoRestart", false}, {"userMessage", question}}));
   if (!args["fireToast"].is_false() && !info["autoRestart"].is_true())
     info.set("toast", ask_user(context,

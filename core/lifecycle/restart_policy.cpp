@@ -29,7 +29,13 @@ constexpr const char* kHeldHint =
 
 }  // namespace
 
-std::string restart_policy(const fs::path& settings_dir) {
+RestartPolicy restart_policy(const fs::path& settings_dir) {
+  const std::string text = restart_policy_text(settings_dir);
+  if (text == "force") return RestartPolicy::force;
+  return text == "auto" ? RestartPolicy::automatic : RestartPolicy::ask;
+}
+
+std::string restart_policy_text(const fs::path& settings_dir) {
   const std::string variable = environment("ZURN_FUSION_RESTART_POLICY");
   const std::string_view wanted = is_utf8(variable) ? trim(variable) : "";
   if (!wanted.empty()) return lower(wanted);
@@ -59,7 +65,7 @@ bool user_holds_restart(const fs::path& settings_dir) {
 }
 
 bool user_owns_restart(HandlerContext& context) {
-  if (user_holds_restart(context.settings_dir()) && !addin_app_state_quick(context, 1)) return true;
+  if (user_holds_restart(context.settings_dir()) && !addin_carries_out_commands(context)) return true;
   remove_entry(context.settings_dir() / kHoldFile);
   return false;
 }

@@ -1,4 +1,5 @@
-// Who may restart Fusion, and what the user has said about it.
+// May Fusion be restarted with unsaved work in it? Only under `RestartPolicy::force`: whatever ends Fusion for another
+// reason than that somebody asked for it looks here. The user may also have kept the restart for himself.
 #pragma once
 
 #include <filesystem>
@@ -9,12 +10,17 @@
 
 class HandlerContext;
 
-/// From ZURN_FUSION_RESTART_POLICY, else the preference "restartPolicy". "force":
-/// only agents work here, so unsaved work may go. "auto": the program restarts
-/// Fusion by itself where nobody loses anything. Other texts mean neither.
-std::string restart_policy(const std::filesystem::path& settings_dir);
+/// As set in ZURN_FUSION_RESTART_POLICY, else in the preference "restartPolicy".
+enum class RestartPolicy {
+  ask,        // any other text: the user decides, also about a hung Fusion
+  automatic,  // "auto", or nothing is set: the program restarts Fusion by itself where nobody loses anything
+  force,      // "force": only agents work here, so unsaved work may go
+};
+RestartPolicy restart_policy(const std::filesystem::path& settings_dir);
+/// The same as it was written, in lower case, for answers and records.
+std::string restart_policy_text(const std::filesystem::path& settings_dir);
 
-/// Notes that an automatic restart refused, so that it isn't tried again at once.
+/// Notes that a restart by the program itself was refused, and why. Whoever asks about the add-in is told.
 void record_auto_restart_declined(const std::filesystem::path& settings_dir, const Json& why);
 /// For half an hour.
 bool auto_restart_declined_recently(const std::filesystem::path& settings_dir);

@@ -17,8 +17,8 @@
 #include "core/desktop/dialog_rules.h"
 #include "core/desktop/dialogs.h"
 #include "core/lifecycle/at_stake.h"
+#include "core/lifecycle/fusion_processes.h"
 #include "core/lifecycle/installation.h"
-#include "core/lifecycle/kill.h"
 #include "core/lifecycle/launch_progress.h"
 #include "core/lifecycle/probes.h"
 #include "core/lifecycle/restart_policy.h"
@@ -152,7 +152,7 @@ std::optional<Json> end_fusion_without_addin(HandlerContext& context) {
   const Stop stop = stop_fusion(context, Json::object({{"skipCleanClose", true}, {"closeTimeoutSec", 60}}));
   if (stop.outcome == StopOutcome::stopped || stop.outcome == StopOutcome::not_running)
     see_fusion_end(context, processes);
-  else if (stop.nothing_at_risk || restart_policy(context.settings_dir()) == "force")
+  else if (stop.nothing_at_risk || restart_policy(context.settings_dir()) == RestartPolicy::force)
     end_processes(context, processes);
   else
     return marked_warm(stop.reply);
@@ -258,7 +258,7 @@ ReadyWait wait_until_ready(HandlerContext& context, double deadline) {
   while (now_secs() < deadline) {
     // While a dialog is up, the add-in can't answer.
     const bool blocked = fusion_windows(context).popup.has_value();
-    if (!blocked && addin_health_probe(context, 0.5) && addin_app_state_quick(context, 2)) {
+    if (!blocked && addin_health(context, 1.5) && addin_keeps_working(context, 2, 1.5)) {
       wait.ready = true;
       break;
     }
@@ -287,7 +287,7 @@ Json cold_ready(HandlerContext& context, const Start& start, const RecoveryReloc
                 bool recovery_dismissed) {
   size_window(context);
   recovery_dismissed |= handle_dismiss_recovery(context, 5).dismissed;
-  const bool answers = addin_app_state_quick(context, 1);
+  const bool answers = addin_carries_out_commands(context);
   timing_record(context.settings_dir(), "launch", now_secs() - start.at, "cold");
   (void)prefs_set(context.settings_dir(), "launchStartedAt", nullptr);
   return Json::object({{"success", true},
@@ -311,7 +311,7 @@ std::string still_launching_hint(HandlerContext& context, bool measured, const J
 }
 
 Json still_launching(HandlerContext& context, const Start& start, const RecoveryRelocation& recovery) {
-  const Json stats = timing_stats(timings_load(context.settings_dir()), "launch", "cold");
+  const Json stats = cold_launch_stats(context.settings_dir());
   const Json progress =
       launch_progress(stats, start.at, now_secs(), "Fusion is starting - waiting for the Zurn add-in to serve");
   if (shows_taskbar_progress(context.settings_dir())) show_launch_progress(context);
@@ -362,7 +362,7 @@ Json handle_start(HandlerContext& context) {
     if (auto reply = warm_start(context, start)) {
       const bool busy = (*reply)["errorCode"] == Json("fusion_addin_busy");
       // Its server answers whatever holds up the main thread.
-      if (busy || ((*reply)["success"].is_true() && !addin_app_state_quick(context, 1)))
+      if (busy || ((*reply)["success"].is_true() && !addin_carries_out_commands(context)))
         advise_to_wait(context, *reply);
       return *std::move(reply);
     }

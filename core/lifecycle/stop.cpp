@@ -19,10 +19,10 @@
 #include "core/desktop/save_prompts.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/at_stake.h"
-#include "core/lifecycle/kill.h"
+#include "core/lifecycle/clean_close.h"
+#include "core/lifecycle/fusion_processes.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
-#include "os-win/os_host.h"
 
 namespace {
 
@@ -87,8 +87,7 @@ MainWindows fusion_main_windows(HandlerContext& context) {
   const WindowList list = list_fusion_windows(context);
   MainWindows main{{}, list.error};
   for (const Json& window : list.windows)
-    if (const auto hwnd = window_handle(window);
-        hwnd && window_is_visible(window) && contains(window["title"].as_text(), "Autodesk Fusion"))
+    if (const auto hwnd = window_handle(window); hwnd && window_is_visible(window) && has_fusion_title(window))
       main.windows.push_back({*hwnd, window["title"].as_text(), window["pid"].as_int()});
   return main;
 }
@@ -176,9 +175,8 @@ bool only_own_documents_changed(HandlerContext& context, const std::vector<MainW
 bool has_no_window_for_certain(HandlerContext& context) {
   const WindowList desktop = list_desktop_windows(context), own = list_fusion_windows(context);
   return !desktop.windows.empty() && !fusion_windows_in(desktop.windows).main && !own.error &&
-         std::ranges::none_of(own.windows, [](const Json& window) {
-           return window_is_visible(window) || contains(window["title"].as_text(), "Autodesk Fusion");
-         });
+         std::ranges::none_of(own.windows,
+                              [](const Json& window) { return window_is_visible(window) || has_fusion_title(window); });
 }
 
 /// `no_work`: the add-in has told that no document holds any.
@@ -256,18 +254,18 @@ Stop stuck(HandlerContext& context, const Closing& windows, bool no_work) {
   return {StopOutcome::stuck, std::move(reply), own_only};
 }
 
-Stop stopped(HandlerContext& context, const Closing& windows, const CleanClose& documents,
+Stop stopped(HandlerContext& context, const Closing& windows, const std::vector<std::string>& documents,
              const FusionProcesses& processes) {
   wait_for_end(context, processes, 5);
   context.forget_fusion_pids();
   bridge_docs_follow(context.settings_dir(), {});
   const std::string count = std::to_string(windows.closed.size());
-  return {StopOutcome::stopped,
-          Json::object({{"success", true},
-                        {"output",
-                         fill("Fusion 360 stopped gracefully ({} window{}); {} document(s) closed cleanly first.",
-                              {count, windows.closed.size() == 1 ? "" : "s", std::to_string(documents.closed.size())})},
-                        {"data", Json::object({{"documentsClosed", documents.closed}})}})};
+  return {
+      StopOutcome::stopped,
+      Json::object({{"success", true},
+                    {"output", fill("Fusion 360 stopped gracefully ({} window{}); {} document(s) closed cleanly first.",
+                                    {count, windows.closed.size() == 1 ? "" : "s", std::to_string(documents.size())})},
+                    {"data", Json::object({{"documentsClosed", documents}})}})};
 }
 
 /// "5 min" counts as missing.
@@ -290,13 +288,17 @@ std::optional<Json> refuse_beside_second_fusion(HandlerContext& context) {
   return failure("two_fusions", fill(kTwoFusionsError, {join(shown, "; ")}), kTwoFusionsHint);
 }
 
-std::optional<Json> refuse_to_close_behind(std::string_view verb, std::vector<Json> dialogs, HandlerContext& context) {
-  const auto offers =
-      std::ranges::partition(dialogs, [](const Json& dialog) { return dialog["category"] != Json("update_nag"); });
-  const std::vector<Json> updates(offers.begin(), offers.end());
-  dialogs.erase(offers.begin(), offers.end());
-  if (auto refusal = refuse_behind_users_dialog(verb, dialogs)) return refusal;
-  for (const Json& update : updates) request_close(context, update["hwnd"].as_int());
+std::optional<Json> refuse_to_close_behind(std::string_view verb, const std::vector<Json>& dialogs,
+                                           HandlerContext& context) {
+  std::vector<Json> offers, others;
+  for (const Json& dialog : dialogs) {
+    if (dialog["category"] == Json("update_nag"))
+      offers.push_back(dialog);
+    else
+      others.push_back(dialog);
+  }
+  if (auto refusal = refuse_behind_users_dialog(verb, others)) return refusal;
+  for (const Json& offer : offers) request_close(context, offer["hwnd"].as_int());
   return std::nullopt;
 }
 
@@ -312,9 +314,9 @@ Stop stop_fusion(HandlerContext& context, const Json& args) {
   if (is_known)
     if (auto refusal = refuse_as_a_whole(context, documents)) return *std::move(refusal);
   const FusionProcesses processes = fusion_processes(context);
-  CleanClose closed;
+  std::vector<std::string> closed;
   if (!args["skipCleanClose"].is_true()) closed = close_documents_cleanly(context);
-  if (!closed.closed.empty()) sleep_secs(0.5);
+  if (!closed.empty()) sleep_secs(0.5);
 
   const MainWindows main = fusion_main_windows(context);
   if (main.windows.empty()) return nothing_to_close(context, main, is_known);

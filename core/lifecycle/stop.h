@@ -1,7 +1,7 @@
 // Closing Fusion the way a person does: documents first, then its windows, and neither
-// while it is known that something would have to stay open. It
-// never ends Fusion by force, and a save prompt for anybody's unsaved work is
-// cancelled, so nothing is saved, discarded or lost.
+// while it is known that something would have to stay open. Fusion is never ended by
+// force here, and a save prompt for anybody's unsaved work is cancelled, so nothing is
+// saved, discarded or lost.
 #pragma once
 
 #include <optional>
@@ -35,6 +35,7 @@ Stop stop_fusion(HandlerContext& context, const Json& args = Json::object());
 std::optional<Json> refuse_beside_second_fusion(HandlerContext& context);
 /// For whoever was asked to close Fusion: the refusal while the user is in one of the open `dialogs`. But an offer of
 /// an update is nobody's work, and is made again: it is closed.
-std::optional<Json> refuse_to_close_behind(std::string_view verb, std::vector<Json> dialogs, HandlerContext& context);
+std::optional<Json> refuse_to_close_behind(std::string_view verb, const std::vector<Json>& dialogs,
+                                           HandlerContext& context);
 /// Answers fusion_stop.
 Json handle_stop(const Json& args, HandlerContext& context);

@@ -1,7 +1,6 @@
 #include "core/lifecycle/timeout_diagnosis.h"
 
 #include <algorithm>
-#include <optional>
 #include <vector>
 
 #include "core/base/members.h"
@@ -12,7 +11,6 @@
 #include "core/desktop/assertions.h"
 #include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/dialog_closing.h"
-#include "core/desktop/dialogs.h"
 #include "core/desktop/screenshots.h"
 #include "core/lifecycle/hung_fusion.h"
 #include "core/lifecycle/probes.h"
@@ -53,6 +51,7 @@ constexpr const char* kQueuedHint =
     "some surfaces genuinely take minutes (a staged first-open has measured 546s here). WAIT and re-poll - "
     "fusion_state answers while the add-in is busy and reports mainThreadBusy with the running command. Only treat it "
     "as broken if elapsedSeconds keeps climbing past what fusion_state.timings says this machine has ever taken.";
+/// Safe to follow: fusion_stop closes nothing that holds unsaved work.
 constexpr const char* kGoneHint =
     "Fix it YOURSELF - never ask the user: restart Fusion via fusion_stop + fusion_start (the bridge installs the "
     "add-in to ALL Fusion add-in dirs incl. %APPDATA%\\Autodesk\\FusionAddins, and runOnStartup reloads it). The host "
@@ -61,14 +60,12 @@ constexpr const char* kGoneHint =
 /// What is to be seen, before any of it is touched.
 struct Scene {
   Json shots;
-  std::vector<ClassifiedWindow> dialogs;
   Json health;  // null when the add-in doesn't answer
 };
 
 Scene look_around(HandlerContext& context) {
   Scene scene;
   scene.shots = screenshot_with_dialogs(context, 2);
-  scene.dialogs = list_dialogs(context);
   scene.health = addin_health_get(context, 2).value_or(Json());
   return scene;
 }
@@ -134,10 +131,7 @@ Json diagnose_main_thread(HandlerContext& context, const std::string& command, c
   if (auto refusal = refuse_behind_users_dialog(command, found)) return *std::move(refusal);
   const DialogExpiry expiry = expire_blocking_dialogs(context, found);
   if (!found.empty() && expiry.left.empty()) return dialogs_cleared(context, command, found, expiry);
-  if (!expiry.left.empty()) return main_thread_blocked(command, scene, expiry.left);
-  std::vector<Json> classified;
-  for (const ClassifiedWindow& dialog : scene.dialogs) classified.push_back(dialog.to_json());
-  return main_thread_blocked(command, scene, classified);
+  return main_thread_blocked(command, scene, expiry.left);
 }
 
 // The add-in is silent
@@ -164,6 +158,10 @@ Json diagnose_silence(HandlerContext& context, const std::string& command) {
 }
 
 }  // namespace
+
+const Json& diagnosis_code(const Json& diagnosis) {
+  return diagnosis["errorCode"].is_text() ? diagnosis["errorCode"] : diagnosis["error"];
+}
 
 Json main_thread_busy(const Json& status, const std::vector<Json>& dialogs) {
   Json reply = plain_failure(fill("Fusion main thread busy — {} running for {}s.",

@@ -14,6 +14,9 @@ class HandlerContext;
 /// add-in has gone. Never restarts a Fusion that is busy or waits for an answer.
 Json diagnose_timeout(HandlerContext& context, const std::string& command);
 
+/// The code of such an answer. Two of them have it in `error`, and their sentence in `message`.
+const Json& diagnosis_code(const Json& diagnosis);
+
 /// What is answered while a command runs for long: `status` is the add-in's. It may wait for an answer in one of the
 /// dialogs.
 Json main_thread_busy(const Json& status, const std::vector<Json>& dialogs);

@@ -1,6 +1,5 @@
 #include "core/lifecycle/window_size.h"
 
-#include <algorithm>
 #include <functional>
 
 #include "core/channels/agent_client.h"
@@ -23,12 +22,6 @@ constexpr const char* kReason =
 Json not_sized(const char* why) { return Json::object({{"sized", false}, {"why", why}}); }
 
 Json size_of(const Rect& rect) { return Json::array({rect.width, rect.height}); }
-
-Json main_record(const FusionWindows& fusion) {
-  const auto found = std::find_if(fusion.windows.begin(), fusion.windows.end(),
-                                  [&](const Json& window) { return window_handle(window) == fusion.main; });
-  return found == fusion.windows.end() ? Json() : *found;
-}
 
 bool holds_centre(const Rect& area, const Rect& window) {
   const std::int64_t x = window.left + window.width / 2, y = window.top + window.height / 2;
@@ -128,7 +121,7 @@ Json size_fusion_window(HandlerContext& context) {
   if (!kelo_client_from_env()) return not_sized("no kelo loopback");
   const FusionWindows fusion = fusion_windows(context);
   if (!fusion.main) return not_sized("no fusion window");
-  const Json main = main_record(fusion);
+  const Json main = main_window(fusion);
   if (main["maximized"].is_true() || main["state"] == Json("maximized")) return leave_maximised(context, main);
   const KeloAnswer display = kelo_post("display", Json::object(), context.caller(), 10);
   if (!display) return not_sized("display query failed");
@@ -148,7 +141,7 @@ Json size_fusion_window(HandlerContext& context) {
 
 Json size_window_on_sweep(HandlerContext& context, const FusionWindows& fusion) {
   const std::int64_t hwnd = fusion.main.value();
-  const Json main = main_record(fusion);
+  const Json main = main_window(fusion);
   if (context.host().window_is_maximised(hwnd)) return leave_maximised(context, main);
   const WorkArea work = context.host().monitor_work_area(hwnd).value_or(WorkArea());
   const Rect area{work.left, work.top, work.width, work.height};

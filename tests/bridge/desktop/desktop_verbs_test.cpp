@@ -151,7 +151,6 @@ TEST(desktop, PressesKeysAndButtonsOfTheDialogInFront) {
   const auto run = [&](const char* verb, const char* args) { return program.run(verb, *parse_json(args)); };
 
   fusion.shows_dialog("what_to_design");
-  EXPECT_TRUE(run("notify_owner", "{}")["success"].is_true()) << "the last resort has words of its own";
   EXPECT_EQ(run("send_key", R"({"key":"escape","hwnd":"the grid"})")["errorCode"], Json("bad_args"))
       << "it is not meant for the window in front";
   EXPECT_EQ(run("send_key", R"({"key":"escape","hwnd":"12"})")["errorCode"], Json("window_not_found"));

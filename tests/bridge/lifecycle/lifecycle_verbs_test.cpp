@@ -10,7 +10,7 @@
 #include "core/desktop/rescued_work.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/addin_gates.h"
-#include "core/lifecycle/kill.h"
+#include "core/lifecycle/fusion_processes.h"
 #include "core/lifecycle/state.h"
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
@@ -171,26 +171,26 @@ TEST(fusion_stop, KeepsUnsavedWork) {
 TEST(fusion_stop, ClosesAllOrNothing) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
-  HandlerContext context = program.context();
   for (const char* name : {"saved", "drawn"}) open_changed_document(fusion, name);
   ASSERT_TRUE(program.run("save_to_cloud", Json::object({{"documentName", "saved"}}))["success"].is_true());
   const std::vector<std::string> open = open_documents(fusion);
   const Json refused = program.run("fusion_stop");
   EXPECT_EQ(refused["errorCode"], Json("unsaved_work")) << refused;
   EXPECT_EQ(open_documents(fusion), open);
+}
 
-  const Json drawn = refused["unsavedWork"][0]["documentId"];
-  EXPECT_TRUE(
-      program.run("close_document", Json::object({{"documentId", drawn}, {"save", false}}))["success"].is_true());
-  // Whoever sits there: he has asked for it, and loses nothing.
-  fusion.control("user", Json::object({{"works_on", true}, {"focus", *fusion_windows(context).main}}));
-  fusion.shows_dialog("update_nag");
-  const Json restarted = program.run("fusion_restart_for_addin", Json::object({{"wait", true}}));
-  EXPECT_TRUE(restarted["success"].is_true()) << restarted;
-  fusion.control("user", Json::object({{"focus", *fusion_windows(context).main}}));
-  fusion.shows_dialog("update_nag");
-  const Json stopped = program.run("fusion_stop");
-  EXPECT_TRUE(stopped["success"].is_true()) << stopped;
+TEST(fusion_stop, IsCarriedOutWhoeverSitsThereAsIsARestart) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  const Json wait = Json::object({{"wait", true}});
+  // He has asked for it, and loses nothing.
+  for (const auto& [verb, args] : {std::pair("fusion_restart_for_addin", wait), std::pair("fusion_stop", Json())}) {
+    fusion.control("user", Json::object({{"works_on", true}, {"focus", *fusion_windows(context).main}}));
+    fusion.shows_dialog("update_nag");
+    const Json reply = program.run(verb, args);
+    EXPECT_TRUE(reply["success"].is_true()) << verb << reply;
+  }
 }
 
 TEST(fusion_stop, TakesSilenceOfTheDesktopForNoAnswer) {

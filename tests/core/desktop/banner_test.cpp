@@ -38,3 +38,13 @@ TEST(activity_banner, GoesHoweverLongFusionWorksOn) {
   const Json visible = context.addin("run_modeling_script", script);
   EXPECT_EQ(visible["data"]["result"], Json(false)) << visible;
 }
+
+TEST(activity_banner, HidesNoneThatTookItsPlace) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  std::optional<ActivityBanner> first(std::in_place, context, "Opening", "");
+  const ActivityBanner second(context, "Opening", "");  // two verbs at once may say the same
+  first.reset();
+  EXPECT_EQ(fusion.asked("addin", "activity_banner").back()["args"]["action"], Json("show"));
+}

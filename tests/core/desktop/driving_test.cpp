@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
-#include "core/desktop/taskbar.h"
 #include "core/desktop/windows.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
@@ -29,11 +28,6 @@ TEST(driving_badge, ShowsWhoIsInControl) {
   EXPECT_TRUE(driving_badge_shown(context)) << "it is still on";
   EXPECT_TRUE(taskbar_badge_off(context));
   EXPECT_FALSE(button().contains("overlay"));
-
-  taskbar_flash(context, true, 40);
-  EXPECT_EQ(json_text(button()["progress"]), R"({"state":"normal","value":40.0})");
-  taskbar_flash(context, false);
-  EXPECT_EQ(json_text(button()), R"({"progress":{"state":"none"},"flash":"stop"})");
 }
 
 TEST(driving_badge, GoesAtOnceWhenItIsTurnedOff) {

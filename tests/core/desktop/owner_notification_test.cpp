@@ -17,6 +17,7 @@ TEST(handle_notify_owner, ReachesThePersonOrSaysThatItDidNot) {
     return last["title"].as_text() + "|" + last["body"].as_text() + "|" + last["level"].as_text();
   };
 
+  EXPECT_TRUE(program.run("notify_owner")["success"].is_true()) << "the last resort has words of its own";
   Json reply = handle_notify_owner(Json::object({{"message", "Please unlock"}}), context);
   EXPECT_EQ(reply["via"], Json("kelo_client:direct(all)"));
   EXPECT_EQ(notice(), "Velquin needs you|Please unlock|warning");

@@ -6,7 +6,6 @@
 #include "core/desktop/windows.h"
 #include "core/lifecycle/window_size.h"
 #include "core/records/ledger.h"
-#include "core/records/settings.h"
 #include "core/system/clock.h"
 #include "tests/support/fusion_documents.h"
 #include "tests/support/simulator.h"
@@ -47,7 +46,7 @@ TEST(janitor_sweep, LeavesADocumentInWhichTheUserWorked) {
   EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "shown"}));
 }
 
-TEST(janitor_sweep, ClosesAnOpenedFileOnlyWhileNobodyChangedIt) {
+TEST(janitor_sweep, ClosesScratchOnlyWhileNobodyChangedIt) {
   const Simulator fusion(Simulator::Fusion::running, kSpeed);
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();

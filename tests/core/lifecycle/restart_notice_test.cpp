@@ -42,6 +42,7 @@ TEST(addin_restart_info, RestartsByItselfOnlyWhereNobodyLosesWork) {
   };
   const Case cases[] = {
       {"nothing open", "[]", "auto", false, true, {}},
+      {"nothing open, though it was refused just now", "[]", "auto", true, true, {}},
       {"saved", R"([{"name": "amp v3*", "isSaved": true}])", "auto", false, true, {}},
       {"new", R"([{"name": "Untitled 3*", "isSaved": false}])", "auto", false, false, {"Untitled 3*"}},
       {"new and empty", R"([{"name": "Untitled", "isSaved": false, "isModified": false}])", "auto", false, true, {}},
