@@ -11,7 +11,6 @@
 #include "core/desktop/windows.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/lifecycle/janitor.h"
-#include "core/system/clock.h"
 #include "tests/bridge/open_design.h"
 
 namespace {

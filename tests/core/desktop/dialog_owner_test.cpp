@@ -31,38 +31,76 @@ TEST(dialog_owner, TellsTheUsersDialogsFromLeftoversAndTheProgramsOwn) {
     std::string_view owner;
   };
   const Case cases[] = {
-      {"raised by Fusion while he types elsewhere", [&] { return input_in(mail), look(), shows(); }, "nobody"},
-      {"up while nobody is here", [&] { return nobody_here(), shows(); }, "nobody"},
-      {"opened right after a command", [&] { return command_runs(), input_in(main), shows(); }, "user"},
-      {"opened, then left for another program",
+      {"raised by Fusion while he types elsewhere",
        [&] {
-         const std::int64_t dialog = (command_runs(), input_in(main), shows());
-         return look(), input_in(mail), dialog;
+         input_in(mail);
+         look();
+         return shows();
+       },
+       "nobody"},
+      {"up while nobody is here",
+       [&] {
+         nobody_here();
+         return shows();
+       },
+       "nobody"},
+      {"opened right after a command",
+       [&] {
+         command_runs();
+         input_in(main);
+         return shows();
        },
        "user"},
-      {"raised by a command while he works", [&] { return input_in(main), command_shows(); }, "program"},
+      {"opened, then left for another program",
+       [&] {
+         command_runs();
+         input_in(main);
+         const std::int64_t dialog = shows();
+         look();
+         input_in(mail);
+         return dialog;
+       },
+       "user"},
+      {"raised by a command while he works",
+       [&] {
+         input_in(main);
+         return command_shows();
+       },
+       "program"},
       {"raised by a command, and he goes on in it",
        [&] {
          const std::int64_t dialog = command_shows();
-         return sleep_secs(5), input_in(main), dialog;
+         sleep_secs(5);
+         input_in(main);
+         return dialog;
        },
        "user"},
       {"his, found by a command while the add-in tells nothing",
        [&] {
-         const std::int64_t dialog = (input_in(main), shows());
+         input_in(main);
+         const std::int64_t dialog = shows();
          fusion.control("fault",
                         *parse_json(R"({"where": "addin", "command": "/health", "kind": "refuse", "times": 1})"));
          const WorkInFusion work(context);
-         return look(), dialog;
+         look();
+         return dialog;
        },
        "user"},
-      {"up soon after a command, with nobody in Fusion", [&] { return input_in(mail), command_runs(), shows(); },
+      {"up soon after a command, with nobody in Fusion",
+       [&] {
+         input_in(mail);
+         command_runs();
+         return shows();
+       },
        "program"},
       {"untouched for long",
        [&] {
-         const std::int64_t dialog = (input_in(main), shows());
+         input_in(main);
+         const std::int64_t dialog = shows();
          EXPECT_TRUE(is_users_dialog(context, dialog));
-         return sleep_secs(601), input_in(mail), dialog;
+         sleep_secs(601);
+         input_in(mail);
+         return dialog;
        },
        "nobody"},
   };

@@ -5,7 +5,6 @@
 #include "core/base/text.h"
 #include "core/desktop/windows.h"
 #include "core/records/ledger.h"
-#include "core/records/settings.h"
 #include "tests/support/fusion_documents.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"

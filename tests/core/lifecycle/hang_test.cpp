@@ -15,9 +15,10 @@ namespace {
 
 /// As when the machine wakes up: the clock is further on, and nothing has run meanwhile.
 void move_clock(double seconds) {
-  const double speed = 1 / real_seconds(1);
+  const double wanted = now_secs() + seconds, speed = 1 / real_seconds(1);
   const double real_now = std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count();
-  run_clock_at(speed, (real_now * speed - now_secs() - seconds) / (speed - 1));
+  // The clock shows start + (real_now - start) * speed, and only its start can be set.
+  run_clock_at(speed, (real_now * speed - wanted) / (speed - 1));
 }
 
 }  // namespace
