@@ -88,7 +88,7 @@ void note_dialogs(HandlerContext& context, const WindowList& windows) {
   const auto is_new = [&](std::int64_t hwnd) { return !state.open_dialogs.contains(hwnd); };
   Json main_thread;
   if (std::ranges::any_of(handles, is_new)) {
-    lock.unlock();
+    lock.unlock();  // the add-in may take its time
     main_thread = addin_health_get(context, 2).value_or(Json())["main_thread"];
     lock.lock();
   }

@@ -13,7 +13,7 @@ namespace {
 constexpr const char* kNotice =
     "Fusion ended with unsaved changes. What it kept of them ({} file(s)) now lies in {}. To have Fusion offer it "
     "again, close Fusion, move the files back to {}, and start Fusion yourself.";
-constexpr const char* kHint =
+constexpr const char* kMovedHint =
     "UNSAVED WORK WAS RESCUED (rescuedWork): Fusion had ended with unsaved changes, and what it kept of them was moved "
     "to rescuedWork[].folder, where Fusion no longer offers it. TELL THE USER where it is; moved back to `from` while "
     "Fusion is closed, Fusion offers it when the user starts it.";
@@ -47,10 +47,11 @@ void tell_of_rescued_work(const HandlerContext& context, double since, Json& rep
   Json told = Json::array();
   std::string hint;
   for (const Json& entry : entries) {
-    Json row = Json::object({{"at", entry["at"]}, {"files", entry["files"]}, {"folder", entry["folder"]}});
-    const char* kind = entry.contains("from") ? "from" : "documents";
-    told.push_back(row.merge(Json::object({{kind, entry[kind]}})));
-    const char* advice = entry.contains("from") ? kHint : kCopiedHint;
+    const bool is_after_crash = entry.contains("from");
+    const char* origin = is_after_crash ? "from" : "documents";
+    told.push_back(Json::object(
+        {{"at", entry["at"]}, {"files", entry["files"]}, {"folder", entry["folder"]}, {origin, entry[origin]}}));
+    const char* advice = is_after_crash ? kMovedHint : kCopiedHint;
     if (!contains(hint, advice)) hint += std::string(advice) + " ";
   }
   reply.set("rescuedWork", told);

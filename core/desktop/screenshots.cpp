@@ -53,6 +53,7 @@ KeloAnswer capture(HandlerContext& context, std::int64_t hwnd) {
   return kelo_post("desktop_screenshot_window", Json::object({{"hwnd", hwnd}}), context.caller(), kCaptureSeconds);
 }
 
+/// Callers look for the path under many names.
 Json capture_reply(const Json& shot, std::int64_t hwnd) {
   const std::string path = forward_slashes(saved_path(shot).as_text());
   const Json size = size_in_kilobytes(shot["fullBytesHost"].is_number() ? shot["fullBytesHost"] : shot["fullBytes"]);

@@ -1,5 +1,5 @@
-// May Fusion be restarted with unsaved work in it? Only under `RestartPolicy::force`: whatever ends Fusion for another
-// reason than that somebody asked for it looks here. The user may also have kept the restart for himself.
+// May Fusion be restarted with unsaved work in it? Only under `RestartPolicy::force`. Whatever restarts Fusion asks
+// here, and also whether the user has kept that for himself.
 #pragma once
 
 #include <filesystem>
