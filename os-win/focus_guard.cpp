@@ -21,9 +21,9 @@ constexpr double kAftercareSeconds = 20;
 constexpr double kSameInputSeconds = 0.05;  // two readings of one input differ by less
 constexpr double kAftercareCheckSeconds = 0.2;
 
-std::atomic<bool> user_flag{false};
+std::atomic<bool> is_users_choice{false};  // that Fusion is in front
 std::mutex guards_mutex;
-int guards = 0;
+int running_guards = 0;
 
 class FocusGuard {
  public:
@@ -45,15 +45,15 @@ class FocusGuard {
  private:
   void enter() {
     const std::lock_guard lock(guards_mutex);
-    if (guards++ == 0) windows_->lock_foreground(true);
+    if (running_guards++ == 0) windows_->lock_foreground(true);
     const auto front = windows_->foreground();
     fusion_was_in_front_ = front && is_fusion(*front);
-    if (fusion_was_in_front_) user_flag = true;
+    if (fusion_was_in_front_) is_users_choice = true;
   }
 
   void leave() {
     const std::lock_guard lock(guards_mutex);
-    if (--guards == 0) windows_->lock_foreground(false);
+    if (--running_guards == 0) windows_->lock_foreground(false);
   }
 
   bool is_fusion(const Foreground& front) {
@@ -70,17 +70,17 @@ class FocusGuard {
     if (!front) return;
     const double last_input = now_secs() - front->idle_seconds;
     if (is_fusion(*front)) {
-      if (!fusion_was_in_front_ && front->idle_seconds < kRecentInputSeconds) user_flag = true;
+      if (!fusion_was_in_front_ && front->idle_seconds < kRecentInputSeconds) is_users_choice = true;
       fusion_was_in_front_ = true;
-      if (!user_flag) push_away(*front);
+      if (!is_users_choice) push_away(*front);
       return;
     }
     if (fusion_was_in_front_ || left_at_ == 0) {
       left_at_ = now_secs();
       input_when_left_ = last_input;
-    } else if (user_flag && now_secs() - left_at_ >= kAwaySeconds &&
+    } else if (is_users_choice && now_secs() - left_at_ >= kAwaySeconds &&
                std::abs(last_input - input_when_left_) > kSameInputSeconds) {
-      user_flag = false;
+      is_users_choice = false;
     }
     fusion_was_in_front_ = false;
   }
@@ -97,7 +97,7 @@ class FocusGuard {
     const double until = now_secs() + kAftercareSeconds;
     while (now_secs() < until) {
       const auto front = windows_->foreground();
-      if (!front || user_flag || front->idle_seconds < kRecentInputSeconds || !is_fusion(*front)) return;
+      if (!front || is_users_choice || front->idle_seconds < kRecentInputSeconds || !is_fusion(*front)) return;
       windows_->put_behind(front->hwnd);
       sleep_secs(kAftercareCheckSeconds / real_seconds(1));
     }
@@ -122,4 +122,4 @@ void start_focus_guard(double seconds, bool minimise, std::function<std::vector<
   }).detach();
 }
 
-bool user_chose_fusion() { return user_flag; }
+bool user_chose_fusion() { return is_users_choice; }

@@ -34,7 +34,7 @@ std::optional<Status> status_of(std::uint32_t pid) {
   const std::string stat = read_of(pid, "stat");
   const std::size_t name_end = stat.rfind(')');
   if (name_end == std::string::npos) return std::nullopt;
-  std::istringstream rest(stat.substr(name_end + 1));
+  std::istringstream rest(stat.substr(name_end + 1));  // from the third field on, by the numbers of proc(5)
   std::string state, skipped;
   std::uint32_t parent = 0;
   rest >> state >> parent;
