@@ -29,17 +29,17 @@ struct IndexedPart {
 
 Json box_json(const LbrBox& box) { return Json::array({box.low().x, box.low().y, box.high().x, box.high().y}); }
 
+/// Whether two elements are the same but for the layout of their files.
+bool is_same_element(const LbrElement& a, const LbrElement& b) {
+  return a.tag == b.tag && a.attributes == b.attributes && trim(a.text) == trim(b.text) &&
+         std::ranges::equal(a.children, b.children, is_same_element);
+}
+
 /// Whether two packages have the same pads and drawing.
-bool same_footprint(const LbrElement& a, const LbrElement& b) {
-  const auto drawn = [](const LbrElement& package) {
-    std::vector<const LbrElement*> children;
-    for (const LbrElement& child : package.children)
-      if (child.tag != "description") children.push_back(&child);
-    return children;
-  };
-  return std::ranges::equal(drawn(a), drawn(b), [](const LbrElement* x, const LbrElement* y) {
-    return x->tag == y->tag && x->attributes == y->attributes && trim(x->text) == trim(y->text);
-  });
+bool is_same_footprint(LbrElement a, LbrElement b) {
+  for (LbrElement* package : {&a, &b})
+    package->children.remove_if([](const LbrElement& child) { return child.tag == "description"; });
+  return std::ranges::equal(a.children, b.children, is_same_element);
 }
 
 /// The library's 3D package for `package` that has an address.
@@ -56,7 +56,7 @@ class BoardBuilder {
   BoardBuilder(LbrElement& document, const BoardBuildInput& input)
       : input_(input),
         document_(document),
-        board_(board_element(document)),
+        board_(board_of(document)),
         plain_(board_section(board_, "plain")),
         libraries_(board_section(board_, "libraries")),
         elements_(board_section(board_, "elements")),
@@ -89,14 +89,10 @@ class BoardBuilder {
 
   void index_parts() {
     for (const LbrElement& element : lbr_children(elements_, "element")) {
-      const LbrElement* library =
-          lbr_find_named_ci(libraries_.children, "library", lbr_attr_text(element.attributes, "library"));
-      const LbrElement* package = library ? lbr_find_named_ci(lbr_contents(*library, "packages"), "package",
-                                                              lbr_attr_text(element.attributes, "package"))
-                                          : nullptr;
-      // One without a package has no pads either, but its name is taken.
       const LbrPoint at{lbr_attr_f64(element.attributes, "x"), lbr_attr_f64(element.attributes, "y")};
-      parts_[upper(lbr_name(element))] = {lbr_name(element), package, at, element_rotation(element.attributes)};
+      // One without a package has no pads either, but its name is taken.
+      parts_[upper(lbr_name(element))] = {lbr_name(element), package_of_part(board_, element), at,
+                                          element_rotation(element.attributes)};
     }
   }
 
@@ -111,11 +107,8 @@ class BoardBuilder {
     LbrElement& packages = lbr_container_elem(library_, "packages");
     const std::string& name = lbr_name(wanted);
     const LbrElement* known = lbr_find_named_ci(packages.children, "package", name);
-    if (!known) {
-      report_.packages_added.push_back(name);
-      return packages.children.emplace_back(wanted);
-    }
-    if (!same_footprint(*known, wanted) && !listed(report_.packages_differ, name))
+    if (!known) return packages.children.emplace_back(wanted);
+    if (!is_same_footprint(*known, wanted) && !listed(report_.packages_differ, name))
       report_.packages_differ.push_back(name);
     return *known;
   }
@@ -148,7 +141,8 @@ class BoardBuilder {
       lbr_element_set(element, "library_urn", urn);
     const double turned = std::fmod(part.rotation, 360);
     const std::string rotation = num_text(turned < 0 ? turned + 360 : turned);
-    if (rotation != "0" && rotation != "360") lbr_element_set(element, "rot", "R" + rotation);
+    if (rotation != "0" && rotation != "360")  // as which 359.99999 is written
+      lbr_element_set(element, "rot", "R" + rotation);
     const std::string link = bring_package3d(lbr_name(wanted));
     if (!link.empty()) lbr_element_set(element, "package3d_urn", link);
     elements_.children.push_back(std::move(element));
@@ -179,12 +173,6 @@ class BoardBuilder {
     return std::nullopt;
   }
 
-  LbrElement& signal_named(std::string_view name) {
-    LbrElement* signal = lbr_find_named(signals_.children, "signal", name);
-    return signal ? *signal
-                  : signals_.children.emplace_back(lbr_element_with_attrs("signal", {{"name", std::string(name)}}));
-  }
-
   void connect(LbrElement& signal, const IndexedPart& part, const std::string& pad) {
     signal.children.push_back(lbr_element_with_attrs("contactref", {{"element", part.name}, {"pad", pad}}));
     signal_of_[contact_key(part.name, pad)] = &signal;
@@ -200,7 +188,7 @@ class BoardBuilder {
     if (!pad_position(element, pad)) return unknown("the footprint has no pad of that name");
     if (signal.empty()) return unknown("the net has no name");
     const auto taken = signal_of_.find(contact_key(element, pad));
-    if (taken == signal_of_.end()) return connect(signal_named(signal), *part, pad);
+    if (taken == signal_of_.end()) return connect(signal_named(signals_, signal), *part, pad);
     const std::string& already = lbr_name(*taken->second);
     if (already != signal)
       report_.conflicts.push_back(Json::object({{"pin", pin}, {"want", signal}, {"already", already}}));
@@ -215,7 +203,8 @@ class BoardBuilder {
     }
     const IndexedPart& part = *find_part(stub.element);
     const std::string key = contact_key(stub.element, stub.pad);
-    if (!signal_of_.contains(key)) connect(signal_named(fill("STUB_{}_{}", {stub.element, stub.pad})), part, stub.pad);
+    if (!signal_of_.contains(key))
+      connect(signal_named(signals_, fill("STUB_{}_{}", {stub.element, stub.pad})), part, stub.pad);
     signal_of_[key]->children.push_back(lbr_element_with_attrs("wire", {{"x1", num_text(from->x)},
                                                                         {"y1", num_text(from->y)},
                                                                         {"x2", num_text(part.at.x + stub.to.x)},
@@ -237,17 +226,19 @@ class BoardBuilder {
     const std::vector<LbrElement*> wires = outline_wires_of(plain_);
     if (wires.empty()) return;
     LbrBox outline, parts;
-    for (const LbrElement* wire : wires)
-      for (const auto& [x, y] : {std::pair("x1", "y1"), std::pair("x2", "y2")})
-        outline.add({lbr_attr_f64(wire->attributes, x), lbr_attr_f64(wire->attributes, y)});
+    for (const LbrElement* wire : wires) add_places(outline, *wire);
+    Json outside = Json::array();
     for (const PlacedPart& part : input_.parts) {
       const LbrBox box = box_of(part);
       parts.add(box.low());
       parts.add(box.high());
-      if (reaches_beyond(box, outline)) report_.outside_outline.push_back(part.name);
+      if (reaches_beyond(box, outline)) outside.push_back(part.name);
     }
-    if (report_.outside_outline.empty() || !is_plain_rectangle(wires)) return;
-    report_.outside_outline = Json::array();
+    if (outside.empty()) return;
+    if (!is_plain_rectangle(wires)) {
+      report_.outside_outline = outside;
+      return;
+    }
     parts.widen(kOutlineMargin);
     LbrBox grown = outline;
     grown.add(parts.low());

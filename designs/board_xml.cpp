@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "core/base/numbers.h"
+#include "core/base/text.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
 
@@ -173,9 +174,27 @@ LbrElement& board_section(LbrElement& board, std::string_view tag) {
   return section ? *section : board.children.emplace_back(lbr_element_new(tag));
 }
 
-LbrElement& board_element(LbrElement& root) {
-  if (LbrElement* board = lbr_find_deep(root, "board")) return *board;
+LbrElement& board_of(LbrElement& document) {
+  if (LbrElement* board = lbr_find_deep(document, "board")) return *board;
   throw LbrError::refused("not a board: no <board>");
+}
+
+const LbrElement* package_of_part(const LbrElement& board, const LbrElement& part) {
+  const auto text = [&](std::string_view key) -> const std::string& { return lbr_attr_text(part.attributes, key); };
+  const LbrElement* found = nullptr;
+  for (const LbrElement& library : lbr_contents(board, "libraries")) {
+    if (!ascii_iequals(lbr_name(library), text("library"))) continue;
+    const LbrElement* package = lbr_find_named_ci(lbr_contents(library, "packages"), "package", text("package"));
+    // Two libraries may bear one name and differ in their address in the cloud.
+    const bool is_its_library = lbr_attr_text(library.attributes, "urn") == text("library_urn");
+    if (package && (!found || is_its_library)) found = package;
+  }
+  return found;
+}
+
+LbrElement& signal_named(LbrElement& signals, const std::string& name) {
+  LbrElement* signal = lbr_find_named(signals.children, "signal", name);
+  return signal ? *signal : signals.children.emplace_back(lbr_element_with_attrs("signal", {{"name", name}}));
 }
 
 }  // namespace designs

@@ -64,6 +64,12 @@ const std::string& package3d_link(const lbr::LbrElement& package3d);
 lbr::LbrElement& board_section(lbr::LbrElement& board, std::string_view tag);
 
 /// The document's board. Throws LbrError when it holds none.
-lbr::LbrElement& board_element(lbr::LbrElement& root);
+lbr::LbrElement& board_of(lbr::LbrElement& document);
+
+/// The footprint of a part (an `element`) as the board's own libraries have it. Null when they lack it.
+const lbr::LbrElement* package_of_part(const lbr::LbrElement& board, const lbr::LbrElement& part);
+
+/// The signal of exactly that name; a missing one is made.
+lbr::LbrElement& signal_named(lbr::LbrElement& signals, const std::string& name);
 
 }  // namespace designs

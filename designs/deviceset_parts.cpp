@@ -2,6 +2,7 @@
 
 #include "core/base/quoting.h"
 #include "core/base/text.h"
+#include "designs/board_xml.h"
 #include "lbr/error.h"
 
 using namespace lbr;
@@ -71,7 +72,7 @@ std::string package_wip_urn(const LbrElement& library, std::string_view package)
   const LbrElement* packages3d = lbr_find_deep(library, "packages3d");
   if (!packages3d) return {};
   for (const LbrElement& package3d : lbr_children(*packages3d, "package3d"))
-    if (lbr_find_named(lbr_contents(package3d, "packageinstances"), "packageinstance", package))
+    if (is_body_of(package3d, package))
       if (const std::string& urn = lbr_attr_text(package3d.attributes, "wip_urn"); !urn.empty()) return urn;
   return {};
 }

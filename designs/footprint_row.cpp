@@ -25,11 +25,8 @@ long long number_of(std::string_view name, std::string_view prefix) {
 
 /// How far the element reaches to the right.
 double right_edge(const LbrElement& element, const LbrElement& board) {
-  const auto text = [&](std::string_view key) -> const std::string& { return lbr_attr_text(element.attributes, key); };
   const double x = lbr_attr_f64(element.attributes, "x");
-  const LbrElement* library = lbr_find_named_ci(lbr_contents(board, "libraries"), "library", text("library"));
-  if (!library) return x;
-  const LbrElement* package = lbr_find_named_ci(lbr_contents(*library, "packages"), "package", text("package"));
+  const LbrElement* package = package_of_part(board, element);
   return package ? x + rotated_package_extents(*package, element_rotation(element.attributes)).high().x : x;
 }
 

@@ -19,9 +19,10 @@ namespace designs {
 
 namespace {
 
-constexpr double kSameLand = 0.25;  // how much farther from their middle the pads may lie
+constexpr double kSameLand = 0.25;  // the share by which pads may lie farther from their middle
 
-bool is_attribute(const LbrElement& element, std::string_view key, std::string_view value) {
+/// Whether the attribute has that value, in any letter case.
+bool has_value(const LbrElement& element, std::string_view key, std::string_view value) {
   return ascii_iequals(lbr_attr_text(element.attributes, key), value);
 }
 
@@ -55,7 +56,7 @@ LbrElement& own_library(LbrElement& board, const std::string& name) {
 
 void replace_named(LbrElement& container, const LbrElement& by) {
   container.children.remove_if(
-      [&](const LbrElement& child) { return child.tag == by.tag && is_attribute(child, "name", lbr_name(by)); });
+      [&](const LbrElement& child) { return child.tag == by.tag && has_value(child, "name", lbr_name(by)); });
   container.children.push_back(by);
 }
 
@@ -90,10 +91,10 @@ std::string name_on_board(const LbrElement& board, const LbrElement& changed, co
   const LbrElements& packages = lbr_contents(library, "packages");
   const LbrElement* known = lbr_find_named_ci(packages, "package", name);
   const bool is_shared = std::ranges::any_of(lbr_contents(board, "elements"), [&](const LbrElement& part) {
-    return &part != &changed && is_attribute(part, "library", lbr_name(library)) && is_attribute(part, "package", name);
+    return &part != &changed && has_value(part, "library", lbr_name(library)) && has_value(part, "package", name);
   });
-  return known && is_shared && !footprint_diff(*known, package).is_null() ? lbr_free_name(packages, "package", name)
-                                                                          : name;
+  if (!known || !is_shared || footprint_diff(*known, package).is_null()) return name;
+  return lbr_free_name(packages, "package", name);
 }
 
 std::vector<double> pad_spread(const std::vector<PadPlace>& pads) {
@@ -116,15 +117,6 @@ bool is_same_land(const LbrElement& one, const LbrElement& other) {
   return names(pads) == names(others) &&
          std::ranges::equal(pad_spread(pads), pad_spread(others),
                             [](double a, double b) { return std::abs(a - b) <= kSameLand * std::max(a, b); });
-}
-
-/// The part's footprint as the board has it; null when the board lacks it.
-const LbrElement* own_package(const LbrElement& board, const LbrElement& part) {
-  const LbrElement* library =
-      lbr_find_named(lbr_contents(board, "libraries"), "library", lbr_attr_text(part.attributes, "library"));
-  return library ? lbr_find_named_ci(lbr_contents(*library, "packages"), "package",
-                                     lbr_attr_text(part.attributes, "package"))
-                 : nullptr;
 }
 
 /// The numbers of a part with another land buy the old one.
@@ -150,7 +142,7 @@ void forget_old_footprint(LbrElement& part, const LbrElement& package) {
 void disconnect(LbrElement& signals, std::string_view part, Json& left) {
   for (LbrElement& signal : lbr_children(signals, "signal"))
     signal.children.remove_if([&](const LbrElement& child) {
-      if (child.tag != "contactref" || !is_attribute(child, "element", part)) return false;
+      if (child.tag != "contactref" || !has_value(child, "element", part)) return false;
       left.push_back(Json::object({{"pad", lbr_attr_text(child.attributes, "pad")}, {"net", lbr_name(signal)}}));
       return true;
     });
@@ -160,22 +152,19 @@ using PadsOfPads = std::map<std::string, std::vector<std::string>>;
 
 /// The pads that take over from those of the old footprint: what the same pins of a component are joined to. Nothing
 /// for a pad on which the library's components don't agree.
-PadsOfPads heirs(const LbrElement& library, std::string_view from, std::string_view to) {
-  PadsOfPads heirs;
-  std::set<std::string> disputed;
+PadsOfPads heirs_of_pads(const LbrElement& library, std::string_view from, std::string_view to) {
+  std::map<std::string, std::set<std::vector<std::string>>> candidates;
   for (const LbrElement* component : lbr_find_all_deep(library, "deviceset"))
     for (const LbrElement& old : lbr_contents(*component, "devices"))
       for (const LbrElement& now : lbr_contents(*component, "devices")) {
-        if (!is_attribute(old, "package", from) || !is_attribute(now, "package", to)) continue;
-        const PinPadMap new_pads = sheet_device_connects(&now);
-        for (const auto& [pin, pads] : sheet_device_connects(&old)) {
-          const auto found = new_pads.find(pin);
-          for (const std::string& pad : pads)
-            if (found == new_pads.end() || heirs.try_emplace(pad, found->second).first->second != found->second)
-              disputed.insert(pad);
-        }
+        if (!has_value(old, "package", from) || !has_value(now, "package", to)) continue;
+        PinPadMap new_pads = sheet_device_connects(&now);
+        for (const auto& [pin, pads] : sheet_device_connects(&old))
+          for (const std::string& pad : pads) candidates[pad].insert(new_pads[pin]);
       }
-  for (const std::string& pad : disputed) heirs.erase(pad);
+  PadsOfPads heirs;
+  for (const auto& [pad, new_pads] : candidates)
+    if (new_pads.size() == 1) heirs[pad] = *new_pads.begin();
   return heirs;
 }
 
@@ -186,11 +175,6 @@ std::vector<std::pair<std::string, std::string>> inherited(const Json& old_nets,
     if (const auto found = heirs.find(old["pad"].as_text()); found != heirs.end())
       for (const std::string& pad : found->second) assigns.emplace_back(pad, old["net"].as_text());
   return assigns;
-}
-
-LbrElement& signal_named(LbrElement& signals, const std::string& name) {
-  LbrElement* signal = lbr_find_named(signals.children, "signal", name);
-  return signal ? *signal : signals.children.emplace_back(lbr_element_with_attrs("signal", {{"name", name}}));
 }
 
 void connect(LbrElement& signals, const LbrElement& package,
@@ -218,11 +202,12 @@ void connect(LbrElement& signals, const LbrElement& package,
 }  // namespace
 
 FootprintSwapReport swap_footprint(LbrElement& board_document, const FootprintSwap& swap) {
-  LbrElement package = lbr_package_for(board_document, wanted_package(swap), swap.library);
-  LbrElement& board = board_element(board_document);
+  const LbrElement& wanted = wanted_package(swap);
+  LbrElement package = lbr_package_for(board_document, wanted, swap.library);
+  LbrElement& board = board_of(board_document);
   LbrElement& part = find_part(board, swap.designator);
   LbrElement& library = own_library(board, swap.library_name);
-  const LbrElement* old = own_package(board, part);
+  const LbrElement* old = package_of_part(board, part);
   const bool same_land = old && is_same_land(*old, package);
   const std::string name = name_on_board(board, part, library, package);
   FootprintSwapReport report{
@@ -238,15 +223,14 @@ FootprintSwapReport swap_footprint(LbrElement& board_document, const FootprintSw
   set_or_remove(part, "library_urn", lbr_attr_text(library.attributes, "urn"));
   set_or_remove(part, "package3d_urn", body);
   forget_old_footprint(part, package);
-  if (!same_land && !ascii_iequals(report.from, lbr_name(wanted_package(swap))))
+  if (!same_land && !ascii_iequals(report.from, lbr_name(wanted)))
     drop_order_numbers(part, swap.kept_attributes, report.numbers_dropped);
 
   LbrElement& signals = board_section(board, "signals");
   disconnect(signals, report.designator, report.old_nets);
-  const auto of_pins = [&] {
-    return inherited(report.old_nets, heirs(swap.library, report.from, lbr_name(wanted_package(swap))));
-  };
-  connect(signals, package, swap.assigns.empty() ? of_pins() : swap.assigns, report);
+  std::vector<std::pair<std::string, std::string>> assigns = swap.assigns;
+  if (assigns.empty()) assigns = inherited(report.old_nets, heirs_of_pads(swap.library, report.from, lbr_name(wanted)));
+  connect(signals, package, assigns, report);
   return report;
 }
 

@@ -4,7 +4,6 @@
 #include <iterator>
 #include <unordered_map>
 #include <unordered_set>
-#include <vector>
 
 #include "core/base/text.h"
 #include "designs/sheet_document.h"

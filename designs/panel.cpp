@@ -144,6 +144,10 @@ LbrBox board_box(const Json& plan, Shift first) {
   return box;
 }
 
+bool is_at_bottom(const LbrElement& part) {
+  return lbr_attr_text(part.attributes, "rot").find('M') != std::string::npos;  // it is mirrored then
+}
+
 /// Where the part's pads are, and its outline as it is printed and documented; no keep-out round it. Empty for notes
 /// and frames, which are placed like parts, but have nothing that holds one on the board.
 LbrBox part_box(const LbrElement& part, const LbrElement& package) {
@@ -157,20 +161,12 @@ LbrBox part_box(const LbrElement& part, const LbrElement& package) {
   });
   if (body.children.empty()) return {};
   const LbrBox turned = rotated_package_extents(body, element_rotation(part.attributes));
-  const bool mirrored = lbr_attr_text(part.attributes, "rot").find('M') != std::string::npos;
+  const bool mirrored = is_at_bottom(part);
   const double x = lbr_attr_f64(part.attributes, "x"), y = lbr_attr_f64(part.attributes, "y");
   LbrBox box;
   box.add({x + (mirrored ? -turned.high().x : turned.low().x), y + turned.low().y});
   box.add({x + (mirrored ? -turned.low().x : turned.high().x), y + turned.high().y});
   return box;
-}
-
-const LbrElement* package_of(const LbrElement& board, const LbrElement& part) {
-  const LbrElement* library =
-      lbr_find_named(lbr_contents(board, "libraries"), "library", lbr_attr_text(part.attributes, "library"));
-  return library
-             ? lbr_find_named(lbr_contents(*library, "packages"), "package", lbr_attr_text(part.attributes, "package"))
-             : nullptr;
 }
 
 struct PartBox {
@@ -182,10 +178,9 @@ struct PartBox {
 std::vector<PartBox> part_boxes(const LbrElement& board) {
   std::vector<PartBox> parts;
   for (const LbrElement& part : lbr_contents(board, "elements")) {
-    const LbrElement* package = package_of(board, part);
+    const LbrElement* package = package_of_part(board, part);
     const LbrBox box = package ? part_box(part, *package) : LbrBox();
-    if (!box.empty())
-      parts.push_back({lbr_name(part), box, lbr_attr_text(part.attributes, "rot").find('M') != std::string::npos});
+    if (!box.empty()) parts.push_back({lbr_name(part), box, is_at_bottom(part)});
   }
   return parts;
 }
@@ -283,7 +278,7 @@ void draw_fiducial(LbrElements& plain, const Json& at) {
                                                       {"layer", layer}}));
 }
 
-/// For whoever orders the panel: what nothing that is drawn shows.
+/// Notes on the panel what its drawing doesn't show, for whoever orders it.
 void mark(LbrElement& board, std::string_view name, const std::string& value) {
   LbrElement* attributes = lbr_find_child(board.children, "attributes");
   if (!attributes) {
@@ -308,9 +303,9 @@ std::string notes_text(const Json& plan, const BuiltPanel& built) {
 
 }  // namespace
 
-BuiltPanel build_panel(LbrElement& document, const Json& plan, const std::string& of) {
+BuiltPanel build_panel(LbrElement& document, const Json& plan, const std::string& source) {
   const std::vector<Shift> shifts = copy_shifts(plan);
-  LbrElement& board = board_element(document);
+  LbrElement& board = board_of(document);
   board.children.remove_if([](const LbrElement& child) { return child.tag == "boardshape"; });
   BuiltPanel built;
   const LbrBox edge = board_box(plan, shifts.front());
@@ -328,7 +323,7 @@ BuiltPanel build_panel(LbrElement& document, const Json& plan, const std::string
   if (built.one_plate)
     mark(board, kOnePlateAttribute, fill("{} x {}", {json_text(plan["rows"]), json_text(plan["cols"])}));
   if (const std::string notes = notes_text(plan, built); !notes.empty()) mark(board, kNotesAttribute, notes);
-  if (!of.empty()) mark(board, kSourceAttribute, of);
+  if (!source.empty()) mark(board, kSourceAttribute, source);
   built.copies = shifts.size();
   built.parts = board_section(board, "elements").children.size();
   built.holes = drill_holes(plain, plan["holes"]) + drill_holes(plain, plan["toolingHoles"]);

@@ -29,7 +29,8 @@ struct BuiltPanel {
 
 /// Turns the board document into the panel. The first copy keeps the board's names; in
 /// copy k every part and net carries "_k". Throws LbrError when the plan can't be built.
-/// `of` says of which board, as "REVISION DOCUMENTID NAME": it may be corrected before the panel is ordered.
-BuiltPanel build_panel(lbr::LbrElement& document, const Json& plan, const std::string& of = {});
+/// `source` says of which board, as "REVISION DOCUMENTID NAME". The panel keeps it: the board may be corrected before
+/// the panel is ordered.
+BuiltPanel build_panel(lbr::LbrElement& document, const Json& plan, const std::string& source = {});
 
 }  // namespace designs

@@ -1,5 +1,6 @@
 #include "designs/sheet_parts.h"
 
+#include <algorithm>
 #include <cmath>
 #include <string>
 #include <unordered_map>
@@ -37,7 +38,8 @@ Placements find_placements(const LbrElement& schematic) {
       const std::string* rotation = lbr_attr(attributes, "rot");
       const SheetPlacement here{number, lbr_attr_f64(attributes, "x"), lbr_attr_f64(attributes, "y"),
                                 rotation ? *rotation : "R0"};
-      ++placements.try_emplace(lbr_attr_text(attributes, "part"), here).first->second.gates;
+      SheetPlacement& first = placements.try_emplace(lbr_attr_text(attributes, "part"), here).first->second;
+      ++first.gates;
     }
   }
   return placements;
@@ -84,10 +86,7 @@ std::string description_of(const LbrElement* deviceset) {
 }
 
 std::size_t gate_count(const LbrElement* deviceset) {
-  if (!deviceset) return 0;
-  std::size_t count = 0;
-  for (const LbrElement& gate : lbr_contents(*deviceset, "gates")) count += gate.tag == "gate";
-  return count;
+  return deviceset ? std::ranges::count(lbr_contents(*deviceset, "gates"), "gate", &LbrElement::tag) : 0;
 }
 
 void add_placement(Json& component, const SheetPlacement& placement) {
@@ -146,7 +145,7 @@ SheetParts read_sheet_parts(const LbrElement& schematic, const SheetPartsOptions
     if (options.pins) component.set("pins", deviceset ? read_pins(part, *deviceset, libraries) : Json::array());
     parts.components.push_back(std::move(component));
   }
-  for (const LbrElement& sheet : lbr_contents(schematic, "sheets")) parts.sheets += sheet.tag == "sheet";
+  parts.sheets = std::ranges::count(lbr_contents(schematic, "sheets"), "sheet", &LbrElement::tag);
   parts.modules = lbr_find_all_deep(schematic, "module").size();
   return parts;
 }

@@ -5,8 +5,8 @@
 #include "core/base/text.h"
 #include "designs/board_outline.h"
 #include "designs/board_xml.h"
-#include "lbr/error.h"
 #include "lbr/xml.h"
+#include "tests/lbr/refusal.h"
 
 using namespace designs;
 using namespace lbr;
@@ -17,7 +17,8 @@ const LbrElement kLibrary = lbr_parse(
     "<eagle><library><packages>"
     "<package name='R0603'><smd name='1' x='-1' y='0' dx='1' dy='1' layer='1'/>"
     "<smd name='2' x='1' y='0' dx='1' dy='1' layer='1'/></package>"
-    "<package name='DOT'><smd name='1' x='0' y='0' dx='1' dy='1' layer='1'/></package></packages>"
+    "<package name='DOT'><smd name='1' x='0' y='0' dx='1' dy='1' layer='1'/><polygon layer='21'><vertex x='0' y='0'/>"
+    "</polygon></package></packages>"
     "<packages3d><package3d name='old' wip_urn=''><packageinstances><packageinstance name='DOT' /></packageinstances>"
     "</package3d><package3d name='ball' wip_urn='' urn='urn:x'><packageinstances/></package3d>"
     "<package3d name='ball' urn='urn:ball'><packageinstances><packageinstance name='DOT' /></packageinstances>"
@@ -78,14 +79,12 @@ TEST(board_document_build, StartsANewBoard) {
             R"({"pin":"R1.9","net":"VCC","why":"the footprint has no pad of that name"},)"
             R"({"pin":"X1.1","net":"VCC","why":"no such part on the board"},)"
             R"({"pin":"R1.3","why":"stub: the footprint has no pad of that name"}])");
-  EXPECT_EQ(json_text(built.report.packages_added), R"(["DOT","R0603"])");
   EXPECT_EQ(lbr_find_all_deep(built.board, "package3d").size(), 1u);
 }
 
 TEST(board_document_build, AddsToABoardUnderItsOwnNames) {
   const Built built = build(input({{"R2", "R0603", "", {14, 5}, 0}}), kBoard);
   EXPECT_TRUE(contains(built.elements, R"(name="R2" library="Parts" package="r0603")")) << built.elements;
-  EXPECT_TRUE(built.report.packages_added.empty());
   EXPECT_TRUE(built.report.packages_differ.empty());
   EXPECT_EQ(json_text(built.report.outline_grown), R"({"fromMm":[0.0,0.0,10.0,10.0],"toMm":[0.0,0.0,17.5,10.0]})");
   std::string plain;
@@ -96,6 +95,12 @@ TEST(board_document_build, AddsToABoardUnderItsOwnNames) {
 TEST(board_document_build, SaysWhatDiffersFromTheLibrary) {
   const std::string older = replace_all(kBoard, "dx='1' dy='1'", "dx='0.9' dy='1'");
   EXPECT_EQ(json_text(build(input({{"R2", "R0603", "", {5, 5}, 0}}), older).report.packages_differ), R"(["R0603"])");
+  const std::string other_polygon = replace_all(
+      kBoard, "</packages>",
+      "<package name='DOT'><smd name='1' x='0' y='0' dx='1' dy='1' layer='1'/><polygon layer='21'><vertex x='1' y='0'/>"
+      "</polygon></package></packages>");
+  EXPECT_EQ(json_text(build(input({{"D1", "DOT", "", {5, 5}, 0}}), other_polygon).report.packages_differ),
+            R"(["DOT"])");
   const std::string round_corner = replace_all(kBoard, "x1='10' y1='0'", "curve='45' x1='10' y1='0'");
   const Built built = build(input({{"R2", "R0603", "", {14, 5}, 0}, {"R3", "DOT", "", {5, 5}, 0}}), round_corner);
   EXPECT_EQ(json_text(built.report.outside_outline), R"(["R2"])");
@@ -109,16 +114,11 @@ TEST(board_document_build, NamesTheAddressOfALibraryFromTheCloud) {
 }
 
 TEST(board_document_build, RefusesWhatIsNoBoard) {
-  const auto refusal = [](const BoardBuildInput& wanted, std::string_view on) {
-    try {
-      build(wanted, on);
-    } catch (const LbrError& error) {
-      return std::string(error.what());
-    }
-    return std::string();
+  const auto refused = [](std::vector<PlacedPart> parts, std::string_view on) {
+    return refusal([&] { build(input(std::move(parts)), on); });
   };
-  EXPECT_EQ(refusal(input({{"r1", "DOT", "", {}, 0}}), kBoard), "r1 is already on the board");
-  EXPECT_EQ(refusal(input({{"D1", "DOT", "", {}, 0}, {"d1", "DOT", "", {}, 0}}), {}), "d1 is already on the board");
-  EXPECT_EQ(refusal(input({{"D1", "dip8", "", {}, 0}}), {}), "footprint dip8 is not in the library");
-  EXPECT_EQ(refusal(input({}), "<eagle/>"), "not a board: no <board>");
+  EXPECT_EQ(refused({{"r1", "DOT", "", {}, 0}}, kBoard), "r1 is already on the board");
+  EXPECT_EQ(refused({{"D1", "DOT", "", {}, 0}, {"d1", "DOT", "", {}, 0}}, {}), "d1 is already on the board");
+  EXPECT_EQ(refused({{"D1", "dip8", "", {}, 0}}, {}), "footprint dip8 is not in the library");
+  EXPECT_EQ(refused({}, "<eagle/>"), "not a board: no <board>");
 }

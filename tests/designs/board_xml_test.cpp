@@ -49,6 +49,22 @@ TEST(package_extents, CoverPadsAndDrawing) {
   EXPECT_EQ(box_text(rotated_package_extents(package, 90)), "-1 0 0 2");
 }
 
+TEST(package_of_part, IsOfTheLibraryWithThePartsAddress) {
+  const LbrElement board = lbr_parse(
+      "<board><libraries><library name='ic' urn='urn:1'><packages><package name='A' x='1'/></packages></library>"
+      "<library name='ic' urn='urn:2'><packages><package name='A' x='2'/></packages></library></libraries></board>");
+  const auto found = [&](const char* urn, const char* package) {
+    const LbrElement part =
+        lbr_element_with_attrs("element", {{"library", "IC"}, {"library_urn", urn}, {"package", package}});
+    const LbrElement* own = package_of_part(board, part);
+    return own ? lbr_attr_f64(own->attributes, "x") : 0;
+  };
+  EXPECT_EQ(found("urn:2", "A"), 2);
+  EXPECT_EQ(found("urn:1", "a"), 1);
+  EXPECT_EQ(found("", "A"), 1);
+  EXPECT_EQ(found("urn:2", "B"), 0);
+}
+
 TEST(shift_element_tree, MovesWhatIsBelowToo) {
   LbrElement signal = lbr_parse(
       "<signal name='x'><wire x1='1' y1='2' x2='3' y2='4' width='0.1'/><via x='0.12345' y='far' drill='1'/></signal>");

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
-#include "lbr/error.h"
 #include "lbr/xml.h"
+#include "tests/lbr/refusal.h"
 
 using namespace lbr;
 
@@ -156,21 +156,8 @@ TEST(swap_footprint, FollowsThePinsOfTheLibrarysComponents) {
 TEST(swap_footprint, TakesTheFirstPartWithoutADesignator) { EXPECT_EQ(swap("SOT23", {}).report.designator, "R1"); }
 
 TEST(swap_footprint, SaysWhyItCant) {
-  struct Case {
-    const char* footprint;
-    const char* designator;
-    const char* why;
-  };
-  const Case cases[] = {
-      {"DIP8", "R1", "footprint DIP8 is not in the library"},
-      {"SOT23", "R9", "no part R9 on the board"},
-  };
-  for (const Case& c : cases) try {
-      swap(c.footprint, c.designator);
-      ADD_FAILURE() << c.why;
-    } catch (const LbrError& error) {
-      EXPECT_STREQ(error.what(), c.why);
-    }
+  EXPECT_EQ(refusal([] { swap("DIP8", "R1"); }), "footprint DIP8 is not in the library");
+  EXPECT_EQ(refusal([] { swap("SOT23", "R9"); }), "no part R9 on the board");
 }
 
 TEST(swap_footprint, ForgetsWhatFusionNotedOfTheOldFootprint) {

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
-#include "lbr/error.h"
 #include "lbr/xml.h"
+#include "tests/lbr/refusal.h"
 
 using namespace designs;
 using namespace lbr;
@@ -30,15 +30,6 @@ std::string panel(std::string_view plan, std::string_view section, BuiltPanel* b
   std::string text;
   lbr_write_element(*lbr_find_deep(board, section), text, true);
   return text;
-}
-
-std::string refusal(std::string_view plan) {
-  try {
-    panel(plan, "board");
-  } catch (const LbrError& error) {
-    return error.what();
-  }
-  return "";
 }
 
 }  // namespace
@@ -73,9 +64,10 @@ TEST(build_panel, DrawsThePlanAroundTheCopies) {
 }
 
 TEST(build_panel, NeedsShiftsAndASize) {
-  EXPECT_EQ(refusal("{}"), "the plan has no copyShift");
-  EXPECT_EQ(refusal(R"({"copyShift": ["x"]})"), "the plan places no copies");
-  EXPECT_EQ(refusal(R"({"copyShift": [[0, 0]], "panelMm": [100]})"), "the plan has no panelMm");
+  const auto refused = [](const char* plan) { return refusal([&] { panel(plan, "board"); }); };
+  EXPECT_EQ(refused("{}"), "the plan has no copyShift");
+  EXPECT_EQ(refused(R"({"copyShift": ["x"]})"), "the plan places no copies");
+  EXPECT_EQ(refused(R"({"copyShift": [[0, 0]], "panelMm": [100]})"), "the plan has no panelMm");
 }
 
 TEST(build_panel, TellsWhatWouldLieOnTheNeighbours) {
@@ -142,6 +134,6 @@ TEST(build_panel, TellsPartsThatLieOnTheNextCopy) {
     const BuiltPanel built = build_panel(document, plan);
     EXPECT_EQ(built.parts_on_next_copy.empty(), c.fits);
     EXPECT_EQ(built.gap_needed > plan["gapMm"].as_double(), !c.fits);
-    EXPECT_EQ(contains(lbr_to_xml(document), "E1 reach"), !c.fits && std::string_view(c.other).empty());
+    EXPECT_EQ(contains(lbr_to_xml(document), "onto the next copy"), !c.fits);
   }
 }

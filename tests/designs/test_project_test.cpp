@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
-#include "lbr/error.h"
 #include "lbr/xml.h"
+#include "tests/lbr/refusal.h"
 
 using namespace designs;
 using namespace lbr;
@@ -55,17 +55,9 @@ TEST(deviceset_parts, FollowTheChosenDevice) {
 }
 
 TEST(deviceset_parts, SayWhatIsMissing) {
-  const auto refusal = [](const std::string& deviceset, const std::optional<std::string>& device = {}) {
-    try {
-      deviceset_parts(kLibrary, deviceset, device);
-    } catch (const LbrError& error) {
-      return std::string(error.what());
-    }
-    return std::string();
-  };
-  EXPECT_EQ(refusal("R0603"), "deviceset 'R0603' not found in the library");
-  EXPECT_EQ(refusal("A&B", "-C"), "deviceset 'A&B' has no device named '-C'");
-  EXPECT_EQ(refusal("NONE"), "deviceset 'NONE' has no gate/package device mapping");
+  EXPECT_EQ(refusal([] { deviceset_parts(kLibrary, "R0603"); }), "deviceset 'R0603' not found in the library");
+  EXPECT_EQ(refusal([] { deviceset_parts(kLibrary, "A&B", "-C"); }), "deviceset 'A&B' has no device named '-C'");
+  EXPECT_EQ(refusal([] { deviceset_parts(kLibrary, "NONE"); }), "deviceset 'NONE' has no gate/package device mapping");
 }
 
 TEST(test_project_documents, ShowAComponentAlone) {
