@@ -29,8 +29,10 @@ Json remove_bodies(LbrElement& library, const std::string& footprint) {
     const std::size_t before = instances->children.size();
     instances->children.remove_if([&](const LbrElement& instance) { return lbr_name(instance) == footprint; });
     if (instances->children.size() == before) return false;
+    const std::string& urn = lbr_attr_text(package3d.attributes, "urn");
     unlinked.push_back(
-        Json::object({{"name", lbr_name(package3d)}, {"urn", lbr_attr_json(package3d.attributes, "urn")}}));
+        Json::object({{"name", lbr_name(package3d)},
+                      {"urn", urn.empty() ? lbr_attr_json(package3d.attributes, "wip_urn") : Json(urn)}}));
     return instances->children.empty();
   });
   return unlinked;
