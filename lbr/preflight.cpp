@@ -27,9 +27,11 @@ constexpr std::size_t kMaxNamedDuplicates = 6;
 constexpr std::string_view anchor_names[] = {"bottom-left",  "bottom-center", "bottom-right", "center-left", "center",
                                              "center-right", "top-left",      "top-center",   "top-right"};
 
-void add(LbrPreflightReport& report, std::string_view check, bool ok, std::string detail) {
-  report.checks.push_back({std::string(check), ok, std::move(detail)});
+void add(LbrPreflightReport& report, std::string_view check, bool ok, std::string detail, bool may_come_later = false) {
+  report.checks.push_back({std::string(check), ok, std::move(detail), may_come_later});
 }
+
+std::string error_text(const LbrCheck& check) { return fill("{}: {}", {check.check, check.detail}); }
 
 bool check_size(std::uintmax_t bytes, LbrPreflightReport& report) {
   const std::string size = std::to_string(bytes);
@@ -61,7 +63,8 @@ void check_connects(const LbrElement& root, LbrPreflightReport& report) {
   const LbrConnectsReport connects = lbr_check_connects(root);
   add(report, "connects-resolve", connects.ok,
       connects.ok ? fill("{} connect(s), all resolving", {std::to_string(connects.connects)})
-                  : first_chars(connects.why.value_or("invalid"), kMaxProblemChars));
+                  : first_chars(connects.why.value_or("invalid"), kMaxProblemChars),
+      connects.connects == 0);
 }
 
 /// "SOT23/1 x2" for each pad name that occurs more than once in `package`.
@@ -100,12 +103,14 @@ void check_content(const LbrElement& root, LbrPreflightReport& report) {
 
   add(report, "packages-nonempty", !packages.empty(),
       packages.empty() ? "EMPTY <packages> - Fusion opens this to a silent 'No Components' library"
-                       : std::to_string(packages.size()) + " package(s)");
-  add(report, "symbols-present", symbols > 0, std::to_string(symbols) + " symbol(s)");
+                       : std::to_string(packages.size()) + " package(s)",
+      true);
+  add(report, "symbols-present", symbols > 0, std::to_string(symbols) + " symbol(s)", true);
   check_aligns(root, report);
   add(report, "devicesets-present", devicesets > 0,
       devicesets > 0 ? std::to_string(devicesets) + " deviceset(s)"
-                     : "no <deviceset> - EDIT <name>.dev will raise Fusion's Create-new prompt");
+                     : "no <deviceset> - EDIT <name>.dev will raise Fusion's Create-new prompt",
+      true);
   if (!packages.empty() && symbols > 0) check_connects(root, report);
   check_pads(packages, report);
 }
@@ -138,7 +143,7 @@ void check_text(std::string_view text, LbrPreflightReport& report) {
 
 LbrPreflightReport finished(LbrPreflightReport report) {
   for (const LbrCheck& check : report.checks)
-    if (!check.ok) report.errors.push_back(fill("{}: {}", {check.check, check.detail}));
+    if (!check.ok) report.errors.push_back(error_text(check));
   report.ok = report.errors.empty();
   return report;
 }
@@ -170,14 +175,11 @@ LbrPreflightReport lbr_preflight_text(std::string_view text) {
   return finished(std::move(report));
 }
 
-LbrPreflightSummary lbr_preflight_summary(const LbrPreflightReport& report) {
-  LbrPreflightSummary summary;
-  std::ranges::copy_if(report.errors, std::back_inserter(summary.problems), [](const std::string& error) {
-    return !error.starts_with("packages-nonempty") && !error.starts_with("symbols-present") &&
-           !error.starts_with("devicesets-present") && !error.starts_with("connects-resolve: no connects at all");
-  });
-  summary.ok = summary.problems.empty();
-  return summary;
+std::vector<std::string> lbr_preflight_summary(const LbrPreflightReport& report) {
+  std::vector<std::string> problems;
+  for (const LbrCheck& check : report.checks)
+    if (!check.ok && !check.may_come_later) problems.push_back(error_text(check));
+  return problems;
 }
 
 Json preflight_report_to_json(const LbrPreflightReport& report) {

@@ -15,6 +15,7 @@ struct LbrCheck {
   std::string check;  // "file-readable", "pads-unique" and so on
   bool ok = false;
   std::string detail;
+  bool may_come_later = false;  // what a library in the making may still lack
 };
 
 struct LbrPreflightReport {
@@ -35,14 +36,9 @@ LbrPreflightReport lbr_preflight(const std::string& path);
 /// The same for a library that isn't on disk yet.
 LbrPreflightReport lbr_preflight_text(std::string_view text);
 
-struct LbrPreflightSummary {
-  bool ok = false;
-  std::vector<std::string> problems;
-};
-
-/// The report's errors without those about what a library in the making may
-/// still lack: packages, symbols, devicesets and connects.
-LbrPreflightSummary lbr_preflight_summary(const LbrPreflightReport& report);
+/// The report's errors without those about what a library in the making may still lack: packages, symbols, devicesets
+/// and connects.
+std::vector<std::string> lbr_preflight_summary(const LbrPreflightReport& report);
 
 Json preflight_report_to_json(const LbrPreflightReport& report);
 

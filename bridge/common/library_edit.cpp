@@ -109,7 +109,7 @@ LibraryEdit edit_as_read(const std::string& path, bool may_create, bool dry_run,
     return {End::refused, error.what(), {}, {}, {}};
   }
 
-  edit.preflight = lbr::lbr_preflight_summary(lbr::lbr_preflight_text(text)).problems;
+  edit.preflight = lbr::lbr_preflight_summary(lbr::lbr_preflight_text(text));
   edit.end = !edit.preflight.empty() ? End::not_clean : dry_run ? End::dry_run : End::written;
   if (edit.end != End::written) return edit;
 

@@ -108,11 +108,8 @@ const SummaryCase kSummaryCases[] = {
 };
 
 TEST(lbr_preflight_summary, AllowsALibraryInTheMaking) {
-  for (const SummaryCase& c : kSummaryCases) {
-    const LbrPreflightSummary summary = lbr_preflight_summary(lbr_preflight_text(library(c.library)));
-    EXPECT_EQ(summary.problems, c.problems) << c.name;
-    EXPECT_EQ(summary.ok, c.problems.empty()) << c.name;
-  }
+  for (const SummaryCase& c : kSummaryCases)
+    EXPECT_EQ(lbr_preflight_summary(lbr_preflight_text(library(c.library))), c.problems) << c.name;
 }
 
 TEST(preflight_report_to_json, LeavesOutWhatDidNotRun) {
