@@ -137,19 +137,24 @@ LbrGateSymbols lbr_deviceset_gate_symbols(const LbrElement& root, std::string_vi
 
 LbrElement& lbr_own_symbol(LbrElement& root, const std::string& component, const std::string& symbol) {
   LbrElement& library = lbr_library_elem(root);
-  LbrElements& symbols = lbr_container_elem(library, "symbols").children;
-  const auto for_each_gate = [&](bool own, const auto& visitor) {
-    for (LbrElement& each : lbr_container_elem(library, "devicesets").children)
-      if (LbrElement* gates = lbr_find_child(each.children, "gates"); gates && (lbr_name(each) == component) == own)
-        for (LbrElement& gate : gates->children)
-          if (lbr_attr_text(gate.attributes, "symbol") == symbol) visitor(gate);
-  };
-  LbrElement* drawn = lbr_find_named(symbols, "symbol", symbol);
+  std::vector<LbrElement*> own_gates;
   bool is_shared = false;
-  for_each_gate(false, [&](LbrElement&) { is_shared = true; });
-  if (!is_shared) return *drawn;
-  LbrElement copy = lbr_local_copy(*drawn, lbr_free_name(symbols, "symbol", component));
-  for_each_gate(true, [&](LbrElement& gate) { lbr_element_set(gate, "symbol", lbr_name(copy)); });
+  for (LbrElement& each : lbr_container_elem(library, "devicesets").children) {
+    LbrElement* gates = lbr_find_child(each.children, "gates");
+    if (!gates) continue;
+    for (LbrElement& gate : gates->children) {
+      if (lbr_attr_text(gate.attributes, "symbol") != symbol) continue;
+      if (lbr_name(each) == component)
+        own_gates.push_back(&gate);
+      else
+        is_shared = true;
+    }
+  }
+  LbrElements& symbols = lbr_container_elem(library, "symbols").children;
+  LbrElement& drawn = *lbr_find_named(symbols, "symbol", symbol);
+  if (!is_shared) return drawn;
+  LbrElement copy = lbr_local_copy(drawn, lbr_free_name(symbols, "symbol", component));
+  for (LbrElement* gate : own_gates) lbr_element_set(*gate, "symbol", lbr_name(copy));
   return symbols.emplace_back(std::move(copy));
 }
 

@@ -1,4 +1,5 @@
-// What a component (a `deviceset`) of a library says about itself.
+// What a component (a `deviceset`) of a library says about itself. Callers know components as symbols, hence the
+// refusal "no symbol LM358".
 #pragma once
 
 #include <string>

@@ -48,9 +48,10 @@ Json params_of(const LbrElement& component, const LbrElement& device) {
   return params;
 }
 
-/// Each device is a product of its own, with other ratings and order numbers.
-LbrElement** the_device(const LbrElement& component, std::string_view asked, std::vector<LbrElement*>& devices) {
-  return the_one(
+/// The only one of the devices; null without any. Each is a product of its own, with other ratings and order numbers,
+/// so several are refused: Ambiguous lists them.
+LbrElement* only_device(const LbrElement& component, std::string_view asked, std::vector<LbrElement*>& devices) {
+  LbrElement** only = the_one(
       "device", asked, devices,
       [&](const LbrElement* each) {
         return Json::object({{"device", lbr_name(*each)},
@@ -59,6 +60,7 @@ LbrElement** the_device(const LbrElement& component, std::string_view asked, std
       },
       "Each is a product of its own. fusion_set_params {symbolName, footprint, device} changes the one that device "
       "names.");
+  return only ? *only : nullptr;
 }
 
 std::string value_of(const LbrElement& component, const LbrElement& device, std::string_view name) {
@@ -106,7 +108,7 @@ std::vector<LbrElement*> devices_on(LbrElement& component, std::string_view foot
   return devices;
 }
 
-/// All devices, when the caller names no footprint. Throws Ambiguous where that would give several what is for one.
+/// All devices, when the caller names no footprint. Refused where that would give several products what is for one.
 std::vector<LbrElement*> all_devices(LbrElement& component, const LbrParameters& params) {
   std::vector<LbrElement*> all, products;
   LbrElements& devices = child_elem(component, "devices").children;
@@ -116,33 +118,37 @@ std::vector<LbrElement*> all_devices(LbrElement& component, const LbrParameters&
     if (!lbr_attr_text(device.attributes, "package").empty()) products.push_back(&device);
   }
   if (const LbrParameters own = of_one_product(component, params); !own.empty())
-    the_device(component, fill("{} of {}", {own.front().first, lbr_name(component)}), products);
+    only_device(component, fill("{} of {}", {own.front().first, lbr_name(component)}), products);
   return all;
 }
 
-/// Gives the component's devices the parameters; what is for one product only goes to those `meant`. The others get
-/// only what they lack, since each may have a maker and a value of its own, and neither where they are ordered by a
-/// number, which may be another's. Answers what was emptied since it would still buy another product.
+bool holds(const LbrParameters& params, const LbrParameters::value_type& one) {
+  return std::ranges::find(params, one) != params.end();
+}
+
+/// Those of the parameters that a device takes although another one is meant: only what it lacks, since it may have a
+/// maker and a value of its own, and neither where it is ordered by a number, which may be another's.
+LbrParameters lacked_by(const LbrElement& component, const LbrElement& device, LbrParameters params) {
+  std::erase_if(params, [&](const auto& each) {
+    return !value_of(component, device, each.first).empty() ||
+           (goes_with_number(each.first, each.second) && is_ordered(component, device));
+  });
+  return params;
+}
+
+/// Gives the parameters to the devices `meant`, and to the others what isn't for one product only. Answers the order
+/// numbers that were emptied, since they would still buy another product.
 Json give_params(LbrElement& library, LbrElement& component, const LbrParameters& params,
                  const std::vector<LbrElement*>& meant) {
-  const LbrParameters own = of_one_product(component, params);
-  LbrParameters common = params;
-  std::erase_if(common, [&](const auto& each) { return std::ranges::find(own, each) != own.end(); });
-  LbrParameters inherited = common;
+  const LbrParameters for_one = of_one_product(component, params);
+  LbrParameters for_all = params;
+  std::erase_if(for_all, [&](const auto& each) { return holds(for_one, each); });
+  LbrParameters taken_by_all = params;
   Json dropped = Json::object({});
-  bool are_all_meant = true;
   for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device")) {
     const bool is_meant = std::ranges::find(meant, &device) != meant.end();
-    are_all_meant &= is_meant;
-    LbrParameters given = is_meant ? params : common;
-    if (!is_meant) {
-      const auto stays = [&](const auto& each) {
-        return !value_of(component, device, each.first).empty() ||
-               (goes_with_number(each.first, each.second) && is_ordered(component, device));
-      };
-      std::erase_if(inherited, stays);
-      std::erase_if(given, stays);
-    }
+    LbrParameters given = is_meant ? params : lacked_by(component, device, for_all);
+    std::erase_if(taken_by_all, [&](const auto& each) { return !holds(given, each); });
     const std::string called = fill("{} {}", {lbr_name(component), lbr_name(device)});
     for (const auto& [name, number] : lbr_numbers_lost(params_of(component, device), given, called).members()) {
       lbr_tell_dropped(dropped, name, number);
@@ -150,7 +156,7 @@ Json give_params(LbrElement& library, LbrElement& component, const LbrParameters
     }
     lbr_set_parameters(library, device, given);
   }
-  lbr_replace_inherited(component, are_all_meant ? params : inherited);
+  lbr_replace_inherited(component, taken_by_all);
   return dropped;
 }
 
@@ -209,8 +215,7 @@ LbrElement* lbr_device_on(LbrElement& component, std::string_view footprint, con
     if (devices.empty())
       throw LbrError::refused(fill("{} has no device '{}' on {}", {lbr_name(component), *name, footprint}));
   }
-  LbrElement** device = the_device(component, fill("{} on {}", {lbr_name(component), footprint}), devices);
-  return device ? *device : nullptr;
+  return only_device(component, fill("{} on {}", {lbr_name(component), footprint}), devices);
 }
 
 Json lbr_set_footprint_params(LbrElement& library, LbrElement& component, const LbrComponentRequest& request,
@@ -222,8 +227,10 @@ Json lbr_set_footprint_params(LbrElement& library, LbrElement& component, const 
   if (footprints.empty()) meant = all_devices(component, params);
   const bool is_for_one = !of_one_product(component, params).empty();
   for (const std::string& footprint : footprints) {
-    if (is_for_one) lbr_device_on(component, footprint);  // throws where there are several
-    std::ranges::copy(devices_on(component, footprint), std::back_inserter(meant));
+    if (!is_for_one)
+      std::ranges::copy(devices_on(component, footprint), std::back_inserter(meant));
+    else if (LbrElement* device = lbr_device_on(component, footprint))
+      meant.push_back(device);
   }
   const Json dropped = give_params(library, component, params, meant);
   if (!dropped.empty()) set.set("numbersDropped", dropped);

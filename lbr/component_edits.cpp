@@ -73,6 +73,25 @@ bool holds_as_word(std::string_view name, std::string_view word) {
                                 R"((?i)(?:^|[^A-Z0-9]))" + re2::RE2::QuoteMeta(word) + "(?:$|[^A-Z0-9])");
 }
 
+/// A copy that is still called after the original is bought as that, and the answer says so. Any other would be called
+/// and ordered as the wrong product: it loses the order numbers, and the old name as its value.
+void settle_order_numbers(LbrElement& copy, const std::string& from, std::string_view to, Json& made) {
+  if (!holds_as_word(to, from)) {
+    lbr_remove_attributes(copy, [&](const LbrElement& attribute) {
+      return lbr_name(attribute) == "VALUE" && lbr_means_the_same(lbr_attr_text(attribute.attributes, "value"), from);
+    });
+    const Json dropped = lbr_drop_order_numbers(copy);
+    if (!dropped.empty()) made.set("numbersDropped", dropped);
+    return;
+  }
+  std::vector<std::string> numbers;
+  LbrElement without_numbers = copy;
+  for (const auto& [name, number] : lbr_drop_order_numbers(without_numbers).members())
+    numbers.push_back(fill("{} {}", {name, number.as_text()}));
+  if (!numbers.empty())
+    made.set("warnings", Json::array({fill("{} has the order numbers of {}: {}", {to, from, join(numbers, ", ")})}));
+}
+
 }  // namespace
 
 Json lbr_clone_component(LbrElement& root, std::string_view from, std::string_view to) {
@@ -89,23 +108,7 @@ Json lbr_clone_component(LbrElement& root, std::string_view from, std::string_vi
     for (LbrElement& gate : lbr_children(*gates, "gate")) primitives += symbols.redirect(gate, source);
   Json made =
       Json::object({{"from", lbr_name(source)}, {"to", to}, {"primitives", primitives}, {"displayModeCount", 1}});
-  if (holds_as_word(to, lbr_name(source))) {
-    LbrElement bought = copy;
-    std::vector<std::string> numbers;
-    for (const auto& [name, number] : lbr_drop_order_numbers(bought).members())
-      numbers.push_back(fill("{} {}", {name, number.as_text()}));
-    if (!numbers.empty())
-      made.set("warnings",
-               Json::array({fill("{} has the order numbers of {}: {}", {to, lbr_name(source), join(numbers, ", ")})}));
-  } else {
-    // Parts of the copy would be called and ordered as the other product.
-    lbr_remove_attributes(copy, [&](const LbrElement& attribute) {
-      return lbr_name(attribute) == "VALUE" &&
-             lbr_means_the_same(lbr_attr_text(attribute.attributes, "value"), lbr_name(source));
-    });
-    const Json dropped = lbr_drop_order_numbers(copy);
-    if (!dropped.members().empty()) made.set("numbersDropped", dropped);
-  }
+  settle_order_numbers(copy, lbr_name(source), to, made);
   components.push_back(std::move(copy));
   return made;
 }

@@ -51,42 +51,44 @@ void inherit_attributes(const LbrElement& library, LbrElement& component, const 
   const auto has_any = [&](const char* tag) { return !lbr_find_all_deep(*own, tag).empty(); };
   const bool was_added = lbr_name(*own) == "-" + lbr_name(package);
   if (!was_added || devices.size() == 1 || has_any("attribute") || has_any("att_value")) return;
-  LbrElements heir;
-  heir.splice(heir.end(), devices, own);
-  LbrElement made = new_device(library, component, package, dropped);
-  heir.front().children.remove_if([](const LbrElement& child) { return lbr_holds_attributes(child.tag); });
-  heir.front().children.splice(heir.front().children.end(), made.children);
-  devices.splice(devices.end(), heir);
+  LbrElements taken_out;  // so that the device isn't taken for its own model
+  taken_out.splice(taken_out.end(), devices, own);
+  LbrElement like_others = new_device(library, component, package, dropped);
+  LbrElements& children = taken_out.front().children;
+  children.remove_if([](const LbrElement& child) { return lbr_holds_attributes(child.tag); });
+  children.splice(children.end(), like_others.children);
+  devices.splice(devices.end(), taken_out);
 }
 
-/// The library's own footprint stands for the model's. Throws LbrError when that has other pads; what may be another,
-/// goes to `warnings`.
-void compare_with_own(const LbrElement& root, const LbrElement& own, const LbrModel& model, Json& warnings) {
-  std::string doubt = model.library_problem.empty() ? "" : "cannot read " + model.library_problem;
-  if (model.library_text) {
-    LbrElement other_root;
-    const LbrElement* other = nullptr;
-    try {
-      other_root = lbr_parse(*model.library_text);
-      other = &lbr_find_footprint(other_root, model.name);
-    } catch (const LbrError& error) {
-      doubt = error.what();
-    }
-    if (other && !lbr_has_same_copper(root, own, other_root, *other)) {
-      if (!lbr_is_same_pattern(own, lbr_package_for(root, *other, other_root)))
-        throw LbrError::refused(
-            fill("footprint {} of this library has other copper than the one in pcblib: copy that under another name "
-                 "(xcopy_footprint), and add it by that",
-                 {lbr_name(own)}));
-      doubt = "the one in pcblib has other copper, with its pads at the same places";
-    }
+/// Why the library's own footprint may not be the one that the model means; empty when it is. Throws LbrError when its
+/// pads are others.
+std::string doubt_about(const LbrElement& root, const LbrElement& own, const LbrModel& model) {
+  if (!model.library_problem.empty()) return "cannot read " + model.library_problem;
+  if (!model.library_text) return "";
+  LbrElement other_root;
+  const LbrElement* other = nullptr;
+  try {
+    other_root = lbr_parse(*model.library_text);
+    other = &lbr_find_footprint(other_root, model.name);
+  } catch (const LbrError& error) {
+    return error.what();
   }
-  if (!doubt.empty()) warnings.push_back(fill("footprint {} is this library's own: {}", {lbr_name(own), doubt}));
+  if (lbr_has_same_copper(root, own, other_root, *other)) return "";
+  if (lbr_is_same_pattern(own, lbr_package_for(root, *other, other_root)))
+    return "the one in pcblib has other copper, with its pads at the same places";
+  throw LbrError::refused(
+      fill("footprint {} of this library has other copper than the one in pcblib: copy that under another name "
+           "(xcopy_footprint), and add it by that",
+           {lbr_name(own)}));
 }
 
 /// The footprint that the model means is in the library then.
 void bring_package(LbrElement& root, const LbrModel& model, Json& warnings) {
-  if (const LbrElement* own = find_package(root, model.name)) return compare_with_own(root, *own, model, warnings);
+  if (const LbrElement* own = find_package(root, model.name)) {
+    const std::string doubt = doubt_about(root, *own, model);
+    if (!doubt.empty()) warnings.push_back(fill("footprint {} is this library's own: {}", {lbr_name(*own), doubt}));
+    return;
+  }
   if (!model.library_problem.empty()) throw LbrError::refused("cannot read " + model.library_problem);
   if (!model.library_text)
     throw LbrError::refused(fill("no footprint {} in this library (give the model's library)", {model.name}));

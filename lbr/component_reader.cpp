@@ -21,12 +21,24 @@ const LbrElement& find_component(const LbrElement& library, std::string_view nam
   throw LbrError::refused(fill("no symbol {}; the library has {}", {name, join(names, ", ")}));
 }
 
-int electrical_code(const LbrElement& pin) {
-  static const std::map<std::string_view, int> kCodes = {{"in", 0},  {"io", 1},  {"out", 2}, {"oc", 3},
-                                                         {"hiz", 5}, {"pwr", 7}, {"sup", 7}};
+/// A pin's `direction`, as callers get it.
+enum Electrical {
+  kInput = 0,
+  kInputOutput = 1,
+  kOutput = 2,
+  kOpenCollector = 3,
+  kPassive = 4,
+  kHighImpedance = 5,
+  kPower = 7
+};
+
+Electrical electrical_code(const LbrElement& pin) {
+  static const std::map<std::string_view, Electrical> kCodes = {
+      {"in", kInput},          {"io", kInputOutput}, {"out", kOutput}, {"oc", kOpenCollector},
+      {"hiz", kHighImpedance}, {"pwr", kPower},      {"sup", kPower}};
   const std::string* direction = lbr_attr(pin.attributes, "direction");
   const auto found = kCodes.find(direction ? *direction : "io");
-  return found == kCodes.end() ? 4 : found->second;
+  return found == kCodes.end() ? kPassive : found->second;
 }
 
 std::string joined_pads(const std::vector<LbrPinmapEntry>& pinmap, std::string_view gate, std::string_view pin) {
@@ -49,14 +61,15 @@ Json read_pins(const LbrElement& library, const LbrElement& component) {
                                    {"name", pin_name.substr(0, pin_name.find('@'))},
                                    {"pin", pin_name},
                                    {"gate", lbr_attr_json(gate.attributes, "name")},
-                                   {"electrical", electrical_code(pin)},
+                                   {"electrical", static_cast<int>(electrical_code(pin))},
                                    {"hidden", lbr_attr_text(pin.attributes, "visible") == "off"}}));
     }
   }
   return pins;
 }
 
-/// {type, name, device, pinmap} for each device that has a footprint, with the pads of its own pins.
+/// {type, name, device, pinmap} for each device that has a footprint, with the pads of its own pins. A device
+/// without a name is null in the one answer, and empty in the other.
 Json read_models(const LbrElement& component, const Json& absent_device_name) {
   Json models = Json::array();
   for (const LbrElement& device : lbr_contents(component, "devices")) {
@@ -111,9 +124,11 @@ Json lbr_read_component(const LbrElement& root, std::string_view name) {
   const LbrElement& component = find_component(library, name);
   const LbrElement* description = lbr_find_child(component.children, "description");
   const Json pins = read_pins(library, component);
-  Json models = read_models(component, nullptr);
-  bool is_current = true;
-  models.for_each_value([&](Json& model) { model.set("isCurrent", std::exchange(is_current, false)); });
+  Json models = Json::array();
+  for (Json model : read_models(component, nullptr).items()) {
+    model.set("isCurrent", models.empty());  // the first one
+    models.push_back(std::move(model));
+  }
   return Json::object({{"libref", lbr_attr_json(component.attributes, "name")},
                        {"description", description ? trim(description->text) : ""},
                        {"displayModeCount", 1},

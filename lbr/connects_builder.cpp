@@ -1,7 +1,7 @@
 #include "lbr/connects_builder.h"
 
 #include <algorithm>
-#include <complex>
+#include <cmath>
 #include <map>
 #include <ranges>
 #include <set>
@@ -9,6 +9,7 @@
 
 #include "core/base/text.h"
 #include "lbr/component.h"
+#include "lbr/drawing.h"
 #include "lbr/error.h"
 #include "lbr/pin_pads.h"
 
@@ -30,19 +31,19 @@ std::set<std::string> pad_set(const LbrElement& package) {
   return {names.begin(), names.end()};
 }
 
-using Place = std::complex<double>;  // mm
-
-std::map<std::string, Place> pad_places(const LbrElement& package) {
-  std::map<std::string, Place> places;
+std::map<std::string, LbrPoint> pad_places(const LbrElement& package) {
+  std::map<std::string, LbrPoint> places;
   for (const char* tag : {"smd", "pad"})
     for (const LbrElement& pad : lbr_children(package, tag))
-      places.emplace(lbr_name(pad), Place(lbr_attr_f64(pad.attributes, "x"), lbr_attr_f64(pad.attributes, "y")));
+      places.emplace(lbr_name(pad), LbrPoint{lbr_attr_f64(pad.attributes, "x"), lbr_attr_f64(pad.attributes, "y")});
   return places;
 }
 
+double distance(LbrPoint a, LbrPoint b) { return std::hypot(a.x - b.x, a.y - b.y); }
+
 bool is_copy(const LbrElement& one, const LbrElement& other) {
   return std::ranges::equal(pad_places(one), pad_places(other), [](const auto& a, const auto& b) {
-    return a.first == b.first && std::abs(a.second - b.second) <= kSamePlace;
+    return a.first == b.first && distance(a.second, b.second) <= kSamePlace;
   });
 }
 
@@ -76,20 +77,21 @@ bool is_named(const std::string& pin) { return lbr_pad_base(pin).find_first_not_
 /// same way from all of them. Of two pins that proves nothing: crystals and switches have two more pads that are on no
 /// pin.
 void join_second_row(const LbrElement& package, std::vector<LbrPinPads>& pins) {
-  std::map<std::string, Place> free = pad_places(package);
-  std::vector<Place> first_row;
+  std::map<std::string, LbrPoint> free = pad_places(package);
+  std::vector<LbrPoint> first_row;
   for (const LbrPinPads& each : pins) {
     if (each.pads.size() != 1 || (pins.size() > 1 && is_named(each.pin))) return;
     first_row.push_back(free.extract(each.pads.front()).mapped());
   }
   if (free.size() != pins.size() || pins.size() == 2) return;
   std::vector<std::string> second_row;
-  Place way;
-  for (const Place& place : first_row) {
+  LbrPoint way;  // from the first pad to the one behind it
+  for (const LbrPoint place : first_row) {
     const auto nearest =
-        std::ranges::min_element(free, {}, [&](const auto& pad) { return std::abs(pad.second - place); });
-    if (second_row.empty()) way = nearest->second - place;
-    if (std::abs(nearest->second - place - way) > kSamePlace) return;
+        std::ranges::min_element(free, {}, [&](const auto& pad) { return distance(pad.second, place); });
+    const LbrPoint own_way{nearest->second.x - place.x, nearest->second.y - place.y};
+    if (second_row.empty()) way = own_way;
+    if (distance(own_way, way) > kSamePlace) return;
     second_row.push_back(nearest->first);
   }
   for (std::size_t pin = 0; pin < pins.size(); ++pin) pins[pin].pads.push_back(second_row[pin]);
@@ -112,13 +114,13 @@ LbrElement join_by_number(const LbrElement& package, const std::vector<LbrPinmap
   return lbr_connects(pins);
 }
 
-/// Adds how these numbers would join the footprint, if it has such pads.
+/// Adds how these numbers would join the footprint, unless it lacks such pads.
 void add_by_number(const LbrElement& package, const std::vector<LbrPinmapEntry>& pinmap, const std::string& as,
                    std::vector<LbrJoining>& joinings) {
   if (pinmap.empty()) return;
   try {
     joinings.push_back({join_by_number(package, pinmap), as});
-  } catch (const LbrError&) {
+  } catch (const LbrError&) {  // it lacks one
   }
 }
 
@@ -141,7 +143,8 @@ void add_others(const LbrElement& library, const LbrElement& component, const Lb
 }
 
 std::size_t count_open_pads(const LbrElement& package, const std::vector<LbrPinmapEntry>& pinmap) {
-  return lbr_pad_names(package).size() - std::min(lbr_pad_names(package).size(), pinmap.size());
+  const std::size_t pads = lbr_pad_names(package).size();
+  return pads - std::min(pads, pinmap.size());
 }
 
 /// Whether equal numbers often mean other pins on another footprint: those of transistors and regulators, and of chips
@@ -159,6 +162,22 @@ bool is_often_renumbered(const LbrElement& library, const LbrElement& component,
 bool has_named_pins(const LbrElement& library, const LbrElement& component) {
   return std::ranges::any_of(lbr_component_pins(library, component),
                              [](const Pin& pin) { return is_named(pin.second); });
+}
+
+/// How the component is joined on copies of the footprint that it has.
+std::vector<LbrJoining> joinings_on_copies(const LbrElement& library, const LbrElement& component,
+                                           const LbrElement& package) {
+  std::vector<LbrJoining> joinings;
+  for (const LbrElement* copy : lbr_devices_on_copies(library, component, package))
+    if (!lbr_device_pinmap(*copy).empty())
+      joinings.push_back({*lbr_find_child(copy->children, "connects"), device_text(component, *copy)});
+  return joinings;
+}
+
+/// Whether two connects are of the same pin.
+bool is_same_pin(const LbrElement& connect, const LbrElement& other) {
+  return lbr_attr_text(connect.attributes, "gate") == lbr_attr_text(other.attributes, "gate") &&
+         lbr_attr_text(connect.attributes, "pin") == lbr_attr_text(other.attributes, "pin");
 }
 
 LbrError unknown_joining(const LbrElement& component, const LbrElement& package,
@@ -227,13 +246,10 @@ LbrJoining lbr_join_footprint(const LbrElement& library, const LbrElement& compo
   const auto first = std::ranges::find_if(devices, [](const auto& each) { return !lbr_device_pinmap(each).empty(); });
   if (first == devices.end()) return {join_by_number(package, numbers), "the pin numbers"};
 
-  std::vector<LbrJoining> joinings;
-  for (const LbrElement* copy : lbr_devices_on_copies(library, component, package))
-    if (!lbr_device_pinmap(*copy).empty())
-      joinings.push_back({*lbr_find_child(copy->children, "connects"), device_text(component, *copy)});
+  // The first of them is taken, unless another says otherwise.
+  std::vector<LbrJoining> joinings = joinings_on_copies(library, component, package);
   const bool may_differ = joinings.empty() && has_named_pins(library, component);
   if (joinings.empty()) joinings.push_back({join_by_number(package, numbers), device_text(component, *first)});
-  const LbrJoining joining = joinings.front();
   if (may_differ)
     for (const LbrElement& each : devices)
       add_by_number(package, lbr_device_pinmap(each), device_text(component, each), joinings);
@@ -241,19 +257,19 @@ LbrJoining lbr_join_footprint(const LbrElement& library, const LbrElement& compo
 
   std::map<std::string, std::string> maps;  // and whose they are
   for (const LbrJoining& each : joinings) maps.emplace(map_text(each.connects), each.as);
-  if (maps.size() > 1 || (may_differ && is_often_renumbered(library, component, package, joining.connects)))
+  if (maps.size() > 1 || (may_differ && is_often_renumbered(library, component, package, joinings.front().connects)))
     throw unknown_joining(component, package, maps);
-  return joining;
+  return joinings.front();
 }
 
 Json lbr_put_on_footprint(LbrElement& device, const LbrElement& package, LbrJoining joining) {
   const std::string pinmap = lbr_pinmap_text(lbr_connects_pinmap(joining.connects));
-  for (LbrElement& connect : joining.connects.children)  // whether one of several pads is enough stays as it was
-    for (const LbrElement& old : lbr_contents(device, "connects"))
-      if (const std::string* route = lbr_attr(old.attributes, "route");
-          route && lbr_attr_text(old.attributes, "gate") == lbr_attr_text(connect.attributes, "gate") &&
-          lbr_attr_text(old.attributes, "pin") == lbr_attr_text(connect.attributes, "pin"))
-        lbr_element_set(connect, "route", *route);
+  // `route` says whether one of a pin's pads is enough for a track. That stays as it was.
+  for (LbrElement& connect : joining.connects.children)
+    for (const LbrElement& old : lbr_contents(device, "connects")) {
+      const std::string* route = lbr_attr(old.attributes, "route");
+      if (route && is_same_pin(old, connect)) lbr_element_set(connect, "route", *route);
+    }
   lbr_element_set(device, "package", lbr_name(package));
   device.children.remove_if([](const LbrElement& child) { return child.tag == "connects"; });
   device.children.push_front(std::move(joining.connects));

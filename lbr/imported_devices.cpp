@@ -63,7 +63,8 @@ void update_device(const LbrElement& library, LbrElement& device, const LbrImpor
   const Pinmap pinmap = lbr_device_pinmap(device);
   if (is_meant && pinmap.empty()) return lbr_join_pins(device, imported.pinmap, *package);
   const bool has_pins = has_same_pins(pinmap, imported.pinmap);
-  if (!is_redrawn && (pinmap.empty() || (has_pins && is_numbered_like(pinmap, imported.pinmap)))) return;
+  const bool is_up_to_date = pinmap.empty() || (has_pins && is_numbered_like(pinmap, imported.pinmap));
+  if (is_up_to_date && !is_redrawn) return;
   if (package && corrected && is_numbered_like(pinmap, *corrected))
     return lbr_join_pins(device, imported.pinmap, *package);
   if (!has_pins)

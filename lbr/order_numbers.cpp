@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <iterator>
 #include <set>
 #include <string>
 #include <utility>
@@ -65,6 +66,7 @@ Word read_word(std::string word) {
 
 std::set<Word> read_words(std::string_view value) {
   std::string text(value);
+  // The micro and the ohm sign each have a Greek letter that looks the same.
   for (const auto& [sign, plain] : {std::pair("µ", "u"), {"μ", "u"}, {"Ω", "ohm"}, {"\u2126", "ohm"}, {"±", " "}})
     text = replace_all(text, sign, plain);
   re2::RE2::GlobalReplace(&text, rules().space_in_quantity, "\\1\\2");
@@ -79,7 +81,8 @@ std::set<Word> read_words(std::string_view value) {
     } else if (is_ascii_alnum(letter) || letter == '%' || static_cast<unsigned char>(letter) >= 0x80) {
       word += letter;
     } else if (!word.empty()) {
-      words.insert(read_word(std::exchange(word, {})));
+      words.insert(read_word(word));
+      word.clear();
     }
   }
   return words;
@@ -102,6 +105,21 @@ std::pair<std::string, std::string> values_of(const LbrParameters& has, const Lb
                         (values.first.empty() || is_same_value(values.first, comments.first)) &&
                         (values.second.empty() || is_same_value(values.second, values.first));
   return is_value ? comments : values;
+}
+
+/// Whether the attribute that is given puts another number in the place of one of the `numbers`: of its namesake, or
+/// where there is none, of the same maker's or shop's.
+bool replaces_number(const LbrParameters::value_type& given, const LbrParameters& numbers) {
+  const auto& [name, text] = given;
+  const std::string whose = source(name);
+  if (whose.empty() || trim(text).empty() || is_link(text)) return false;
+  LbrParameters old;
+  std::ranges::copy_if(numbers, std::back_inserter(old),
+                       [&](const auto& each) { return upper(each.first) == upper(name); });
+  if (old.empty())
+    std::ranges::copy_if(numbers, std::back_inserter(old),
+                         [&](const auto& each) { return source(each.first) == whose && !is_link(each.second); });
+  return !old.empty() && std::ranges::none_of(old, [&](const auto& each) { return each.second == text; });
 }
 
 }  // namespace
@@ -141,27 +159,17 @@ Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_
     }
   }
 
-  const auto replaces = [&](const auto& given) {
-    const auto& [name, text] = given;
-    if (trim(text).empty()) return false;
-    const std::string whose = source(name);
-    if (whose.empty() || is_link(text)) return false;
-    const auto is_namesake = [&](const auto& each) { return upper(each.first) == upper(name); };
-    const bool has_namesake = std::ranges::any_of(numbers, is_namesake);
-    const auto is_old = [&](const auto& each) {
-      return has_namesake ? is_namesake(each) : source(each.first) == whose && !is_link(each.second);
-    };
-    return std::ranges::any_of(numbers, is_old) &&
-           std::ranges::none_of(numbers, [&](const auto& each) { return is_old(each) && each.second == text; });
-  };
   const auto [old, now] = values_of(present, wanted);
   const bool is_other_value = !old.empty() && !now.empty() && !lbr_means_the_same(now, old, product);
+  const bool is_other_number =
+      std::ranges::any_of(wanted, [&](const auto& given) { return replaces_number(given, numbers); });
   Json lost = Json::object({});
-  if (!is_other_value && std::ranges::none_of(wanted, replaces)) return lost;
-  for (const auto& [name, number] : numbers)
-    if (std::ranges::none_of(
-            wanted, [&](const auto& given) { return upper(given.first) == upper(name) || given.second == number; }))
-      lost.set(name, number);
+  if (!is_other_value && !is_other_number) return lost;
+  for (const auto& [name, number] : numbers) {
+    const bool is_given = std::ranges::any_of(
+        wanted, [&](const auto& given) { return upper(given.first) == upper(name) || given.second == number; });
+    if (!is_given) lost.set(name, number);
+  }
   return lost;
 }
 

@@ -137,24 +137,31 @@ TEST(lbr_join_footprint, ProposesMapsAndTakesTheRightOne) {
   EXPECT_EQ(join("2:A.D;1:A.G;3:A.X"), "pinmap: FET has no pin A.X");
 }
 
-/// A component with these pins on pads 1, 2 ... of a footprint, and another footprint with so many pads.
-std::string joined_by_number(const std::vector<std::string>& names, int pads, const std::string& more = "") {
-  std::string drawn, connects, old_pads, new_pads;
+/// Pads 1, 2 and so on beside each other.
+std::string row(std::size_t pads, std::size_t pitch) {
+  std::string text;
+  for (std::size_t i = 1; i <= pads; ++i) text += smd(std::to_string(i), std::to_string(i * pitch), "0");
+  return text;
+}
+
+/// The pins of a component on the footprint NEW, "asked" or why it is refused. It has these pins on the pads 1, 2 and
+/// so on of another footprint, and perhaps `more` devices.
+std::string joined_by_number(const std::vector<std::string>& names, const std::string& new_pads,
+                             const std::string& more = "") {
+  std::string drawn, connects;
   for (std::size_t i = 0; i < names.size(); ++i) {
-    const std::string number = std::to_string(i + 1);
     drawn += fill("<pin name='{}'/>", {names[i]});
-    connects += fill("<connect gate='G' pin='{}' pad='{}'/>", {names[i], number});
-    old_pads += smd(number, number, "0");
+    connects += fill("<connect gate='G' pin='{}' pad='{}'/>", {names[i], std::to_string(i + 1)});
   }
-  for (int i = 1; i <= pads; ++i) new_pads += smd(std::to_string(i), std::to_string(2 * i), "5");
   LbrElement root = lbr_parse(
       fill("<library><packages><package name='OLD'>{}</package><package name='NEW'>{}</package></packages><symbols>"
            "<symbol name='S'>{}</symbol></symbols><devicesets><deviceset name='C'><gates><gate name='G' symbol='S'/>"
            "</gates><devices><device name='' package='OLD'><connects>{}</connects></device>{}</devices></deviceset>"
            "</devicesets></library>",
-           {old_pads, new_pads, drawn, connects, more}));
+           {row(names.size(), 1), new_pads, drawn, connects, more}));
   const std::string refused = refusal([&] { lbr_add_models(root, "C", {{"NEW", {}}}, {}); });
-  return refused.empty() ? pins(root, "NEW") : contains(refused, "pinmap") ? "asked" : refused;
+  if (refused.empty()) return pins(root, "NEW");
+  return contains(refused, "pinmap") ? "asked" : refused;
 }
 
 TEST(lbr_join_footprint, GoesByTheComponentsOwnNumbers) {
@@ -162,40 +169,23 @@ TEST(lbr_join_footprint, GoesByTheComponentsOwnNumbers) {
       "<device name='B' package='OTHER'><connects><connect gate='G' pin='A' pad='2'/><connect gate='G' pin='K' "
       "pad='1'/>"
       "</connects></device>";
-  EXPECT_EQ(joined_by_number({"1", "2"}, 2), "11 22");  // R0603 and R0805
-  EXPECT_EQ(joined_by_number({"A", "K"}, 2), "1A 2K");  // an LED
-  EXPECT_EQ(joined_by_number({"A", "K"}, 2, other_way), "asked");
-  EXPECT_EQ(joined_by_number({"1", "2", "3"}, 3), "11 22 33");          // a plug
-  EXPECT_EQ(joined_by_number({"IN", "GND", "OUT"}, 3), "asked");        // a regulator
-  EXPECT_EQ(joined_by_number({"A", "B", "C", "D"}, 5), "1A 2B 3C 4D");  // with a heat-sink
-  EXPECT_EQ(joined_by_number({"A", "B", "C", "D"}, 6), "asked");
-  EXPECT_EQ(joined_by_number({"A", "B"}, 1), "NEW has no pad 2");
+  EXPECT_EQ(joined_by_number({"1", "2"}, row(2, 2)), "11 22");  // R0603 and R0805
+  EXPECT_EQ(joined_by_number({"A", "K"}, row(2, 2)), "1A 2K");  // an LED
+  EXPECT_EQ(joined_by_number({"A", "K"}, row(2, 2), other_way), "asked");
+  EXPECT_EQ(joined_by_number({"1", "2", "3"}, row(3, 2)), "11 22 33");          // a plug
+  EXPECT_EQ(joined_by_number({"IN", "GND", "OUT"}, row(3, 2)), "asked");        // a regulator
+  EXPECT_EQ(joined_by_number({"A", "B", "C", "D"}, row(5, 2)), "1A 2B 3C 4D");  // with a heat-sink
+  EXPECT_EQ(joined_by_number({"A", "B", "C", "D"}, row(6, 2)), "asked");
+  EXPECT_EQ(joined_by_number({"A", "B"}, row(1, 2)), "NEW has no pad 2");
 }
 
 TEST(lbr_join_footprint, JoinsTheSecondRowOfAConnector) {
-  const auto joined = [](const std::vector<std::string>& names, const std::string& free) {
-    std::string drawn, connects, row;
-    for (std::size_t i = 0; i < names.size(); ++i) {
-      const std::string number = std::to_string(i + 1);
-      drawn += fill("<pin name='{}'/>", {names[i]});
-      connects += fill("<connect gate='G' pin='{}' pad='{}'/>", {names[i], number});
-      row += smd(number, number, "0");
-    }
-    LbrElement root = lbr_parse(
-        fill("<library><packages><package name='OLD'>{}</package><package name='NEW'>{}{}</package></packages><symbols>"
-             "<symbol name='S'>{}</symbol></symbols><devicesets><deviceset name='C'><gates><gate name='G' symbol='S'/>"
-             "</gates><devices><device name='' package='OLD'><connects>{}</connects></device></devices></deviceset>"
-             "</devicesets></library>",
-             {row, row, free, drawn, connects}));
-    const std::string refused = refusal([&] { lbr_add_models(root, "C", {{"NEW", {}}}, {}); });
-    return refused.empty() ? pins(root, "NEW") : contains(refused, "pinmap") ? "asked" : refused;
-  };
   const std::string behind = smd("3B", "3", "2") + smd("2B", "2", "2") + smd("1B", "1", "2");
-  EXPECT_EQ(joined({"1", "2", "3"}, behind), "11 1B1 22 2B2 33 3B3");
-  EXPECT_EQ(joined({"1", "2", "3"}, smd("4", "4", "0") + smd("5", "5", "0") + smd("6", "6", "0")), "11 22 33");
-  EXPECT_EQ(joined({"A", "B", "C"}, behind), "asked");
-  EXPECT_EQ(joined({"1", "2"}, smd("3", "1", "2") + smd("4", "2", "2")), "11 22");  // a crystal
-  EXPECT_EQ(joined({"CLIP"}, smd("2", "1", "2")), "1CLIP 2CLIP");
+  EXPECT_EQ(joined_by_number({"1", "2", "3"}, row(3, 1) + behind), "11 1B1 22 2B2 33 3B3");
+  EXPECT_EQ(joined_by_number({"1", "2", "3"}, row(6, 1)), "11 22 33");
+  EXPECT_EQ(joined_by_number({"A", "B", "C"}, row(3, 1) + behind), "asked");
+  EXPECT_EQ(joined_by_number({"1", "2"}, row(2, 1) + smd("3", "1", "2") + smd("4", "2", "2")), "11 22");  // a crystal
+  EXPECT_EQ(joined_by_number({"CLIP"}, row(1, 1) + smd("2", "1", "2")), "1CLIP 2CLIP");
 }
 
 TEST(lbr_join_footprint, LeavesFreePadsFreeWhenAMapIsPostedBack) {
