@@ -69,18 +69,29 @@ bool is_made_for(const Package3d& package3d, std::string_view footprint) {
   return found;
 }
 
-/// `urns` gets the bodies that have their footprint's name. Others are called after a component.
-std::vector<Package3d> read_packages3d(std::string_view text, UrnsByFootprint& urns) {
+std::vector<Package3d> read_packages3d(std::string_view text) {
   std::vector<Package3d> packages3d;
   for_each_markup(text, "packages3d", [&](const MarkupElement& container) {
     for_each_markup(slice(text, container), "package3d", [&](const MarkupElement& element) {
-      const std::string name = markup_attr(element.start_tag, "name");
-      packages3d.push_back({name, std::string(slice(slice(text, container), element))});
-      const std::string urn = markup_attr(element.start_tag, "wip_urn");
-      if (!urn.empty() && is_made_for(packages3d.back(), name)) urns[name] = urn;
+      packages3d.push_back(
+          {markup_attr(element.start_tag, "name"), std::string(slice(slice(text, container), element))});
     });
   });
   return packages3d;
+}
+
+std::string attribute_of(const Package3d& package3d, std::string_view key) {
+  return markup_attr(find_markup(package3d.xml, "package3d")->start_tag, key);
+}
+
+/// The bodies that have their footprint's name. Others are called after a component.
+UrnsByFootprint bodies_of_footprints(const std::vector<Package3d>& packages3d) {
+  UrnsByFootprint urns;
+  for (const Package3d& each : packages3d) {
+    const std::string urn = attribute_of(each, "wip_urn");
+    if (!urn.empty() && is_made_for(each, each.name)) urns[each.name] = urn;
+  }
+  return urns;
 }
 
 void bind(const Package3dBinding& binding, std::vector<Package3d>& packages3d) {
@@ -185,8 +196,7 @@ std::optional<std::string> link_component(std::string_view text, std::string_vie
 }
 
 bool has_one_of(const Package3d& package3d, const std::set<std::string>& urns) {
-  const std::string_view tag = find_markup(package3d.xml, "package3d")->start_tag;
-  return urns.contains(markup_attr(tag, "wip_urn")) || urns.contains(markup_attr(tag, "urn"));
+  return urns.contains(attribute_of(package3d, "wip_urn")) || urns.contains(attribute_of(package3d, "urn"));
 }
 
 /// What 3D packages are called, by their URNs.
@@ -218,14 +228,12 @@ struct Bindings {
 
 Bindings bindings_in(std::string_view text, const std::set<std::string>& footprints) {
   Bindings bindings;
-  UrnsByFootprint unused;
-  for (const Package3d& package3d : read_packages3d(text, unused)) {
-    const std::string_view tag = find_markup(package3d.xml, "package3d")->start_tag;
-    const std::string urn = markup_attr(tag, "wip_urn");
+  for (const Package3d& package3d : read_packages3d(text)) {
+    const std::string urn = attribute_of(package3d, "wip_urn");
     if (urn.empty()) continue;
     if (footprints.contains(package3d.name) && is_made_for(package3d, package3d.name))
       bindings.of_footprints.push_back({package3d.name, urn});
-    else if (markup_attr(tag, "urn").empty())
+    else if (attribute_of(package3d, "urn").empty())
       bindings.of_components.emplace(urn, package3d.name);
   }
   return bindings;
@@ -255,12 +263,12 @@ std::optional<std::string> lbr_bind_component_text(std::string_view text, std::s
   if (!packages) return std::nullopt;
 
   const std::set<std::string> in_use = linked_urns(*linked), were_in_use = linked_urns(text);
-  UrnsByFootprint unused;
-  std::vector<Package3d> packages3d = read_packages3d(*linked, unused);
+  std::vector<Package3d> packages3d = read_packages3d(*linked);
   std::erase_if(packages3d, [&](const Package3d& old) {
     if (is_shared(old, binding.footprint)) return false;
+    if (has_one_of(old, {binding.wip_urn})) return true;  // it is added anew
     const bool was_the_components = old.name == component || has_one_of(old, were_in_use);
-    return has_one_of(old, {binding.wip_urn}) || (was_the_components && !has_one_of(old, in_use));
+    return was_the_components && !has_one_of(old, in_use);
   });
   std::string name(component);
   for (int n = 2; std::ranges::find(packages3d, name, &Package3d::name) != packages3d.end(); ++n)
@@ -277,8 +285,9 @@ std::string lbr_bind_package3d_text(std::string_view text, const std::vector<Pac
   const auto packages = find_packages(text);
   if (!packages) return std::string(text);  // no footprints
 
-  UrnsByFootprint older_urns, urns;
-  std::vector<Package3d> packages3d = read_packages3d(text, older_urns);
+  std::vector<Package3d> packages3d = read_packages3d(text);
+  const UrnsByFootprint older_urns = bodies_of_footprints(packages3d);
+  UrnsByFootprint urns;
   for (const Package3dBinding& binding : bindings) {
     bind(binding, packages3d);
     urns[binding.footprint] = binding.wip_urn;

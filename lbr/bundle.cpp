@@ -75,11 +75,4 @@ std::string lbr_file_stem(std::string_view path) {
   return std::string(dot == 0 ? name : name.substr(0, dot));
 }
 
-std::vector<std::string> lbr_names_not_in(const std::vector<std::string>& list, const std::vector<std::string>& other) {
-  std::vector<std::string> rest;
-  std::ranges::copy_if(list, std::back_inserter(rest),
-                       [&](const std::string& name) { return std::ranges::find(other, name) == other.end(); });
-  return rest;
-}
-
 }  // namespace lbr

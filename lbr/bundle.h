@@ -24,7 +24,4 @@ void lbr_collect_files(const std::string& folder, std::vector<std::string>& file
 /// "SOIC8" for C:\models\SOIC8.step; ".step" has no extension.
 std::string lbr_file_stem(std::string_view path);
 
-/// The texts of `list` that `other` doesn't hold.
-std::vector<std::string> lbr_names_not_in(const std::vector<std::string>& list, const std::vector<std::string>& other);
-
 }  // namespace lbr

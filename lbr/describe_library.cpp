@@ -125,6 +125,7 @@ Json describe_footprint(const LbrElement& library, const LbrElement& package, co
                        {"touching", describe_touching(library, package)},
                        {"drawnBelow", is_drawn_below},
                        {"courtyard", std::move(courtyard)},
+                       // A list, of which the engine only asks whether it is empty.
                        {"silk", silk > 0 ? Json::array({static_cast<double>(silk)}) : Json::array()},
                        {"bodies", own_bodies == bodies.end() ? Json::array() : own_bodies->second},
                        {"description", description ? trim(description->text) : ""}});
@@ -177,31 +178,27 @@ Json pins_from_symbols(const LbrElement& deviceset, const LbrElement& library) {
   return pins;
 }
 
-/// The `attribute` elements below `device`, those of the last technology first.
-std::vector<const LbrElement*> attributes_below(const LbrElement& device) {
-  std::vector<const LbrElement*> found;
-  std::vector<const LbrElement*> open = {&device};
-  while (!open.empty()) {
-    const LbrElement& element = *open.back();
-    open.pop_back();
-    for (const LbrElement& child : element.children) {
-      if (child.tag == "attribute") found.push_back(&child);
-      open.push_back(&child);
-    }
+/// The value of the attribute that `is_meant`, empty without one. Of several technologies the first that has it counts.
+template <typename Test>
+std::string value_in_technologies(const LbrElement& device, const Test& is_meant) {
+  std::string value;
+  for (const LbrElement* technology : lbr_find_all_deep(device, "technology")) {
+    for (const LbrElement& attribute : lbr_children(*technology, "attribute"))
+      if (is_meant(attribute)) value = lbr_attr_text(attribute.attributes, "value");
+    if (!value.empty()) break;
   }
-  return found;
+  return value;
+}
+
+bool is_part_number(const LbrElement& attribute) {
+  return std::ranges::find(lbr_mpn_attr_names, upper(lbr_name(attribute))) != std::end(lbr_mpn_attr_names) &&
+         !trim(lbr_attr_text(attribute.attributes, "value")).empty();
 }
 
 Json describe_device(const LbrElement& device, const LbrElement& deviceset, bool is_only_device,
                      const LbrElement& library) {
-  std::string pin_map, part_number;
-  for (const LbrElement* attribute : attributes_below(device)) {
-    const std::string& value = lbr_attr_text(attribute->attributes, "value");
-    if (lbr_name(*attribute) == kPinmapAttribute) pin_map = value;
-    const bool names_part =
-        std::ranges::find(lbr_mpn_attr_names, upper(lbr_name(*attribute))) != std::end(lbr_mpn_attr_names);
-    if (names_part && !trim(value).empty()) part_number = value;
-  }
+  const std::string pin_map = value_in_technologies(
+      device, [](const LbrElement& attribute) { return lbr_name(attribute) == kPinmapAttribute; });
   Json pins = pins_from_connects(library, deviceset, device);
   if (pins.empty()) pins = pin_map.empty() ? pins_from_symbols(deviceset, library) : pins_from_pin_map(pin_map);
 
@@ -209,7 +206,7 @@ Json describe_device(const LbrElement& device, const LbrElement& deviceset, bool
                        {"pins", std::move(pins)},
                        {"component", lbr_name(deviceset)},
                        {"footprint", lbr_attr_text(device.attributes, "package")},
-                       {"partNumber", part_number}});
+                       {"partNumber", value_in_technologies(device, is_part_number)}});
 }
 
 }  // namespace

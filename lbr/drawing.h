@@ -2,6 +2,7 @@
 // in millimetres.
 #pragma once
 
+#include <limits>
 #include <string_view>
 
 #include "core/base/json.h"
@@ -57,7 +58,7 @@ class LbrBox {
   void widen(double by);
 
  private:
-  static constexpr double kMost = 1.7976931348623157e308;
+  static constexpr double kMost = std::numeric_limits<double>::max();
   LbrPoint low_{kMost, kMost};
   LbrPoint high_{-kMost, -kMost};
 };

@@ -97,12 +97,13 @@ class Splitter {
     const std::vector<std::string> packages = values_used(lbr_contents(deviceset, "devices"), "device", "package");
     const std::string stem = free_stem(name.empty() ? "part" : not_a_device(lbr_safe_name(name)));
 
-    LbrPartFile whole{stem, std::nullopt, symbols, packages};
+    LbrPartFile whole{path_of(stem), std::nullopt, symbols, packages};
     if (!packages.empty()) whole.footprint = packages.front();
     write(name, std::move(whole), cut_down(deviceset, std::nullopt));
     for (const std::string& footprint : packages) {
-      LbrPartFile file{free_stem(stem + "__" + lbr_safe_name(footprint)), footprint, symbols, {footprint}};
-      write(name + "::" + footprint, std::move(file), cut_down(deviceset, footprint));
+      const std::string own_stem = free_stem(stem + "__" + lbr_safe_name(footprint));
+      write(name + "::" + footprint, {path_of(own_stem), footprint, symbols, {footprint}},
+            cut_down(deviceset, footprint));
     }
   }
 
@@ -114,11 +115,11 @@ class Splitter {
     return stem;
   }
 
-  /// `file.path` comes as the stem of the file's name.
-  void write(const std::string& key, LbrPartFile file, LbrElement deviceset) {
-    const std::string path = path_text(std::filesystem::path(folder_) / (file.path + ".lbr"));
-    file.path = path;
+  std::string path_of(const std::string& stem) const {
+    return path_text(std::filesystem::path(folder_) / (stem + ".lbr"));
+  }
 
+  void write(const std::string& key, LbrPartFile file, LbrElement deviceset) {
     LbrElement document = without_sections_;
     LbrElements& sections = lbr_find_deep(document, "library")->children;
     const auto atts = std::ranges::find(sections, "atts", &LbrElement::tag);  // Fusion has them after symbols
@@ -126,8 +127,8 @@ class Splitter {
     sections.insert(atts, container_of("symbols", symbols_, file.symbols));
     sections.push_back(lbr_element_new("devicesets"));
     sections.back().children.push_back(std::move(deviceset));
-    const std::string problem = save_(path, lbr_to_xml(document));
-    if (!problem.empty()) throw LbrError::not_a_library(fill("cannot write {}: {}", {path, problem}));
+    const std::string problem = save_(file.path, lbr_to_xml(document));
+    if (!problem.empty()) throw LbrError::not_a_library(fill("cannot write {}: {}", {file.path, problem}));
     files_.insert_or_assign(key, std::move(file));
   }
 

@@ -1,4 +1,5 @@
-// Builds footprints (`package` elements) from land-pattern layouts and from lists of pads.
+// Builds footprints (`package` elements) from lists of pads, and from the layouts with pads, silkscreen and courtyard
+// that the check engine makes of a land pattern (its land_pattern.cpp).
 #pragma once
 
 #include <string_view>

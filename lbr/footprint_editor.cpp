@@ -96,12 +96,14 @@ class PadEdit {
       record("at");
     }
     const std::vector<double> size = lbr_pad_size(set);
-    std::string shape = set["shape"].is_null() ? "" : is_smd() ? lbr_smd_roundness(set) : lbr_through_pad_shape(set);
+    std::string shape;  // the new one; empty when it stays
+    if (!set["shape"].is_null()) shape = is_smd() ? lbr_smd_roundness(set) : lbr_through_pad_shape(set);
     bool upright = false;
     if (is_smd() && !size.empty()) set_smd_size(size);
     if (!is_smd() && !size.empty()) {
-      const LbrThroughLand land = set_land(set, size, shape);
-      shape = land.shape;
+      const std::string old_shape = lbr_told_through_land(pad_).shape;
+      const LbrThroughLand land = set_land(set, size, shape.empty() ? old_shape : shape);
+      if (!shape.empty() || land.shape != old_shape) shape = land.shape;
       upright = land.upright;
     }
     if (const auto drill = exact_number(set, "drillMm")) set_drill(*drill);
@@ -146,12 +148,11 @@ class PadEdit {
     record("size");
   }
 
-  /// `shape` is the new one; empty when it stays.
+  /// Answers the land that comes nearest to that size and shape. The caller sets its shape.
   LbrThroughLand set_land(const Json& set, const std::vector<double>& size, const std::string& shape) {
     const LbrThroughLand now = lbr_told_through_land(pad_);
-    const std::string wanted = shape.empty() ? now.shape : shape;
-    LbrThroughLand land{size[0], wanted};
-    if (size.size() == 2) land = lbr_through_land(size[0], size[1], wanted);
+    LbrThroughLand land{size[0], shape};
+    if (size.size() == 2) land = lbr_through_land(size[0], size[1], shape);
     Json& change = record("size");
     if (const Json drawn = land.other_than(size.front(), size.back()); size.size() == 2 && !drawn.is_null())
       change.set("drawnMm", drawn);
@@ -159,7 +160,6 @@ class PadEdit {
     const bool is_as_before = land.diameter == now.diameter && land.shape == now.shape && !land.upright &&
                               exact_number(set, "drillMm", drill()) == drill();
     if (!is_as_before) lbr_element_set(pad_, "diameter", lbr_edit_fmt_num(land.diameter));
-    if (shape.empty() && land.shape == now.shape) land.shape.clear();
     return land;
   }
 

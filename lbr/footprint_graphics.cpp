@@ -1,7 +1,5 @@
 #include "lbr/footprint_graphics.h"
 
-#include <algorithm>
-
 #include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "lbr/error.h"

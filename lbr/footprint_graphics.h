@@ -1,4 +1,5 @@
-// Drawing on a footprint's layers, and its description.
+// Edits what an existing footprint draws besides its pads, and its description. New ones bring their silkscreen with
+// their layout (footprint_builder.h).
 #pragma once
 
 #include <string_view>

@@ -70,14 +70,11 @@ void lbr_check_pad_members(const Json& pad) {
 
 std::string_view lbr_pad_tag(const Json& pad) {
   const std::string type = exact_word(pad, "type", {"smd", "thru", "tht", "pad", "npth"});
-  const std::string_view tag = type == "smd"                         ? "smd"
-                               : type == "npth"                      ? "hole"
-                               : !type.empty()                       ? "pad"
-                               : exact_number(pad, "drillMm", 0) > 0 ? "pad"
-                                                                     : "smd";
-  if (tag == "pad" && !flag_arg(pad, "plated", true))
-    throw BadArgument("plated", "is false: such a hole has type npth");
-  return tag;
+  if (type == "smd") return "smd";
+  if (type == "npth") return "hole";
+  if (type.empty() && !(exact_number(pad, "drillMm", 0) > 0)) return "smd";
+  if (!flag_arg(pad, "plated", true)) throw BadArgument("plated", "is false: such a hole has type npth");
+  return "pad";
 }
 
 std::string lbr_pad_layer(const Json& pad, const LbrElement& root) {
@@ -91,8 +88,10 @@ std::string lbr_pad_layer(const Json& pad, const LbrElement& root) {
     is_on_bottom |= number == bottom || number == "30" || number == "32";
   }
   if (is_on_top && is_on_bottom) throw LbrError::refused("layers: an SMD pad is on one side");
-  if (!is_on_top && !is_on_bottom && !layers.empty()) (void)lbr_layer_number(layers.front(), root);
-  return is_on_bottom ? bottom : "1";
+  if (is_on_bottom) return bottom;
+  if (!is_on_top && !layers.empty() && !lbr_find_layer(layers.front(), root))
+    throw LbrError::refused("unknown layer " + layers.front());
+  return "1";
 }
 
 std::string lbr_smd_roundness(const Json& pad) {

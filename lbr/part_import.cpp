@@ -38,29 +38,34 @@ std::vector<std::string> other_users(const LbrElement& library, const std::strin
 }
 
 std::string first_names(std::vector<std::string> names) {
-  const std::size_t more = names.size() - std::min(names.size(), kListedUsers);
-  names.resize(names.size() - more);
-  return join(names, ", ") + (more > 0 ? fill(" and {} more", {std::to_string(more)}) : "");
+  if (names.size() <= kListedUsers) return join(names, ", ");
+  const std::string more = std::to_string(names.size() - kListedUsers);
+  names.resize(kListedUsers);
+  return fill("{} and {} more", {join(names, ", "), more});
 }
 
 /// Whether the new footprint may take the old one's place for all that use it. `own` is the component that is imported
-/// with it; without one, the only user is that.
+/// with it.
 bool is_correction(const LbrElement& made, const LbrElement& old, const std::vector<std::string>& users,
                    std::string_view own) {
-  return users.size() <= (own.empty() ? 1u : 0u) || lbr_is_same_pattern(made, old);
+  // Imported alone, a footprint is taken for that of its only user.
+  const std::size_t users_of_its_own = own.empty() ? 1 : 0;
+  return users.size() <= users_of_its_own || lbr_is_same_pattern(made, old);
 }
 
-/// Where a pad went that the other components' pins are on, another of its number takes them.
+/// Pins of other components whose pad is gone move to the pads of that number.
 void follow_pads(LbrElement& library, const LbrElement& package, std::string_view own) {
   const std::vector<std::string> pads = lbr_pad_names(package);
   const auto is_gone = [&](const LbrPinmapEntry& entry) { return std::ranges::find(pads, entry.pad) == pads.end(); };
-  for (LbrElement& component : lbr_container_elem(library, "devicesets").children)
-    if (LbrElement* devices = lbr_find_child(component.children, "devices");
-        devices && !ascii_iequals(lbr_name(component), own))
-      for (LbrElement& device : lbr_children(*devices, "device"))
-        if (const std::vector<LbrPinmapEntry> pinmap = lbr_device_pinmap(device);
-            lbr_attr_text(device.attributes, "package") == lbr_name(package) && std::ranges::any_of(pinmap, is_gone))
-          lbr_join_pins(device, pinmap, package);
+  for (LbrElement& component : lbr_container_elem(library, "devicesets").children) {
+    LbrElement* devices = lbr_find_child(component.children, "devices");
+    if (!devices || ascii_iequals(lbr_name(component), own)) continue;
+    for (LbrElement& device : lbr_children(*devices, "device")) {
+      if (lbr_attr_text(device.attributes, "package") != lbr_name(package)) continue;
+      const std::vector<LbrPinmapEntry> pinmap = lbr_device_pinmap(device);
+      if (std::ranges::any_of(pinmap, is_gone)) lbr_join_pins(device, pinmap, package);
+    }
+  }
 }
 
 /// Answers the pad names of the footprint that was replaced, if there was one.

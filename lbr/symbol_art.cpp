@@ -174,7 +174,9 @@ Json lbr_add_symbol_art(LbrElement& root, std::string_view component, std::strin
     const bool is_first = !drawn.contains(name);
     if (is_first && !lbr_find_named(symbols.children, "symbol", name)) continue;
     if (is_first) drawn[name] = &lbr_own_symbol(root, gates.component, name);
-    LbrElement again = *drawn[name];  // another gate's pass counts, and leaves the art as it is
+    // The art stands once in a symbol that several gates draw, but callers count a pass for each gate. The later ones
+    // go through a copy that is dropped.
+    LbrElement again = *drawn[name];
     LbrElement& symbol = is_first ? *drawn[name] : again;
     const LbrBox body = measure_body(symbol);
     if (body.empty())

@@ -2,7 +2,6 @@
 // parameters that show on the sheet.
 #pragma once
 
-#include <string>
 #include <string_view>
 #include <vector>
 

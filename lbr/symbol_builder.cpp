@@ -1,7 +1,6 @@
 #include "lbr/symbol_builder.h"
 
 #include <algorithm>
-#include <optional>
 #include <string_view>
 #include <vector>
 

@@ -1,7 +1,6 @@
 #include "lbr/upkeep.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <set>
 
@@ -56,7 +55,17 @@ void refuse_bridges(const LbrElement& package, const std::set<const LbrElement*>
     }
 }
 
-void plate_holes(LbrElement& package, std::vector<std::string>& fixed, std::vector<JoinedPad>& joined) {
+/// A package whose holes have become pads.
+struct PlatedPackage {
+  LbrElement package;
+  std::vector<std::string> fixed;  // "QFN:EP@2"
+  std::vector<JoinedPad> joined;
+};
+
+/// Throws LbrError when the new pads would join two pins.
+PlatedPackage plate_holes(const LbrElement& original) {
+  PlatedPackage done{original, {}, {}};
+  LbrElement& package = done.package;
   std::set<std::string> taken;
   for (const LbrElement& child : package.children)
     if (child.tag == "pad" || child.tag == "smd") taken.insert(lbr_name(child));
@@ -77,10 +86,11 @@ void plate_holes(LbrElement& package, std::vector<std::string>& fixed, std::vect
     hole.text.clear();
     hole.children.clear();
     plated.insert(&hole);
-    fixed.push_back(lbr_name(package) + ":" + name);
-    if (land) joined.push_back({lbr_name(package), lbr_name(*land), name});
+    done.fixed.push_back(lbr_name(package) + ":" + name);
+    if (land) done.joined.push_back({lbr_name(package), lbr_name(*land), name});
   }
   refuse_bridges(package, plated);
+  return done;
 }
 
 /// Puts the new pads on the nets of their lands: pad="EP" becomes pad="EP EP@2".
@@ -121,31 +131,27 @@ Json lbr_plate_vias(LbrElement& root, const std::optional<std::string>& footprin
   if (footprint && !only) throw LbrError::refused("no footprint " + *footprint);
 
   std::vector<std::string> fixed, not_plated;
-  std::size_t left = 0;  // holes
+  std::size_t holes_left = 0;
   std::vector<JoinedPad> joined;
   for (LbrElement& package : lbr_children(packages, "package")) {
     if (only && &package != only) continue;
-    const LbrElement before = package;
-    std::vector<std::string> own_fixed;
-    std::vector<JoinedPad> own_joined;
     try {
-      plate_holes(package, own_fixed, own_joined);
-    } catch (const LbrError& error) {  // its copper would reach other pads
+      PlatedPackage done = plate_holes(package);
+      package = std::move(done.package);
+      fixed.insert(fixed.end(), done.fixed.begin(), done.fixed.end());
+      joined.insert(joined.end(), done.joined.begin(), done.joined.end());
+    } catch (const LbrError& error) {
       if (only) throw;
-      package = before;
-      left += lbr_children(package, "hole").size();
+      holes_left += lbr_children(package, "hole").size();
       not_plated.emplace_back(error.what());
-      continue;
     }
-    fixed.insert(fixed.end(), own_fixed.begin(), own_fixed.end());
-    joined.insert(joined.end(), own_joined.begin(), own_joined.end());
   }
   for (LbrElement& component : lbr_children(lbr_container_elem(library, "devicesets"), "deviceset"))
     if (LbrElement* devices = lbr_find_child(component.children, "devices"))
       for (LbrElement& device : devices->children) join_connects(device, joined);
 
   return Json::object({
-      {"holes", fixed.size() + left},
+      {"holes", fixed.size() + holes_left},
       {"plated", fixed.size()},
       {"fixed", join(fixed, ";")},
       {"joinedToLands", joined.size()},

@@ -49,6 +49,4 @@ TEST(lbr_file_stem, DropsFolderAndExtension) {
   for (const auto& [path, stem] : cases) EXPECT_EQ(lbr_file_stem(path), stem);
 }
 
-TEST(lbr_names_not_in, KeepsTheOrder) { EXPECT_EQ(lbr_names_not_in({"a", "b", "c", "b"}, {"b"}), (Paths{"a", "c"})); }
-
 }  // namespace

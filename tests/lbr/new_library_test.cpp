@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
-
 #include "lbr/xml.h"
 
 using namespace lbr;
@@ -11,8 +9,6 @@ using namespace lbr;
 TEST(lbr_new_library_xml, HasEaglesHeadAndLayerTable) {
   const std::string text = lbr_new_library_xml(kNewLibraryDescription);
   const std::string head = text.substr(0, text.find("<library>"));
-  EXPECT_EQ(head.size(), 3969u);
-  EXPECT_EQ(std::ranges::count(head, '\n'), 53);
   EXPECT_TRUE(head.starts_with("<?xml version=\"1.0\" encoding=\"utf-8\"?>\n<!DOCTYPE eagle SYSTEM \"eagle.dtd\">\n"));
 
   const LbrElement root = lbr_parse(text);

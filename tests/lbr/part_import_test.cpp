@@ -242,6 +242,7 @@ TEST(lbr_import_part, KeepsTheOtherFootprintsWithTheirPartNumbers) {
     LbrPartSource source;
     const char* args;
     std::string footprints;  // or why it is refused
+    const char* also_changed = "";
   } const cases[] = {
       {"the same pins", {{}, kSymbolSpec, {}}, "{}", old},
       {"on a footprint drawn anew",
@@ -251,7 +252,8 @@ TEST(lbr_import_part, KeepsTheOtherFootprintsWithTheirPartNumbers) {
       {"a corrected number, also for what was numbered alike",
        {{}, swapped, "SOIC8"},
        "{}",
-       "SOIC8 2:A_B;1:2 LM358DR | DIP8 2:A_B;1:2 LM358P | TO99 2:A_B;1:2 LM358H"},
+       "SOIC8 2:A_B;1:2 LM358DR | DIP8 2:A_B;1:2 LM358P | TO99 2:A_B;1:2 LM358H",
+       R"(["DIP8"])"},
       {"a corrected name, which the odd one lacks",
        {{}, renamed, "SOIC8"},
        "{}",
@@ -265,12 +267,11 @@ TEST(lbr_import_part, KeepsTheOtherFootprintsWithTheirPartNumbers) {
     SCOPED_TRACE(c.name);
     const Imported part = import(c.source, c.args, equipped_library());
     EXPECT_EQ(part.error.empty() ? footprints(part) : part.error, c.footprints);
-    if (part.error.empty()) {
-      EXPECT_TRUE(contains(part.last_component(), R"(uservalue="yes")"));
-      const bool is_told = contains(json_text(part.report), R"({"also_changed":["DIP8"]})");
-      EXPECT_EQ(is_told,
-                contains(part.last_component(), R"(package="DIP8"><connects><connect gate="G$1" pin="A_B" pad="2")"));
-    }
+    if (part.error.empty()) EXPECT_TRUE(contains(part.last_component(), R"(uservalue="yes")"));
+    std::string also_changed;
+    for (const Json& step : part.report["steps"].items())
+      if (step.contains("also_changed")) also_changed = json_text(step["also_changed"]);
+    EXPECT_EQ(also_changed, c.also_changed);
   }
 }
 
