@@ -25,7 +25,7 @@ struct TestProject {
 TestProject test_project_documents(const ProjectPart& part, const std::optional<ProjectPart>& resistor,
                                    bool silk_label);
 
-/// A library with a resistor, "ZURNR", for who has none at hand.
+/// A library with a resistor, "ZURNR", for callers that have none.
 const lbr::LbrElement& generated_resistor_library();
 
 }  // namespace designs

@@ -15,7 +15,7 @@ namespace lbr {
 /// The component that a caller means by `name`. Throws LbrError when there is none.
 LbrElement& lbr_find_component(LbrElement& root, std::string_view name);
 
-/// Puts it in the place of an older one.
+/// Gives the component this description in place of an older one.
 void lbr_set_description(LbrElement& component, const std::string& description);
 /// The names of the component's footprints, each once.
 std::vector<std::string> lbr_footprints_of(const LbrElement& component);

@@ -14,7 +14,7 @@ namespace lbr {
 // Names are looked up as callers write them. A refusal is an LbrError; the tree may
 // then be half changed.
 
-/// Leaves the component that footprint alone. All products on it stay; without one there is a new device, with the
+/// Makes `footprint` the component's only one. All products on it stay; without one there is a new device, with the
 /// attributes of the first old one, but for its order numbers: those were for another footprint. Answers {component,
 /// footprint, removed, numbersDropped?, joined?}; `removed` counts the old devices that had a footprint.
 Json lbr_set_model(LbrElement& root, std::string_view component, std::string_view footprint,

@@ -87,7 +87,7 @@ class PadEdit {
   PadEdit(LbrElement& pad, const std::string& number, const LbrElement& root, Json& changes)
       : pad_(pad), number_(number), root_(root), changes_(changes) {}
 
-  /// The keys of `set` in this order, whatever theirs is: a new kind decides how the rest is written.
+  /// The keys of `set` in a fixed order, whatever theirs is: a new kind decides how the rest is written.
   void apply(const Json& set) {
     set_type(set);
     if (const auto at = arg_numbers(set, "at", 2)) {
@@ -95,38 +95,18 @@ class PadEdit {
       lbr_element_set(pad_, "y", lbr_edit_fmt_num(at->back()));
       record("at");
     }
-    const std::vector<double> size = lbr_pad_size(set);
-    std::string shape;  // the new one; empty when it stays
-    if (!set["shape"].is_null()) shape = is_smd() ? lbr_smd_roundness(set) : lbr_through_pad_shape(set);
-    bool upright = false;
-    if (is_smd() && !size.empty()) set_smd_size(size);
-    if (!is_smd() && !size.empty()) {
-      const std::string old_shape = lbr_told_through_land(pad_).shape;
-      const LbrThroughLand land = set_land(set, size, shape.empty() ? old_shape : shape);
-      if (!shape.empty() || land.shape != old_shape) shape = land.shape;
-      upright = land.upright;
-    }
-    if (const auto drill = exact_number(set, "drillMm")) set_drill(*drill);
-    if (const auto degrees = exact_number(set, "rotation")) {
-      turn_to(*degrees + (upright ? 90 : 0));
-      record("rotation");
-    } else if (upright) {
-      turn_to(lbr_read_turn(pad_) + 90);
-    }
-    if (!shape.empty()) lbr_element_set(pad_, is_smd() ? "roundness" : "shape", shape);
-    if (!set["shape"].is_null()) record("shape");
-    if (!set["layers"].is_null() && is_smd()) {
-      lbr_element_set(pad_, "layer", lbr_pad_layer(set, root_));
-      record("layer");
-    }
+    if (pad_.tag == "smd")
+      edit_smd(set);
+    else
+      edit_through_pad(set);
     lbr_set_openings(pad_, set, root_);
+    for (const char* opening : {"mask", "paste"})
+      if (!set[opening].is_null()) record(opening);
   }
 
   Json& record(const std::string& what) { return changes_.push_back(Json::object({{"pad", number_}, {"what", what}})); }
 
  private:
-  bool is_smd() const { return pad_.tag == "smd"; }
-
   void set_type(const Json& set) {
     if (set["type"].is_null() || lbr_pad_tag(set) == pad_.tag) return;
     if (lbr_pad_tag(set) == "hole")
@@ -141,11 +121,51 @@ class PadEdit {
     record("type " + text_arg(set, "type"));
   }
 
-  void set_smd_size(const std::vector<double>& size) {
-    if (size.size() < 2) throw LbrError::refused(fill("pad {}: sizeMm needs two numbers", {number_}));
-    lbr_element_set(pad_, "dx", lbr_edit_fmt_num(size[0]));
-    lbr_element_set(pad_, "dy", lbr_edit_fmt_num(size[1]));
-    record("size");
+  void edit_smd(const Json& set) {
+    const std::vector<double> size = lbr_pad_size(set);
+    const bool has_shape = !set["shape"].is_null() || !set["roundness"].is_null();
+    const std::string roundness = has_shape ? lbr_smd_roundness(set) : "";
+    if (!size.empty()) {
+      if (size.size() < 2) throw LbrError::refused(fill("pad {}: sizeMm needs two numbers", {number_}));
+      lbr_element_set(pad_, "dx", lbr_edit_fmt_num(size[0]));
+      lbr_element_set(pad_, "dy", lbr_edit_fmt_num(size[1]));
+      record("size");
+    }
+    if (exact_number(set, "drillMm"))
+      throw LbrError::refused(fill("pad {} is SMD: drillMm needs type thru", {number_}));
+    if (const auto degrees = exact_number(set, "rotation")) {
+      turn_to(*degrees);
+      record("rotation");
+    }
+    if (has_shape) {
+      lbr_element_set(pad_, "roundness", roundness);
+      record("shape");
+    }
+    if (!set["layers"].is_null()) {
+      lbr_element_set(pad_, "layer", lbr_pad_layer(set, root_));
+      record("layer");
+    }
+  }
+
+  void edit_through_pad(const Json& set) {
+    const std::vector<double> size = lbr_pad_size(set);
+    const std::string old_shape = lbr_told_through_land(pad_).shape;
+    const std::string asked_shape = set["shape"].is_null() ? "" : lbr_through_pad_shape(set);
+    LbrThroughLand land{0, asked_shape.empty() ? old_shape : asked_shape};
+    if (!size.empty()) land = set_land(set, size, land.shape);
+    if (const auto drill = exact_number(set, "drillMm")) {
+      if (!(*drill > 0)) throw LbrError::refused(fill("pad {}: drillMm must be above 0", {number_}));
+      lbr_element_set(pad_, "drill", lbr_edit_fmt_num(*drill));
+      record("drill");
+    }
+    if (const auto degrees = exact_number(set, "rotation")) {
+      turn_to(*degrees + (land.upright ? 90 : 0));
+      record("rotation");
+    } else if (land.upright) {
+      turn_to(lbr_read_turn(pad_) + 90);
+    }
+    if (!asked_shape.empty() || land.shape != old_shape) lbr_element_set(pad_, "shape", land.shape);
+    if (!asked_shape.empty()) record("shape");
   }
 
   /// Answers the land that comes nearest to that size and shape. The caller sets its shape.
@@ -164,13 +184,6 @@ class PadEdit {
   }
 
   double drill() const { return lbr_attr_f64(pad_.attributes, "drill"); }
-
-  void set_drill(double drill) {
-    if (is_smd()) throw LbrError::refused(fill("pad {} is SMD: drillMm needs type thru", {number_}));
-    if (!(drill > 0)) throw LbrError::refused(fill("pad {}: drillMm must be above 0", {number_}));
-    lbr_element_set(pad_, "drill", lbr_edit_fmt_num(drill));
-    record("drill");
-  }
 
   void turn_to(double degrees) { lbr_element_set(pad_, "rot", "R" + lbr_edit_fmt_num(degrees)); }
 

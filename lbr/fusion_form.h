@@ -5,8 +5,8 @@
 //   pads         solderMask, solderPaste      for stop, cream
 //   the bottom   layer 304, on some files     for 16, which is an inner layer there
 //
-// Who only reads gets EAGLE 9's form from `lbr_parse_to_read` and never meets the other.
-// A file that is changed keeps its form: who edits asks the functions below.
+// Code that only reads gets EAGLE 9's form from `lbr_parse_to_read`, and never meets the other.
+// A file that is changed keeps its form: for that, there are the other functions.
 #pragma once
 
 #include <functional>
@@ -30,7 +30,8 @@ using LbrParameters = std::vector<std::pair<std::string, std::string>>;
 
 /// Gives every technology of the device these attributes; a device without a technology gets one.
 void lbr_set_parameters(LbrElement& library, LbrElement& device, const LbrParameters& parameters);
-/// For who gave them to all devices of a component: what that hands down would be a second value of the same name.
+/// Replaces the values that `owner`, a component or a device, hands down under these names. A component's are replaced
+/// once all its devices have the new ones.
 void lbr_replace_inherited(LbrElement& owner, const LbrParameters& parameters);
 
 /// Takes the attributes for which `goes` is true out of the element and of all below it.

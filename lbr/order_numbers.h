@@ -23,13 +23,13 @@ Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_
 /// that is added must be that of the `product`, where this text about it tells one: 10uF/25V isn't 10UF-6.3V.
 bool lbr_means_the_same(std::string_view value, std::string_view old, std::string_view product = {});
 
-/// Whether it is one with a letter, as 4k7 and "100 nF" are, and nothing else.
+/// Whether the text is a quantity with a letter, such as 4k7 or "100 nF", and nothing else.
 bool lbr_is_quantity(std::string_view text);
 
-/// Adds one to {name: number}; those of several products stand behind each other.
+/// Adds an order number to {name: number}; those of several products are separated by commas.
 void lbr_tell_dropped(Json& dropped, const std::string& name, const Json& number);
 
-/// Takes them out of a component or device that is another product now. Answers {name: number}.
+/// Takes the order numbers out of a component or device that is another product now. Answers {name: number}.
 Json lbr_drop_order_numbers(LbrElement& element);
 
 }  // namespace lbr

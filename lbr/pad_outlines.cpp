@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -48,7 +49,7 @@ double box_gap(const LbrBox& a, const LbrBox& b) {
 
 /// How far `other` lies beyond the side of `outline` from which it is farthest.
 double beyond_sides(const std::vector<LbrPoint>& outline, const std::vector<LbrPoint>& other) {
-  double farthest = -kFarMm * 1000;
+  double farthest = -std::numeric_limits<double>::infinity();
   for (std::size_t i = 0; i < outline.size(); ++i) {
     const LbrPoint from = outline[i], to = outline[(i + 1) % outline.size()];
     const double length = std::hypot(to.x - from.x, to.y - from.y);

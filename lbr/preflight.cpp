@@ -27,6 +27,8 @@ constexpr std::size_t kMaxNamedDuplicates = 6;
 constexpr std::string_view anchor_names[] = {"bottom-left",  "bottom-center", "bottom-right", "center-left", "center",
                                              "center-right", "top-left",      "top-center",   "top-right"};
 
+constexpr bool kMayComeLater = true;
+
 void add(LbrPreflightReport& report, std::string_view check, bool ok, std::string detail, bool may_come_later = false) {
   report.checks.push_back({std::string(check), ok, std::move(detail), may_come_later});
 }
@@ -61,10 +63,11 @@ void check_aligns(const LbrElement& root, LbrPreflightReport& report) {
 
 void check_connects(const LbrElement& root, LbrPreflightReport& report) {
   const LbrConnectsReport connects = lbr_check_connects(root);
+  const bool may_come_later = connects.connects == 0;
   add(report, "connects-resolve", connects.ok,
       connects.ok ? fill("{} connect(s), all resolving", {std::to_string(connects.connects)})
                   : first_chars(connects.why.value_or("invalid"), kMaxProblemChars),
-      connects.connects == 0);
+      may_come_later);
 }
 
 /// "SOT23/1 x2" for each pad name that occurs more than once in `package`.
@@ -104,13 +107,13 @@ void check_content(const LbrElement& root, LbrPreflightReport& report) {
   add(report, "packages-nonempty", !packages.empty(),
       packages.empty() ? "EMPTY <packages> - Fusion opens this to a silent 'No Components' library"
                        : std::to_string(packages.size()) + " package(s)",
-      true);
-  add(report, "symbols-present", symbols > 0, std::to_string(symbols) + " symbol(s)", true);
+      kMayComeLater);
+  add(report, "symbols-present", symbols > 0, std::to_string(symbols) + " symbol(s)", kMayComeLater);
   check_aligns(root, report);
   add(report, "devicesets-present", devicesets > 0,
       devicesets > 0 ? std::to_string(devicesets) + " deviceset(s)"
                      : "no <deviceset> - EDIT <name>.dev will raise Fusion's Create-new prompt",
-      true);
+      kMayComeLater);
   if (!packages.empty() && symbols > 0) check_connects(root, report);
   check_pads(packages, report);
 }

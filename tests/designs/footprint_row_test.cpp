@@ -28,9 +28,8 @@ TEST(footprint_row, StandsWithGapsAroundAMiddleLine) {
 TEST(row_after, GoesOnRightOfTheBoardsParts) {
   const LbrElement board = lbr_parse(
       "<eagle><board><libraries><library name='l'><packages><package name='A'><rectangle x1='0' y1='0' x2='2' y2='1'/>"
-      "</package></packages></library></libraries><elements>"
-      "<element name='R1' library='L' package='a' x='10' y='4'/><element name='R7' library='l' package='A' x='9' "
-      "y='1'/>"
+      "</package></packages></library></libraries><elements><element name='R1' library='L' package='a' x='10' y='4'/>"
+      "<element name='R7' library='l' package='A' x='9' y='1'/>"
       "<element name='U9' library='none' package='A' x='11' y='2'/><element name='R8b' x='0' y='0'/>"
       "<element name='R99999999999' x='0' y='0'/></elements></board></eagle>");
   const RowStart start = row_after(board, "R");

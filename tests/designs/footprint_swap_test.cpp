@@ -11,11 +11,9 @@ using namespace lbr;
 namespace {
 
 constexpr std::string_view kLibrary =
-    "<eagle><drawing><library><packages>"
-    "<package name='SOT23'><smd name='1@1'/><smd name='1@2'/><smd name='2'/></package>"
-    "<package name='BARE'><smd name='2'/></package></packages>"
-    "<packages3d><package3d name='old' urn=''><packageinstances><packageinstance "
-    "name='BARE'/></packageinstances></package3d>"
+    "<eagle><drawing><library><packages><package name='SOT23'><smd name='1@1'/><smd name='1@2'/><smd name='2'/>"
+    "</package><package name='BARE'><smd name='2'/></package></packages><packages3d><package3d name='old' urn=''>"
+    "<packageinstances><packageinstance name='BARE'/></packageinstances></package3d>"
     "<package3d name='new' urn='urn:a' wip_urn='urn:b'><packageinstances><packageinstance name='sot23'/>"
     "<packageinstance name='SOT23'/><packageinstance name='BARE'/></packageinstances></package3d></packages3d>"
     "</library></drawing></eagle>";
@@ -103,10 +101,9 @@ TEST(swap_footprint, DropsWhatBoughtTheOldFootprint) {
       {"SMA_CORRECTED", {}, "LCSC Mfr. Part # DNP", "{}"},
   };
   const LbrElement library = lbr_parse(
-      "<eagle><library><packages><package name='SOD323'><smd name='1' x='0' y='0'/><smd name='2' x='2' "
-      "y='0'/></package>"
-      "<package name='SMA'/><package name='SMA_CORRECTED'><smd name='1' x='0' y='0'/><smd name='2' x='4.4' y='0'/>"
-      "</package></packages></library></eagle>");
+      "<eagle><library><packages><package name='SOD323'><smd name='1' x='0' y='0'/><smd name='2' x='2' y='0'/>"
+      "</package><package name='SMA'/><package name='SMA_CORRECTED'><smd name='1' x='0' y='0'/>"
+      "<smd name='2' x='4.4' y='0'/></package></packages></library></eagle>");
   for (const Case& c : cases) {
     LbrElement board = lbr_parse(
         "<eagle><board><libraries><library name='p'><packages><package name='SMA'><smd name='1' x='-2' y='0'/>"

@@ -21,8 +21,8 @@ std::string compiled(const std::string& sheets, const std::string& modules = "")
       "<part name='R2' library='l' deviceset='R'/>";
   const SheetNetlist netlist = sheet_compile_netlist(lbr::lbr_parse(
       "<schematic><libraries><library name='l'><devicesets><deviceset name='R'><devices><device><connects>"
-      "<connect gate='G' pin='1' pad='1'/><connect gate='G' pin='2' pad='2 "
-      "3'/></connects></device></devices></deviceset>"
+      "<connect gate='G' pin='1' pad='1'/><connect gate='G' pin='2' pad='2 3'/></connects></device></devices>"
+      "</deviceset>"
       "</devicesets></library></libraries><modules>" +
       modules + "</modules><parts>" + parts + "</parts><sheets>" + sheets + "</sheets></schematic>"));
   const Json::Array without_pad(netlist.pins_without_pad.begin(), netlist.pins_without_pad.end());

@@ -14,14 +14,13 @@ namespace {
 /// R1 and R1_2 on the net A, a slot, a note and a mounting hole.
 constexpr std::string_view kBoard =
     "<eagle><board><plain><wire x1='0' y1='0' x2='10' y2='0' width='0' layer='20'/>"
-    "<wire x1='10' y1='0' x2='10' y2='9' width='0' layer='20'/><wire x1='10' y1='9' x2='0' y2='9' width='0' "
-    "layer='20'/>"
-    "<wire x1='0' y1='9' x2='0' y2='0' width='0' layer='20'/>"
+    "<wire x1='10' y1='0' x2='10' y2='9' width='0' layer='20'/>"
+    "<wire x1='10' y1='9' x2='0' y2='9' width='0' layer='20'/><wire x1='0' y1='9' x2='0' y2='0' width='0' layer='20'/>"
     "<circle x='5' y='3' radius='1' width='0' layer='20'/><text x='1' y='1' size='1' layer='20'>cut here</text>"
-    "<text x='2' y='1' size='1' layer='21'>front</text><hole x='1' y='1' drill='3'/></plain><boardshape/>"
-    "<elements><element name='R1' x='4' y='4'/><element name='R1_2' x='5' y='4'/></elements>"
-    "<signals><signal name='A'><contactref element='R1' pad='1'/><contactref element='R1_2' pad='1'/>"
-    "<via x='1' y='2'/></signal></signals></board></eagle>";
+    "<text x='2' y='1' size='1' layer='21'>front</text><hole x='1' y='1' drill='3'/></plain><boardshape/><elements>"
+    "<element name='R1' x='4' y='4'/><element name='R1_2' x='5' y='4'/></elements><signals><signal name='A'>"
+    "<contactref element='R1' pad='1'/><contactref element='R1_2' pad='1'/><via x='1' y='2'/></signal></signals>"
+    "</board></eagle>";
 
 std::string panel(std::string_view plan, std::string_view section, BuiltPanel* built_panel = nullptr) {
   LbrElement board = lbr_parse(kBoard);
@@ -107,10 +106,9 @@ TEST(build_panel, TellsPartsThatLieOnTheNextCopy) {
       "<eagle><board><plain/><libraries><library name='L'><packages><package name='ANT'>"
       "<smd name='1' x='0' y='0' dx='1' dy='1' layer='1'/><wire x1='0' y1='0' x2='6' y2='0' width='0' layer='51'/>"
       "<wire x1='0' y1='0' x2='20' y2='0' width='0' layer='39'/></package><package name='NOTE'>"
-      "<wire x1='0' y1='0' x2='99' y2='99' width='0' layer='51'/></package></packages></library></libraries>"
-      "<elements><element name='N1' library='L' package='NOTE' x='0' y='0'/><element name='E1' library='L' "
-      "package='ANT' x='{}' y='4' rot='{}'/>{}</elements><signals/>"
-      "</board></eagle>";
+      "<wire x1='0' y1='0' x2='99' y2='99' width='0' layer='51'/></package></packages></library></libraries><elements>"
+      "<element name='N1' library='L' package='NOTE' x='0' y='0'/>"
+      "<element name='E1' library='L' package='ANT' x='{}' y='4' rot='{}'/>{}</elements><signals/></board></eagle>";
   struct Case {
     const char *name, *x, *rot, *rows, *cols, *gap;
     bool fits;

@@ -10,14 +10,13 @@ using namespace lbr;
 
 TEST(showcase_documents, PutPartsInARow) {
   const LbrElement library = lbr_parse(
-      "<eagle><layers><layer number='1'/></layers><library urn='x'><packages>"
-      "<package name='P'><rectangle x1='-1' y1='-0.5' x2='1' y2='0.5'/></package></packages>"
-      "<packages3d><package3d name='b' wip_urn='urn:b'><packageinstances><packageinstance name='Q'/></packageinstances>"
-      "</package3d></packages3d><symbols><symbol name='S'><rectangle x1='-5' y1='-2' x2='5' y2='2'/></symbol></symbols>"
-      "<devicesets><deviceset name='X&lt;1'><gates><gate name='G' symbol='S'/></gates><devices><device name='-P' "
-      "package='P'>"
-      "<connects><connect gate='G' pin='1' "
-      "pad='1'/></connects></device></devices></deviceset></devicesets></library></eagle>");
+      "<eagle><layers><layer number='1'/></layers><library urn='x'><packages><package name='P'>"
+      "<rectangle x1='-1' y1='-0.5' x2='1' y2='0.5'/></package></packages><packages3d>"
+      "<package3d name='b' wip_urn='urn:b'><packageinstances><packageinstance name='Q'/></packageinstances></package3d>"
+      "</packages3d><symbols><symbol name='S'><rectangle x1='-5' y1='-2' x2='5' y2='2'/></symbol></symbols><devicesets>"
+      "<deviceset name='X&lt;1'><gates><gate name='G' symbol='S'/></gates><devices><device name='-P' package='P'>"
+      "<connects><connect gate='G' pin='1' pad='1'/></connects></device></devices></deviceset></devicesets></library>"
+      "</eagle>");
   const DevicesetParts part = deviceset_parts(library, "X<1");
   const Showcase showcase = showcase_documents(library, "lib", {part, part}, true);
   EXPECT_EQ(showcase.designators, (std::vector<std::string>{"U1", "U2"}));

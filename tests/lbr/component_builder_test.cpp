@@ -46,9 +46,10 @@ std::string devices(const LbrElement& root, std::string_view name) {
 
 TEST(lbr_create_component, GivesTheWaitingDeviceItsFootprint) {
   LbrElement root = library(
-      "<devicesets><deviceset name='N'><devices><device name='X'><technologies><technology name=''><attribute "
-      "name='ZURN_PINMAP' value='3:G.C;2:G.B;1:G.A'/></technology></technologies></device><device name='Y' "
-      "package='P'><technologies><technology name='T'/></technologies></device></devices></deviceset></devicesets>");
+      "<devicesets><deviceset name='N'><devices><device name='X'><technologies><technology name=''>"
+      "<attribute name='ZURN_PINMAP' value='3:G.C;2:G.B;1:G.A'/></technology></technologies></device>"
+      "<device name='Y' package='P'><technologies><technology name='T'/></technologies></device></devices></deviceset>"
+      "</devicesets>");
   const Json made = lbr_create_component(root, {{}, {}, {}, "sot-23"});
   EXPECT_EQ(json_text(made), R"({"component":"N","paramsSet":0,"footprint":"SOT-23","joined":{"footprint":"SOT-23",)"
                              R"("pinmap":"1:G.A;2:G.B;3:G.C;3@2:G.C","as":"the pin numbers"}})");
@@ -240,8 +241,8 @@ TEST(lbr_create_component, DropsNumbersOfAnotherProduct) {
 TEST(lbr_create_component, SetsAttributesOnEveryTechnology) {
   LbrElement root = library(
       "<devicesets><deviceset name='D'><devices><device name='1' package='P'><technologies><technology name='A'>"
-      "<attribute name='MPN' value='old' display='off'/><attribute name='Mpn' value='kept'/></technology><technology "
-      "name='B'/></technologies></device></devices></deviceset></devicesets>");
+      "<attribute name='MPN' value='old' display='off'/><attribute name='Mpn' value='kept'/></technology>"
+      "<technology name='B'/></technologies></device></devices></deviceset></devicesets>");
   const Json made = lbr_create_component(root, {"D", *parse_json(R"({"mpn": "new"})"), "", {}});
   EXPECT_EQ(json_text(made), R"({"component":"D","paramsSet":2,"footprint":null})");
   EXPECT_EQ(devices(root, "D"),

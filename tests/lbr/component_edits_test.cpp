@@ -53,9 +53,10 @@ TEST(lbr_clone_component, IsNotBoughtAsTheOriginal) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.from);
     LbrElement root = lbr_parse(fill(
-        "<library><symbols/><devicesets><deviceset name='{}'><devices><device name=''><technologies><technology "
-        "name=''><attribute name='VALUE' value='{}'/><attribute name='MPN' value='OLD'/><attribute name='CHANNELS' "
-        "value='2'/></technology></technologies></device></devices></deviceset></devicesets></library>",
+        "<library><symbols/><devicesets><deviceset name='{}'><devices><device name=''><technologies>"
+        "<technology name=''><attribute name='VALUE' value='{}'/><attribute name='MPN' value='OLD'/>"
+        "<attribute name='CHANNELS' value='2'/></technology></technologies></device></devices></deviceset></devicesets>"
+        "</library>",
         {c.from, c.value}));
     EXPECT_EQ(json_text(lbr_clone_component(root, c.from, "NEW")["numbersDropped"]), R"({"MPN":"OLD"})");
     const std::string copy = lbr_to_xml(lbr_contents(root, "devicesets").back());
@@ -67,8 +68,8 @@ TEST(lbr_clone_component, IsNotBoughtAsTheOriginal) {
 
 TEST(lbr_clone_component, IsBoughtAsTheOriginalWhoseNameItHolds) {
   LbrElement root = lbr_parse(
-      "<library><symbols/><devicesets><deviceset name='LM358'><devices><device name=''><technologies><technology "
-      "name=''><attribute name='VALUE' value='LM358'/><attribute name='MPN' value='LM358DR'/></technology>"
+      "<library><symbols/><devicesets><deviceset name='LM358'><devices><device name=''><technologies>"
+      "<technology name=''><attribute name='VALUE' value='LM358'/><attribute name='MPN' value='LM358DR'/></technology>"
       "</technologies></device></devices></deviceset></devicesets></library>");
   const Json made = lbr_clone_component(root, "LM358", "lm358_ALT");
   EXPECT_EQ(json_text(made["warnings"]), R"(["lm358_ALT has the order numbers of LM358: MPN LM358DR"])");

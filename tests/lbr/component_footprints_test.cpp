@@ -106,9 +106,8 @@ TEST(lbr_set_model, KeepsAPartNumberOnACopyOnly) {
 
 TEST(lbr_set_model, LeavesAVariantWithoutDataAsItIs) {
   LbrElement root = lbr_parse(
-      "<library><packages><package name='HOLES'><pad name='1'/></package><package name='HEADER'><pad "
-      "name='1'/></package>"
-      "</packages><devicesets><deviceset name='Q'><devices><device name='' package='HEADER'><technologies>"
+      "<library><packages><package name='HOLES'><pad name='1'/></package><package name='HEADER'><pad name='1'/>"
+      "</package></packages><devicesets><deviceset name='Q'><devices><device name='' package='HEADER'><technologies>"
       "<technology name=''><attribute name='MPN' value='X'/></technology></technologies></device>"
       "<device name='BARE' package='HOLES'/></devices></deviceset></devicesets></library>");
   lbr_set_model(root, "Q", "HOLES");

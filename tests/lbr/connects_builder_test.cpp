@@ -28,8 +28,8 @@ std::string small(std::string_view name, std::string_view half_pitch, std::strin
 std::string device(std::string_view name, std::string_view package, std::string_view gate, std::string_view drain,
                    std::string_view source) {
   return fill(
-      "<device name='{}' package='{}'><connects><connect gate='A' pin='D' pad='{}'/><connect gate='A' pin='G' "
-      "pad='{}'/><connect gate='A' pin='S' pad='{}' route='any'/></connects></device>",
+      "<device name='{}' package='{}'><connects><connect gate='A' pin='D' pad='{}'/>"
+      "<connect gate='A' pin='G' pad='{}'/><connect gate='A' pin='S' pad='{}' route='any'/></connects></device>",
       {name, package, drain, gate, source});
 }
 
@@ -42,10 +42,10 @@ LbrElement mosfet(std::string_view devices, std::string_view others = "") {
       fill("<package name='RENUMBERED'>{}{}{}</package>",
            {smd("2", "-0.95", "-1"), smd("1", "0.95", "-1"), smd("3", "0", "1")});
   return lbr_parse(fill(
-      "<eagle><library><packages>{}</packages><symbols><symbol name='Q'><pin name='G'/><pin name='D'/><pin "
-      "name='S'/></symbol><symbol name='T'><pin name='G'/><pin name='D'/><pin name='E'/></symbol></symbols>"
-      "<devicesets><deviceset name='FET'><gates><gate name='A' symbol='Q'/></gates><devices>{}</devices></deviceset>"
-      "{}</devicesets></library></eagle>",
+      "<eagle><library><packages>{}</packages><symbols><symbol name='Q'><pin name='G'/><pin name='D'/><pin name='S'/>"
+      "</symbol><symbol name='T'><pin name='G'/><pin name='D'/><pin name='E'/></symbol></symbols><devicesets>"
+      "<deviceset name='FET'><gates><gate name='A' symbol='Q'/></gates><devices>{}</devices></deviceset>{}</devicesets>"
+      "</library></eagle>",
       {packages, devices, others}));
 }
 
@@ -166,9 +166,8 @@ std::string joined_by_number(const std::vector<std::string>& names, const std::s
 
 TEST(lbr_join_footprint, GoesByTheComponentsOwnNumbers) {
   const std::string other_way =
-      "<device name='B' package='OTHER'><connects><connect gate='G' pin='A' pad='2'/><connect gate='G' pin='K' "
-      "pad='1'/>"
-      "</connects></device>";
+      "<device name='B' package='OTHER'><connects><connect gate='G' pin='A' pad='2'/>"
+      "<connect gate='G' pin='K' pad='1'/></connects></device>";
   EXPECT_EQ(joined_by_number({"1", "2"}, row(2, 2)), "11 22");  // R0603 and R0805
   EXPECT_EQ(joined_by_number({"A", "K"}, row(2, 2)), "1A 2K");  // an LED
   EXPECT_EQ(joined_by_number({"A", "K"}, row(2, 2), other_way), "asked");
@@ -191,9 +190,8 @@ TEST(lbr_join_footprint, JoinsTheSecondRowOfAConnector) {
 TEST(lbr_join_footprint, LeavesFreePadsFreeWhenAMapIsPostedBack) {
   const std::string jack =
       "<library><packages><package name='J'><smd name='P' x='0'/><smd name='P@1' x='3'/></package></packages><symbols>"
-      "<symbol name='S'><pin name='V'/></symbol></symbols><devicesets><deviceset name='C'><gates><gate name='A' "
-      "symbol='S'/>"
-      "</gates><devices>{}</devices></deviceset></devicesets></library>";
+      "<symbol name='S'><pin name='V'/></symbol></symbols><devicesets><deviceset name='C'><gates>"
+      "<gate name='A' symbol='S'/></gates><devices>{}</devices></deviceset></devicesets></library>";
   const std::pair<const char*, const char*> cases[] = {
       {"<device name='' package='J'><connects><connect gate='A' pin='V' pad='P'/></connects></device>", "PV"},
       {"<device name='' package='J'><connects><connect gate='A' pin='V' pad='P P@1' route='any'/></connects></device>",

@@ -78,8 +78,8 @@ TEST(lbr_extract_part, KeepsWhatThePartNeeds) {
 
 TEST(lbr_extract_part, KeepsTheOrderOfFusionsSections) {
   const Extracted extracted = extract(
-      "<library><packages/><symbols/><atts><att name='MPN'/></atts><devicesets><deviceset name='A'/><deviceset "
-      "name='B'/></devicesets></library>");
+      "<library><packages/><symbols/><atts><att name='MPN'/></atts><devicesets><deviceset name='A'/>"
+      "<deviceset name='B'/></devicesets></library>");
   for (const auto& [name, text] : extracted.texts)
     EXPECT_TRUE(contains(text, "<library><packages /><symbols /><atts><att name=\"MPN\" /></atts><devicesets>"))
         << text;

@@ -129,10 +129,9 @@ TEST(lbr_read_footprint, FindsTheFootprintInABoard) {
 
 TEST(lbr_read_footprint, AsksForTheLibraryWhereTwoHaveOtherCopperUnderTheName) {
   const std::string board =
-      "<eagle><libraries><library name='One'><packages><package name='R'><smd name='1' dx='1' "
-      "dy='1'/></package></packages>"
-      "</library><library name='Two'><packages><package name='R'><smd name='1' dx='{}' dy='1' layer='1'/></package>"
-      "</packages></library></libraries></eagle>";
+      "<eagle><libraries><library name='One'><packages><package name='R'><smd name='1' dx='1' dy='1'/></package>"
+      "</packages></library><library name='Two'><packages><package name='R'><smd name='1' dx='{}' dy='1' layer='1'/>"
+      "</package></packages></library></libraries></eagle>";
   EXPECT_EQ(problem_of(fill(board, {"2"}), std::nullopt, "R"), "'R' fits 2 footprints.");
   EXPECT_EQ(lbr_read_footprint(fill(board, {"2"}), "Two", "R")["pads"][0]["sizeMm"][0], Json(2.0));
   EXPECT_EQ(problem_of(fill(replace_all(board, "'One'><packages><package name='R'><smd name='1'",

@@ -20,12 +20,10 @@ const char* const kSymbolSpec =
     "PIN|1|2|other|0|0|left|0\n";
 
 const char* const kLibrary =
-    "<library><packages><package name='soic8'><smd name='1'/><smd name='2'/></package></packages>"
-    "<symbols><symbol name='SHARED'/><symbol name='UNUSED'/></symbols>"
-    "<devicesets><deviceset name='OLD'><gates><gate name='G' symbol='SHARED'/></gates>"
-    "<devices><device name='' package='soic8'><connects><connect gate='G' pin='A' "
-    "pad='1'/></connects></device></devices>"
-    "</deviceset></devicesets></library>";
+    "<library><packages><package name='soic8'><smd name='1'/><smd name='2'/></package></packages><symbols>"
+    "<symbol name='SHARED'/><symbol name='UNUSED'/></symbols><devicesets><deviceset name='OLD'><gates>"
+    "<gate name='G' symbol='SHARED'/></gates><devices><device name='' package='soic8'><connects>"
+    "<connect gate='G' pin='A' pad='1'/></connects></device></devices></deviceset></devicesets></library>";
 
 struct Imported {
   std::string error;
@@ -87,8 +85,8 @@ TEST(lbr_import_part, JoinsSymbolAndFootprintInANewLibrary) {
 TEST(lbr_import_part, ReplacesAFootprintByACorrectedOne) {
   const std::string drawn = "<package name='soic8'><wire layer='21'/>{}</package>";
   const std::string pads =
-      "<smd name='1' x='-1' y='0' dx='{}' dy='1' layer='1'/><smd name='2' x='1' y='0' dx='1' dy='1' "
-      "layer='1'/><smd name='1@2' x='0' y='2' dx='1' dy='1' layer='1'/>";
+      "<smd name='1' x='-1' y='0' dx='{}' dy='1' layer='1'/><smd name='2' x='1' y='0' dx='1' dy='1' layer='1'/>"
+      "<smd name='1@2' x='0' y='2' dx='1' dy='1' layer='1'/>";
   const std::string same = fill(drawn, {fill(pads, {"1.5"})});
   const std::string other = replace_all(same, "name='1' x='-1'", "name='1' x='-3'");
   const std::string refused =
@@ -126,8 +124,8 @@ TEST(lbr_import_part, ReplacesAFootprintByACorrectedOne) {
 TEST(lbr_import_part, LetsTheFootprintsUsersFollowItsPads) {
   const auto device = [](const char* component, const char* pad) {
     return fill(
-        "<deviceset name='{}'><devices><device name='' package='SOIC8'><connects><connect gate='G' pin='A' "
-        "pad='{}'/></connects></device></devices></deviceset>",
+        "<deviceset name='{}'><devices><device name='' package='SOIC8'><connects><connect gate='G' pin='A' pad='{}'/>"
+        "</connects></device></devices></deviceset>",
         {component, pad});
   };
   const auto corrected = [&](const std::string& devicesets) {
@@ -205,9 +203,9 @@ TEST(lbr_import_part, KeepsThe3dBodyOfAFootprintThatStaysTheSame) {
 /// LM358 as imported for SOIC8 and equipped since: with a DIP8 that is numbered alike, and a TO99 that isn't.
 LbrElement equipped_library() {
   const std::string device =
-      "<device name='{}' package='{}'><connects><connect gate='G$1' pin='A_B' pad='{}'/><connect gate='G$1' pin='2' "
-      "pad='{}'/></connects><technologies><technology name=''><attribute name='MPN' value='{}'/></technology>"
-      "</technologies></device>";
+      "<device name='{}' package='{}'><connects><connect gate='G$1' pin='A_B' pad='{}'/>"
+      "<connect gate='G$1' pin='2' pad='{}'/></connects><technologies><technology name=''>"
+      "<attribute name='MPN' value='{}'/></technology></technologies></device>";
   const std::string package = "<package name='{}'><smd name='1'/><smd name='2'/></package>";
   return lbr_parse(
       fill("<library><packages>{}{}{}</packages><symbols><symbol name='LM358'/></symbols><devicesets>"
@@ -284,8 +282,8 @@ TEST(lbr_import_part, KeepsPartNumbersWhenAPinIsCorrected) {
 
 TEST(lbr_import_part, PutsBottomPadsOnTheBottomThatTheLibraryHas) {
   const std::string extended =
-      "<eagle><settings><setting extendedlayers='yes'/></settings><layers><layer "
-      "number='1'/>{}</layers><library/></eagle>";
+      "<eagle><settings><setting extendedlayers='yes'/></settings><layers><layer number='1'/>{}</layers><library/>"
+      "</eagle>";
   const std::pair<std::string, const char*> cases[] = {
       {"<library/>", "1=1 2=16 "},
       {fill(extended, {"<layer number='16'/>"}), "1=1 2=16 "},

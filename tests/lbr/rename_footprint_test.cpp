@@ -52,10 +52,9 @@ TEST(lbr_remove_footprint, KeepsWhatComponentsUse) {
 TEST(lbr_remove_footprint, TakesItsBodiesAlong) {
   LbrElement root = lbr_parse(
       "<eagle><library><packages><package name='OLD'/><package name='B'/></packages><packages3d>"
-      "<package3d name='its own' urn='' wip_urn='urn:1'><packageinstances><packageinstance "
-      "name='OLD'/></packageinstances></package3d>"
-      "<package3d name='shared'><packageinstances><packageinstance name='OLD'/><packageinstance name='B'/>"
-      "</packageinstances></package3d></packages3d><devicesets/></library></eagle>");
+      "<package3d name='its own' urn='' wip_urn='urn:1'><packageinstances><packageinstance name='OLD'/>"
+      "</packageinstances></package3d><package3d name='shared'><packageinstances><packageinstance name='OLD'/>"
+      "<packageinstance name='B'/></packageinstances></package3d></packages3d><devicesets/></library></eagle>");
   EXPECT_EQ(json_text(lbr_remove_footprint(root, "OLD")["unlinked3dPackages"]),
             R"([{"name":"its own","urn":"urn:1"},{"name":"shared","urn":null}])");
   const std::string text = lbr_to_xml(root);

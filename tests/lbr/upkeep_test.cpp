@@ -60,9 +60,9 @@ TEST(lbr_plate_vias, NamesNewPads) {
 TEST(lbr_plate_vias, LeavesHolesWhosePlatingWouldJoinTwoPins) {
   const std::string library =
       "<library><packages><package name='LED'><smd name='A' dx='1' dy='1'/><smd name='K' x='3' dx='1' dy='1'/>"
-      "<hole x='1.5' y='0' drill='1.6'/></package><package name='ONE'><smd name='A' dx='1' dy='1'/><hole x='1.5' "
-      "drill='1.6'/></package>"
-      "<package name='M3'><hole x='0' y='0' drill='3.2'/></package></packages></library>";
+      "<hole x='1.5' y='0' drill='1.6'/></package><package name='ONE'><smd name='A' dx='1' dy='1'/>"
+      "<hole x='1.5' drill='1.6'/></package><package name='M3'><hole x='0' y='0' drill='3.2'/></package></packages>"
+      "</library>";
   LbrElement root = lbr_parse(library);
   const Json data = lbr_plate_vias(root, std::nullopt);
   EXPECT_EQ(data["fixed"].as_text(), "ONE:H1;M3:H1");
@@ -74,14 +74,11 @@ TEST(lbr_plate_vias, LeavesHolesWhosePlatingWouldJoinTwoPins) {
 
 TEST(lbr_cleanup, RemovesOnlyEmptyLeftovers) {
   LbrElement root = lbr_parse(
-      "<library><packages><package name='EMPTY'/><package name='USED'/><package "
-      "name='DRAWN'><wire/></package></packages>"
-      "<symbols><symbol name='ONCE'><description/></symbol><symbol name='BODY'><wire/></symbol><symbol name='KEPT'/>"
-      "</symbols><devicesets>"
-      "<deviceset name='GONE'><gates><gate symbol='ONCE'/></gates><devices/></deviceset>"
-      "<deviceset name='STAYS'><gates><gate symbol='KEPT'/></gates><devices><device "
-      "package='USED'/></devices></deviceset>"
-      "</devicesets></library>");
+      "<library><packages><package name='EMPTY'/><package name='USED'/><package name='DRAWN'><wire/></package>"
+      "</packages><symbols><symbol name='ONCE'><description/></symbol><symbol name='BODY'><wire/></symbol>"
+      "<symbol name='KEPT'/></symbols><devicesets><deviceset name='GONE'><gates><gate symbol='ONCE'/></gates><devices/>"
+      "</deviceset><deviceset name='STAYS'><gates><gate symbol='KEPT'/></gates><devices><device package='USED'/>"
+      "</devices></deviceset></devicesets></library>");
   EXPECT_EQ(json_text(lbr_cleanup(root)),
             R"({"removed":3,"items":["component GONE","symbol ONCE","footprint EMPTY"]})");
   EXPECT_EQ(json_text(lbr_cleanup(root)), R"({"removed":0,"items":[]})");
