@@ -1,6 +1,6 @@
 #include "core/cloud/tokens.h"
 
-#include <cerrno>
+#include <chrono>
 
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -23,7 +23,7 @@ constexpr double kRefreshSeconds = 30;
 constexpr double kLockPatience = 45;
 constexpr double kLockPause = 0.25;
 /// A lock that old was left by a program that died.
-constexpr double kLockLifetime = 90;
+constexpr std::chrono::seconds kLockLifetime(90);
 
 /// The file that keeps other programs on this account from renewing the token at
 /// the same time: the service takes each refresh token only once.
@@ -33,10 +33,11 @@ class RefreshLock {
     std::error_code error;
     fs::create_directories(folder, error);
     const double deadline = now_secs() + kLockPatience;
-    while (!(held_ = !create_new_file(path_)) && now_secs() <= deadline) {
-      const std::optional<double> age = seconds_since_change(path_);
-      if (!age || *age > kLockLifetime) remove_entry(path_);
+    held_ = take();
+    while (!held_ && now_secs() <= deadline) {
+      if (is_abandoned()) remove_entry(path_);
       sleep_secs(kLockPause);
+      held_ = take();
     }
   }
   ~RefreshLock() {
@@ -48,6 +49,13 @@ class RefreshLock {
   explicit operator bool() const { return held_; }
 
  private:
+  bool take() const { return !create_new_file(path_); }
+  /// Also when it seems to come from the future: the clock has been set back since.
+  bool is_abandoned() const {
+    const std::optional<fs::file_time_type> made = changed_at(path_);
+    return made && std::chrono::abs(fs::file_time_type::clock::now() - *made) > kLockLifetime;
+  }
+
   fs::path path_;
   bool held_ = false;
 };
