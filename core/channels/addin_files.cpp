@@ -1,6 +1,5 @@
 #include "core/channels/addin_files.h"
 
-#include <algorithm>
 #include <map>
 
 #include "core/base/members.h"
@@ -20,16 +19,21 @@ constexpr const char* kCache = "__pycache__";
 
 fs::path bundled_addin() { return program_folder() / "addin" / kName; }
 
-/// Relative path to content of every file below `folder`; Python's own caches and linked folders don't count.
-std::map<fs::path, std::string> files_below(const fs::path& folder) {
-  std::map<fs::path, std::string> files;
+using FileTexts = std::map<fs::path, std::string>;  // by the path below their folder
+
+/// Every file below `folder`, but for Python's own caches and linked folders. Nothing when any can't be read.
+std::optional<FileTexts> files_below(const fs::path& folder) {
+  FileTexts files;
   std::error_code error;
   for (fs::recursive_directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
     if (entry->path().filename() == kCache || entry_kind(entry->path()) == EntryKind::link)
       entry.disable_recursion_pending();
-    if (entry->is_regular_file(error)) files[entry->path().lexically_relative(folder)] = read_file(entry->path()).text;
+    if (!entry->is_regular_file(error)) continue;
+    FileText file = read_file(entry->path());
+    if (!file) return std::nullopt;
+    files[entry->path().lexically_relative(folder)] = std::move(file.text);
   }
-  return files;
+  return error ? std::nullopt : std::optional(std::move(files));
 }
 
 /// Python prefers what it has compiled to what stands in the file, so a damaged cache would keep the add-in from
@@ -49,15 +53,16 @@ void remove_caches(const fs::path& folder) {
 
 AddinSync sync_addin(OsHost& host) {
   AddinSync result;
-  const auto wanted = files_below(bundled_addin());
+  const FileTexts wanted = files_below(bundled_addin()).value_or(FileTexts());
   if (wanted.empty()) {
-    result.problems.push_back("its files are missing beside the program: " + path_text(bundled_addin()));
+    result.problems.push_back("its files beside the program are missing or can't be read: " +
+                              path_text(bundled_addin()));
     return result;
   }
   for (const fs::path& dir : host.addin_dirs()) {
     const fs::path copy = dir / kName;
     remove_caches(copy);
-    const auto present = files_below(copy);
+    const FileTexts present = files_below(copy).value_or(FileTexts());
     if (present == wanted) continue;
     // First, since on Windows a name that has changed only its letter case is still the same file.
     for (const auto& [name, content] : present)
