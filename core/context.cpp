@@ -13,6 +13,7 @@
 #include "core/lifecycle/state.h"
 #include "core/system/clock.h"
 #include "core/system/environment.h"
+#include "core/users_pause.h"
 #include "core/version_warning.h"
 #include "os-win/os_host.h"
 
@@ -29,10 +30,8 @@ namespace {
 /// How long a step waits for another caller's step to end.
 constexpr double kStepPatience = 60;
 
-constexpr double kAtDesk = 60;  // so long after his last input in Fusion, the user counts as working there
-constexpr double kPause = 2;    // without input
-constexpr double kBetweenLooks = 0.5;
-constexpr double kLongestWait = 10;  // until a verb has kept his tab and given it back: he may never pause
+/// How long a verb waits for a pause of the user's; anew once it has given him back his tab.
+constexpr double kPausePatience = 10;
 
 std::string address_from(std::string address) {
   while (address.ends_with('/')) address.pop_back();
@@ -52,12 +51,11 @@ Json turn_of_step(OsHost& host, Json& turn) {
   Json told = turn;
   told.erase("waited");
   told.erase("hasTab");
-  if (!turn["keepsTab"].is_true() || !host.user_works_in_fusion(kAtDesk)) return told;
-  double waited = turn["waited"].as_double();
-  if (!turn["hasTab"].is_true())
-    for (; waited < kLongestWait && host.user_works_in_fusion(kPause); waited += kBetweenLooks)
-      sleep_secs(kBetweenLooks);
-  turn.set("waited", waited);
+  if (!turn["keepsTab"].is_true() || !user_is_at_desk(host)) return told;
+  if (!turn["hasTab"].is_true()) {
+    const double waited = turn["waited"].as_double();
+    turn.set("waited", waited + wait_for_users_pause(host, kPausePatience - waited));
+  }
   told.set("givesBack", !HeldTab::is_held());
   return told;
 }
