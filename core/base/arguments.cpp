@@ -37,6 +37,19 @@ std::optional<std::int64_t> count_in(const Json& value) {
   return number && *number >= 0 ? number : std::nullopt;
 }
 
+std::optional<bool> flag_in(const Json& value) {
+  const std::string_view word = trim(value.as_text());
+  if (value.is_true() || ascii_iequals(word, "true")) return true;
+  if (value.is_false() || ascii_iequals(word, "false")) return false;
+  return std::nullopt;
+}
+
+std::optional<std::string> word_in(const Json& value, const std::vector<std::string>& words) {
+  for (const std::string& word : words)
+    if (value.is_text() && ascii_iequals(trim(value.as_text()), word)) return word;
+  return std::nullopt;
+}
+
 /// What `read` finds in the argument; nothing without it, and where it finds nothing.
 template <typename Read>
 auto read_or_ignore(const Json& args, std::string_view key, const Read& read) -> decltype(read(args)) {
@@ -62,13 +75,6 @@ bool is_slip(std::string_view name, std::string_view known) {
   const std::string a = lower(name), b = lower(known);
   return likeness(a, b) >= kAlike ||
          (std::min(a.size(), b.size()) >= kLeastLetters && (a.starts_with(b) || b.starts_with(a)));
-}
-
-std::optional<bool> flag_in(const Json& value) {
-  const std::string_view word = trim(value.as_text());
-  if (value.is_true() || ascii_iequals(word, "true")) return true;
-  if (value.is_false() || ascii_iequals(word, "false")) return false;
-  return std::nullopt;
 }
 
 std::string place_in_list(std::string_view key, std::size_t index) {
@@ -113,16 +119,6 @@ std::string required_text_arg(const Json& args, std::initializer_list<std::strin
     if (std::string text = text_arg(args, key); !trim(text).empty()) return text;
   throw BadArgument(*keys.begin(), "is required");
 }
-
-namespace {
-
-std::optional<std::string> word_in(const Json& value, const std::vector<std::string>& words) {
-  for (const std::string& word : words)
-    if (value.is_text() && ascii_iequals(trim(value.as_text()), word)) return word;
-  return std::nullopt;
-}
-
-}  // namespace
 
 std::string word_arg(const Json& args, std::string_view key, const std::vector<std::string>& words,
                      std::string_view fallback) {

@@ -1,5 +1,5 @@
 // Which of several things does a caller mean? Where one fits what he said, it is the one, and the answer names it.
-// Where several fit, nothing is done: Ambiguous is thrown, and whoever answers for a BadArgument answers with the list.
+// Where several fit, nothing is done: Ambiguous is thrown, which thrown_failure (arguments.h) makes the answer.
 #pragma once
 
 #include <ranges>

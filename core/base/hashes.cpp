@@ -39,12 +39,15 @@ std::optional<std::string> base64_decode(std::string_view text) {
   if (text.size() % 4 == 1) return std::nullopt;
   std::string out;
   std::uint32_t group = 0;
-  int bits = 0;
+  int bits = 0;  // of the group, that are still to be written
   for (const char c : text) {
     const std::size_t digit = kAlphabet.find(c);
     if (digit == std::string_view::npos) return std::nullopt;
     group = group << 6 | static_cast<std::uint32_t>(digit);
-    if ((bits += 6) >= 8) out += static_cast<char>(group >> (bits -= 8) & 255);
+    bits += 6;
+    if (bits < 8) continue;
+    bits -= 8;
+    out += static_cast<char>(group >> bits & 255);
   }
   return out;
 }
@@ -60,11 +63,15 @@ std::string sha256_hex(std::string_view bytes) { return hex_text(sha256(bytes));
 std::uint64_t siphash13(std::string_view bytes) {
   std::uint64_t a = 0x736f6d6570736575, b = 0x646f72616e646f6d, c = 0x6c7967656e657261, d = 0x7465646279746573;
   const auto round = [&] {
-    a += b, c += d;
-    b = std::rotl(b, 13) ^ a, d = std::rotl(d, 16) ^ c;
+    a += b;
+    b = std::rotl(b, 13) ^ a;
     a = std::rotl(a, 32);
-    a += d, c += b;
-    d = std::rotl(d, 21) ^ a, b = std::rotl(b, 17) ^ c;
+    c += d;
+    d = std::rotl(d, 16) ^ c;
+    a += d;
+    d = std::rotl(d, 21) ^ a;
+    c += b;
+    b = std::rotl(b, 17) ^ c;
     c = std::rotl(c, 32);
   };
   const auto take = [&](std::uint64_t word) {

@@ -289,6 +289,13 @@ class Parser {
 
   char peek() const { return at_ < text_.size() ? text_[at_] : '\0'; }
 
+  /// Steps over the character if it comes next.
+  bool take(char wanted) {
+    if (peek() != wanted) return false;
+    ++at_;
+    return true;
+  }
+
   void skip_space() {
     while (at_ < text_.size() && (text_[at_] == ' ' || text_[at_] == '\n' || text_[at_] == '\t' || text_[at_] == '\r'))
       ++at_;
@@ -322,23 +329,21 @@ class Parser {
     ++at_;
     out = Json::object();
     skip_space();
-    if (peek() == '}') return ++at_, true;
+    if (take('}')) return true;
     while (true) {
       skip_space();
       std::string key;
       if (peek() != '"') return fail("expected a key");
       if (!parse_text(key)) return false;
       skip_space();
-      if (peek() != ':') return fail("expected a colon");
-      ++at_;
+      if (!take(':')) return fail("expected a colon");
       skip_space();
       Json value;
       if (!parse_value(value, depth + 1)) return false;
       out.set(key, std::move(value));
       skip_space();
-      if (peek() == '}') return ++at_, true;
-      if (peek() != ',') return fail("expected a comma or a closing brace");
-      ++at_;
+      if (take('}')) return true;
+      if (!take(',')) return fail("expected a comma or a closing brace");
     }
   }
 
@@ -346,14 +351,13 @@ class Parser {
     ++at_;
     Json::Array& items = out.mutable_items();
     skip_space();
-    if (peek() == ']') return ++at_, true;
+    if (take(']')) return true;
     while (true) {
       skip_space();
       if (!parse_value(items.emplace_back(), depth + 1)) return false;
       skip_space();
-      if (peek() == ']') return ++at_, true;
-      if (peek() != ',') return fail("expected a comma or a closing bracket");
-      ++at_;
+      if (take(']')) return true;
+      if (!take(',')) return fail("expected a comma or a closing bracket");
     }
   }
 
@@ -381,9 +385,13 @@ class Parser {
       if (peek() == '+' || peek() == '-') ++at_;
       if (!digits()) return fail("a number without digits in its exponent");
     }
-    const char* begin = text_.data() + start;
-    const char* end = text_.data() + at_;
-    if (integer) {
+    return read_number(text_.substr(start, at_ - start), integer, out);
+  }
+
+  /// `text` has the form of a JSON number.
+  bool read_number(std::string_view text, bool is_integer, Json& out) {
+    const char *begin = text.data(), *end = begin + text.size();
+    if (is_integer) {
       std::int64_t number = 0;
       if (std::from_chars(begin, end, number).ec == std::errc()) {
         // Minus zero exists only among the floating-point numbers.
@@ -399,7 +407,7 @@ class Parser {
     double number = 0;
     // Out of range is reported for 1e999 and for 1e-999 alike; only the first is an error.
     if (std::from_chars(begin, end, number).ec != std::errc()) {
-      number = std::strtod(std::string(begin, end).c_str(), nullptr);
+      number = std::strtod(std::string(text).c_str(), nullptr);
       if (!std::isfinite(number)) return fail("a number out of range");
     }
     out = Json(number);
@@ -414,6 +422,40 @@ class Parser {
     return true;
   }
 
+  /// Behind "\u". A character beyond U+FFFF is written as two such escapes.
+  bool parse_unicode_escape(std::string& out) {
+    unsigned code = 0;
+    if (!parse_hex(code)) return false;
+    if (code >= 0xD800 && code < 0xDC00 && text_.substr(at_, 2) == "\\u") {
+      at_ += 2;
+      unsigned low = 0;
+      if (!parse_hex(low)) return false;
+      if (low < 0xDC00 || low > 0xDFFF) return fail("a lone surrogate");
+      code = 0x10000 + ((code - 0xD800) << 10) + (low - 0xDC00);
+    }
+    if (code >= 0xD800 && code <= 0xDFFF) return fail("a lone surrogate");
+    append_utf8(out, code);
+    return true;
+  }
+
+  /// Behind the backslash.
+  bool parse_escape(std::string& out) {
+    const char escape = peek();
+    ++at_;
+    switch (escape) {
+      case '"': out += '"'; return true;
+      case '\\': out += '\\'; return true;
+      case '/': out += '/'; return true;
+      case 'b': out += '\b'; return true;
+      case 'f': out += '\f'; return true;
+      case 'n': out += '\n'; return true;
+      case 'r': out += '\r'; return true;
+      case 't': out += '\t'; return true;
+      case 'u': return parse_unicode_escape(out);
+      default: return fail("an unknown escape");
+    }
+  }
+
   bool parse_text(std::string& out) {
     ++at_;
     while (true) {
@@ -423,36 +465,9 @@ class Parser {
         ++at_;
       out.append(text_, plain, at_ - plain);
       if (at_ >= text_.size()) return fail("a text without end");
-      if (text_[at_] == '"') return ++at_, true;
-      if (text_[at_] != '\\') return fail("a control character in a text");
-      ++at_;
-      const char escape = peek();
-      ++at_;
-      switch (escape) {
-        case '"': out += '"'; break;
-        case '\\': out += '\\'; break;
-        case '/': out += '/'; break;
-        case 'b': out += '\b'; break;
-        case 'f': out += '\f'; break;
-        case 'n': out += '\n'; break;
-        case 'r': out += '\r'; break;
-        case 't': out += '\t'; break;
-        case 'u': {
-          unsigned code = 0;
-          if (!parse_hex(code)) return false;
-          if (code >= 0xD800 && code < 0xDC00 && text_.substr(at_, 2) == "\\u") {
-            at_ += 2;
-            unsigned low = 0;
-            if (!parse_hex(low)) return false;
-            if (low < 0xDC00 || low > 0xDFFF) return fail("a lone surrogate");
-            code = 0x10000 + ((code - 0xD800) << 10) + (low - 0xDC00);
-          }
-          if (code >= 0xD800 && code <= 0xDFFF) return fail("a lone surrogate");
-          append_utf8(out, code);
-          break;
-        }
-        default: return fail("an unknown escape");
-      }
+      if (take('"')) return true;
+      if (!take('\\')) return fail("a control character in a text");
+      if (!parse_escape(out)) return false;
     }
   }
 

@@ -2,12 +2,12 @@
 
 #include <charconv>
 
+#include "core/base/hashes.h"
 #include "core/base/json.h"
 #include "core/base/text.h"
 
 namespace {
 
-constexpr char kHexDigits[] = "0123456789abcdef";
 constexpr std::size_t kLongestReference = 32;
 
 std::string escape_xml(std::string_view text, bool attribute) {
@@ -40,6 +40,25 @@ std::string doubled_quotes(std::string_view text) {
   return out + "'";
 }
 
+/// What "amp", "#38" or "#x26" stands for; empty when that is no character.
+std::string referenced_character(std::string_view name) {
+  if (name == "amp") return "&";
+  if (name == "lt") return "<";
+  if (name == "gt") return ">";
+  if (name == "quot") return "\"";
+  if (name == "apos") return "'";
+  if (!name.starts_with('#')) return {};
+  const bool hex = name.starts_with("#x") || name.starts_with("#X");
+  const std::string_view digits = name.substr(hex ? 2 : 1);
+  unsigned code = 0;
+  const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), code, hex ? 16 : 10);
+  const bool is_number = read.ec == std::errc() && read.ptr == digits.data() + digits.size();
+  const bool is_surrogate = code >= 0xD800 && code <= 0xDFFF;
+  std::string character;
+  if (is_number && code > 0 && code <= 0x10FFFF && !is_surrogate) append_utf8(character, code);
+  return character;
+}
+
 }  // namespace
 
 std::string py_str_literal(std::string_view text) {
@@ -48,7 +67,8 @@ std::string py_str_literal(std::string_view text) {
   for (const char c : text) {
     const auto byte = static_cast<unsigned char>(c);
     if (c == '\\' || c == quote) {
-      (out += '\\') += c;
+      out += '\\';
+      out += c;
     } else if (c == '\t') {
       out += "\\t";
     } else if (c == '\n') {
@@ -56,7 +76,7 @@ std::string py_str_literal(std::string_view text) {
     } else if (c == '\r') {
       out += "\\r";
     } else if (byte < 32 || byte == 127) {
-      ((out += "\\x") += kHexDigits[byte >> 4]) += kHexDigits[byte & 15];
+      out += "\\x" + hex_text({&c, 1});
     } else {
       out += c;
     }
@@ -99,26 +119,11 @@ std::string xml_unescape(std::string_view text) {
       out += text[at++];
       continue;
     }
-    const std::string_view name = reference.substr(1, end - 1);
-    std::string value;
-    if (name == "amp") value = "&";
-    if (name == "lt") value = "<";
-    if (name == "gt") value = ">";
-    if (name == "quot") value = "\"";
-    if (name == "apos") value = "'";
-    if (name.starts_with('#')) {
-      const bool hex = name.starts_with("#x") || name.starts_with("#X");
-      const std::string_view digits = name.substr(hex ? 2 : 1);
-      unsigned code = 0;
-      const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), code, hex ? 16 : 10);
-      if (!digits.empty() && read.ec == std::errc() && read.ptr == digits.data() + digits.size() && code > 0 &&
-          code <= 0x10FFFF && (code < 0xD800 || code > 0xDFFF))
-        append_utf8(value, code);
-    }
-    if (value.empty()) {
+    const std::string character = referenced_character(reference.substr(1, end - 1));
+    if (character.empty()) {
       out += text[at++];
     } else {
-      out += value;
+      out += character;
       at += end + 1;
     }
   }
@@ -126,6 +131,7 @@ std::string xml_unescape(std::string_view text) {
 }
 
 std::string eagle_word(std::string_view text) { return doubled_quotes(text); }
+
 std::string powershell_literal(std::string_view text) {
   std::string out = doubled_quotes(text);
   // For PowerShell, typographic quotes end a string too.
@@ -134,23 +140,23 @@ std::string powershell_literal(std::string_view text) {
 }
 
 std::string csv_cell(std::string_view text) {
+  if (text.empty()) return {};
+  const std::string_view first = text.substr(0, 1);
   // -5V and +3V3 are names, -2+3 is none.
   constexpr std::string_view kOfNames = "0123456789.ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz_";
-  const bool is_formula = contains("=@\t\r", text.substr(0, 1)) ||
-                          (contains("+-", text.substr(0, 1)) && text.find_first_not_of(kOfNames, 1) != text.npos);
-  const std::string cell = (!text.empty() && is_formula ? "'" : "") + std::string(text);
+  const bool is_name = text.find_first_not_of(kOfNames, 1) == std::string_view::npos;
+  const bool is_formula = contains("=@\t\r", first) || (contains("+-", first) && !is_name);
+  const std::string cell = (is_formula ? "'" : "") + std::string(text);
   return cell.find_first_of(",;\t\"\n\r") == std::string::npos ? cell : "\"" + replace_all(cell, "\"", "\"\"") + "\"";
 }
 
 std::string url_component(std::string_view text) {
   std::string out;
   for (const char c : text) {
-    const auto byte = static_cast<unsigned char>(c);
-    if ((c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || contains("-._~", {&c, 1})) {
+    if ((c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || contains("-._~", {&c, 1}))
       out += c;
-    } else {
-      ((out += '%') += ascii_upper({&kHexDigits[byte >> 4], 1})) += ascii_upper({&kHexDigits[byte & 15], 1});
-    }
+    else
+      out += "%" + ascii_upper(hex_text({&c, 1}));
   }
   return out;
 }
