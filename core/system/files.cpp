@@ -9,7 +9,6 @@
 #include "core/base/json.h"
 #include "core/system/clock.h"
 #include "core/system/native_file.h"
-#include "core/system/new_files.h"
 #include "core/system/paths.h"
 #include "core/system/process.h"
 
@@ -164,15 +163,6 @@ std::string append_line(const fs::path& path, std::string_view line) {
     if (!error) error = append_to(path, whole);
   }
   return problem_text(error);
-}
-
-std::error_code create_new_file(const fs::path& path) { return NativeFile(path, FileUse::create).close(); }
-
-std::error_code flush_file(const fs::path& path, std::string_view bytes) {
-  NativeFile file(path, FileUse::extend);
-  file.write(bytes);
-  file.wait_for_disk();
-  return file.close();
 }
 
 fs::path free_path(const fs::path& wanted) {

@@ -3,6 +3,7 @@
 #include <curl/curl.h>
 
 #include <algorithm>
+#include <memory>
 #include <mutex>
 
 #include "core/base/text.h"
@@ -89,6 +90,62 @@ int prepare_loopback_socket(void*, curl_socket_t socket, curlsocktype) {
   return CURL_SOCKOPT_OK;
 }
 
+void set_times(CURL* curl, double timeout_seconds) {
+  const auto in_ms = [](double seconds) {
+    return std::max(kShortestTimeoutMs, static_cast<long>(real_seconds(seconds) * 1000));
+  };
+  curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, in_ms(timeout_seconds));
+  curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, in_ms(std::min(kConnectSeconds, timeout_seconds)));
+  curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
+}
+
+void set_route(CURL* curl, const HttpRequest& request) {
+  curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
+  curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
+  // Windows would refuse every certificate whose list of revoked ones can't be fetched, as behind a company's proxy.
+  curl_easy_setopt(curl, CURLOPT_SSL_OPTIONS, static_cast<long>(CURLSSLOPT_REVOKE_BEST_EFFORT));
+  curl_easy_setopt(curl, CURLOPT_NOPROXY, "localhost,127.0.0.1,::1");
+  curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, request.follow_redirects ? 1L : 0L);
+  curl_easy_setopt(curl, CURLOPT_MAXREDIRS, 10L);
+  if (is_loopback(request.url)) curl_easy_setopt(curl, CURLOPT_SOCKOPTFUNCTION, prepare_loopback_socket);
+}
+
+void set_method_and_body(CURL* curl, const HttpRequest& request) {
+  if (request.method == "GET") {
+    curl_easy_setopt(curl, CURLOPT_HTTPGET, 1L);
+    return;
+  }
+  // On a kept connection that ends without an answer the library sends again, and
+  // a command that was carried out would be carried out twice.
+  curl_easy_setopt(curl, CURLOPT_FRESH_CONNECT, 1L);
+  curl_easy_setopt(curl, CURLOPT_FORBID_REUSE, 1L);
+  curl_easy_setopt(curl, CURLOPT_POST, 1L);
+  curl_easy_setopt(curl, CURLOPT_CUSTOMREQUEST, request.method.c_str());
+  curl_easy_setopt(curl, CURLOPT_POSTFIELDS, request.body.data());
+  curl_easy_setopt(curl, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
+}
+
+void set_receiver(CURL* curl, Receiver& receiver) {
+  curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, receive_body);
+  curl_easy_setopt(curl, CURLOPT_WRITEDATA, &receiver);
+  curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, receive_header);
+  curl_easy_setopt(curl, CURLOPT_HEADERDATA, &receiver);
+}
+
+using HeaderList = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
+
+HeaderList header_list(const HttpRequest& request) {
+  curl_slist* headers = curl_slist_append(nullptr, "Expect:");  // no waiting for "100 Continue"
+  for (const auto& [name, value] : request.headers) {
+    // A line break would start a header of the value's own.
+    std::string line = name + ": " + value;
+    std::replace_if(
+        line.begin(), line.end(), [](char c) { return static_cast<unsigned char>(c) < 32; }, ' ');
+    headers = curl_slist_append(headers, line.c_str());
+  }
+  return {headers, curl_slist_free_all};
+}
+
 }  // namespace
 
 std::string HttpAnswer::header(std::string_view name) const {
@@ -106,50 +163,16 @@ HttpAnswer http_request(const HttpRequest& request) {
     return answer;
   }
   Receiver receiver{answer, request.max_bytes};
-  const auto in_ms = [](double seconds) {
-    return std::max(kShortestTimeoutMs, static_cast<long>(real_seconds(seconds) * 1000));
-  };
+  const HeaderList headers = header_list(request);
   char message[CURL_ERROR_SIZE] = "";
-  curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
-  curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
-  curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, in_ms(request.timeout_seconds));
-  curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, in_ms(std::min(kConnectSeconds, request.timeout_seconds)));
-  curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
-  // Windows would refuse every certificate whose list of revoked ones can't be fetched, as behind a company's proxy.
-  curl_easy_setopt(curl, CURLOPT_SSL_OPTIONS, static_cast<long>(CURLSSLOPT_REVOKE_BEST_EFFORT));
-  curl_easy_setopt(curl, CURLOPT_NOPROXY, "localhost,127.0.0.1,::1");
-  curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, request.follow_redirects ? 1L : 0L);
-  curl_easy_setopt(curl, CURLOPT_MAXREDIRS, 10L);
+  set_times(curl, request.timeout_seconds);
+  set_route(curl, request);
+  set_method_and_body(curl, request);
+  set_receiver(curl, receiver);
+  curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers.get());
   curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, message);
-  curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, receive_body);
-  curl_easy_setopt(curl, CURLOPT_WRITEDATA, &receiver);
-  curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, receive_header);
-  curl_easy_setopt(curl, CURLOPT_HEADERDATA, &receiver);
-  if (is_loopback(request.url)) curl_easy_setopt(curl, CURLOPT_SOCKOPTFUNCTION, prepare_loopback_socket);
-  if (request.method == "GET") {
-    curl_easy_setopt(curl, CURLOPT_HTTPGET, 1L);
-  } else {
-    // On a kept connection that ends without an answer the library sends again, and
-    // a command that was carried out would be carried out twice.
-    curl_easy_setopt(curl, CURLOPT_FRESH_CONNECT, 1L);
-    curl_easy_setopt(curl, CURLOPT_FORBID_REUSE, 1L);
-    curl_easy_setopt(curl, CURLOPT_POST, 1L);
-    curl_easy_setopt(curl, CURLOPT_CUSTOMREQUEST, request.method.c_str());
-    curl_easy_setopt(curl, CURLOPT_POSTFIELDS, request.body.data());
-    curl_easy_setopt(curl, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
-  }
-  curl_slist* headers = curl_slist_append(nullptr, "Expect:");  // no waiting for "100 Continue"
-  for (const auto& [name, value] : request.headers) {
-    // A line break would start a header of the value's own.
-    std::string line = name + ": " + value;
-    std::replace_if(
-        line.begin(), line.end(), [](char c) { return static_cast<unsigned char>(c) < 32; }, ' ');
-    headers = curl_slist_append(headers, line.c_str());
-  }
-  curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers);
 
   const CURLcode code = curl_easy_perform(curl);
-  curl_slist_free_all(headers);
   if (code == CURLE_OK) {
     long status = 0;
     curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);

@@ -1,4 +1,4 @@
-// Files whose very making decides something between processes.
+// Making a file that must not exist yet: several programs may try, and whoever succeeds has a lock, or goes first.
 #pragma once
 
 #include <filesystem>

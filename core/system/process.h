@@ -1,4 +1,4 @@
-// Process ids.
+// Process ids. Programs are started in os-win/programs.h, and others' looked at in os-win/process_system.h.
 #pragma once
 
 #include <cstdint>
