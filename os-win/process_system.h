@@ -1,4 +1,4 @@
-// The few calls on other people's processes that the host layer is made of.
+// Looks at processes that others have started, such as Fusion's, and ends them. Our own are started in programs.h.
 #pragma once
 
 #include <cstdint>

@@ -1,7 +1,6 @@
 #include "core/channels/addin_client.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 
 #include "core/base/hashes.h"
@@ -155,7 +154,7 @@ std::optional<ListedDocuments> documents_listed_last(HandlerContext& context) {
 void addin_answered_in_this_fusion(HandlerContext& context, const Json& status) {
   AddinState& state = *context.program().addin;
   std::vector<std::uint32_t> pids = context.fusion_pids();
-  if (pids.size() > 1) std::erase_if(pids, [&](std::uint32_t pid) { return !(status["pid"] == Json(pid)); });
+  if (pids.size() > 1) std::erase_if(pids, [&](std::uint32_t pid) { return status["pid"] != Json(pid); });
   const double now = now_secs();
   {
     // The file only matters to a program that starts later, so one line a minute is enough.

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr AddinCommand kMost = {};
+constexpr AddinCommand kUsual = {};
 
 constexpr AddinCommand kCommands[] = {
     {.name = "activate_document", .changes_windows = true},
@@ -80,5 +80,5 @@ constexpr AddinCommand kCommands[] = {
 
 const AddinCommand& addin_command(std::string_view name) {
   const AddinCommand* row = std::ranges::find(kCommands, name, &AddinCommand::name);
-  return row == std::end(kCommands) ? kMost : *row;
+  return row == std::end(kCommands) ? kUsual : *row;
 }

@@ -7,7 +7,8 @@ struct AddinCommand {
   std::string_view name;
   /// How long it may take.
   double seconds = 60;
-  /// Good manners stand around it (core/lifecycle/etiquette.h).
+  /// It may change Fusion's windows, so the user is told of it, and what it left behind is tidied up
+  /// (core/lifecycle/etiquette.h).
   bool changes_windows = false;
   /// Fusion may ask something in a dialog meanwhile, which nobody else would answer.
   bool opens_documents = false;

@@ -1,6 +1,6 @@
 #include "core/channels/agent_client.h"
 
-#include <cstdlib>
+#include <algorithm>
 
 #include "core/base/members.h"
 #include "core/base/text.h"

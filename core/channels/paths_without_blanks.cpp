@@ -1,7 +1,5 @@
 #include "core/channels/paths_without_blanks.h"
 
-#include <algorithm>
-
 #include "core/base/hashes.h"
 #include "core/base/text.h"
 #include "core/system/files.h"

@@ -24,7 +24,8 @@ std::string call_of_module(std::string_view action, const Json& args) {
               {py_literal(args.is_object() ? args : Json::object()), py_str_literal(action)});
 }
 
-/// Its text's last line imports what Fusion keeps of it (fusion/bundle.py).
+/// Calls the module that Fusion has kept since it was sent: the last line of its text imports that (fusion/bundle.py).
+/// The result is kNotKept where there is none.
 std::string kept_module_script(std::string_view module, std::string_view action, const Json& args) {
   const std::string_view text = trim_end(embedded_script(module));
   return fill("try:\n    {}\nexcept ImportError:\n    def handle(*_): return {}\n",
@@ -32,12 +33,13 @@ std::string kept_module_script(std::string_view module, std::string_view action,
          call_of_module(action, args);
 }
 
-/// Whether this program has sent it before. The Fusion of then may have ended.
-bool was_sent(std::string_view module) {
+/// Whether this program has sent the module before; from now on it has. Fusion may have been restarted since.
+bool note_sent(std::string_view module) {
   static std::mutex mutex;
   static std::set<std::string, std::less<>> sent;
   const std::lock_guard lock(mutex);
-  return !sent.emplace(module).second;
+  const bool is_new = sent.emplace(module).second;
+  return !is_new;
 }
 
 /// The actions that leave the board as it is.
@@ -61,7 +63,7 @@ Json run_script(HandlerContext& context, std::string_view script, const Json& mo
 Json ask_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args,
                 const Json& more_args) {
   Json answer;
-  if (was_sent(module)) answer = run_script(context, kept_module_script(module, action, args), more_args);
+  if (note_sent(module)) answer = run_script(context, kept_module_script(module, action, args), more_args);
   if (answer.is_null() || answer["data"]["result"].as_text() == kNotKept)  // Fusion has been restarted
     answer = run_script(context, module_script(module, action, args), more_args);
   if (answer["data"]["result"].is_object()) take_ignored(answer.member("data").member("result"));

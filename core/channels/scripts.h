@@ -22,8 +22,8 @@ Json run_script(HandlerContext& context, std::string_view script, const Json& mo
 /// travels once for each start of Fusion, which keeps it.
 Json ask_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args,
                 const Json& more_args = Json::object());
-/// The same, but answers the function's result;
-/// the add-in's failure as it is. A module that gives no object answers
+/// The same, but answers the function's own result.
+/// When the add-in has failed, its answer comes back as it is. When the function gives no object, the answer is
 /// `success` false with `errorCode` "invalid_<subject>_response".
 Json run_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args,
                 std::string_view subject = "module");

@@ -54,8 +54,7 @@ Admission find_or_add_record(OperationJournal& journal, const Json& request, con
     record = new_record(journal, request, digest);
     store_record(store, *record);
   } else if (const std::string& existing = (*record)["requestDigest"].as_text(); existing != digest) {
-    throw JournalError{kConflict, "operationId was already used with different arguments.",
-                       JournalError::Conflict{key.first, key.second, digest, existing}};
+    throw JournalError{kConflict, "operationId was already used with different arguments.", existing};
   }
   std::move(store).commit();
   return {*std::move(record), is_new};
@@ -63,10 +62,10 @@ Admission find_or_add_record(OperationJournal& journal, const Json& request, con
 
 Json admission_failed(OperationJournal& journal, const CurrentSession& session, const JournalError& error,
                       const DispatchDescriptor& descriptor) {
-  if (error.conflict) {
+  if (error.existing_request_digest) {
     Json reply = failure_reply(journal, session, error, descriptor, {.not_executed = true});
     reply.set("conflict", Json::object({{"scope", "submitted_request"},
-                                        {"existingRequestDigest", error.conflict->existing_request_digest}}));
+                                        {"existingRequestDigest", *error.existing_request_digest}}));
     return reply;
   }
   // The outcome is unknown, not "not executed": an earlier attempt of the same operation may have run.

@@ -10,13 +10,10 @@
 
 /// Thrown by the journal and its store; admission and the verbs turn it into an answer.
 struct JournalError {
-  struct Conflict {
-    std::string session_id, operation_id, request_digest, existing_request_digest;
-  };
-
   std::string code;
   std::string message;
-  std::optional<Conflict> conflict = {};  // when an operation id comes back with other arguments
+  /// When an operation id comes back with other arguments: the digest of the first ones.
+  std::optional<std::string> existing_request_digest = {};
 };
 
 /// Session id and operation id.

@@ -31,7 +31,7 @@ class OperationStore {
   std::int64_t count();
   /// Replaces a row of the same key.
   void put(const OperationRow& row);
-  void commit() &&;
+  void commit() &&;  // and closes the database
 
  private:
   Database database_;

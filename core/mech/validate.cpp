@@ -89,12 +89,12 @@ Verdict check_members(const Json& object, const Json& schema, const std::string&
   const auto is_declared = [&](const Json::Member& member) { return declared.contains(member.first); };
   if (others.is_false() && !std::ranges::all_of(object.members(), is_declared))
     return invalid("{} has unknown fields", {path});
-  for (const bool declared_ones : {true, false})
-    for (const auto& [name, value] : object.members()) {
-      if (declared.contains(name) != declared_ones) continue;
-      const Json& shape = declared_ones ? declared[name] : others;
-      if (Verdict wrong = mech_validate_args(value, shape, fill("{}.{}", {path, name}))) return wrong;
-    }
+  for (const auto& [name, value] : object.members())
+    if (const Json* shape = declared.find(name))
+      if (Verdict wrong = mech_validate_args(value, *shape, fill("{}.{}", {path, name}))) return wrong;
+  for (const auto& [name, value] : object.members())
+    if (!declared.contains(name))
+      if (Verdict wrong = mech_validate_args(value, others, fill("{}.{}", {path, name}))) return wrong;
   return std::nullopt;
 }
 

@@ -40,9 +40,9 @@ std::string new_import_run_id() {
   do {
     id = std::max(now, before + 1);  // two runs may begin in one millisecond
   } while (!last.compare_exchange_weak(before, id));
+  const std::uint64_t process = process_id();
   char text[16];
-  const auto end = std::to_chars(text, text + sizeof text, id ^ static_cast<std::uint64_t>(process_id()) << 20, 16).ptr;
-  return {text, end};
+  return {text, std::to_chars(text, text + sizeof text, id ^ (process << 20), 16).ptr};
 }
 
 void eagle_import_record_write(const fs::path& settings_dir, std::string_view run_id, const Json& record) {

@@ -96,17 +96,17 @@ TEST(mechanical_schemas, AreWellFormedAndAskForTheirEnvelope) {
     EXPECT_FALSE(schema.contains("additionalProperties")) << name;
     std::string envelope;
     for (const char* key : {"op", "sessionId", "operationId", "target"})
-      if (std::ranges::count(schema["required"].items(), Json(key))) envelope += key[0];
+      if (std::ranges::count(schema["required"].items(), Json(key))) envelope += std::string(key) + " ";
     by_envelope[envelope] += name + " ";
     writes += mech_is_write(Json::object({{"op", name}}), schema);
   }
   EXPECT_EQ(mechanical_schemas().size(), 68u);
   EXPECT_EQ(writes, 51);
-  EXPECT_EQ(split_words(by_envelope["osot"]).size(), 50u);
-  EXPECT_EQ(by_envelope["oso"], "new_design ");
-  EXPECT_EQ(by_envelope["o"], "inspect mcmaster_discover cam_tools ");
-  EXPECT_EQ(by_envelope["os"], "exploded_preview_inspect ");
-  EXPECT_EQ(by_envelope["ost"], "render_scene_inspect exploded_view_plan ");
+  EXPECT_EQ(split_words(by_envelope["op sessionId operationId target "]).size(), 50u);
+  EXPECT_EQ(by_envelope["op sessionId operationId "], "new_design ");
+  EXPECT_EQ(by_envelope["op "], "inspect mcmaster_discover cam_tools ");
+  EXPECT_EQ(by_envelope["op sessionId "], "exploded_preview_inspect ");
+  EXPECT_EQ(by_envelope["op sessionId target "], "render_scene_inspect exploded_view_plan ");
 }
 
 }  // namespace

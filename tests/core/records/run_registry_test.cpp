@@ -33,16 +33,20 @@ TEST(run_registry, ARunsPicturesBurdenNoOtherRun) {
   OsHost& host = *program.program()->host;
   const Json frame = Json::object({{"step", "symbol"}, {"thumbnailDataUrl", std::string(100'000, 'x')}, {"part", "R"}});
   const Json pictured = run_at("a", "done").merge(Json::object({{"evidence", Json::array({frame, frame})}}));
-  ASSERT_EQ(write_file(prove_runs_path(host), json_text(Json::object({{"older", pictured}}))), "");
-  for (const char* id : {"older", "a"}) {
-    if (id[0] == 'a') prove_runs_upsert(host, id, pictured);
+  const auto expect_pictures_apart = [&](const char* id) {
     for (int poll = 0; poll < 2; ++poll)
       EXPECT_TRUE(program.run("prove_result", Json::object({{"runId", id}}))["evidence"] == pictured["evidence"]);
     const Json polled = program.run("prove_result", Json::object({{"runId", id}, {"imagesAs", "paths"}}));
     EXPECT_EQ(json_text(polled["evidence"][1]), R"({"step":"symbol","part":"R"})")
         << "it was asked for without pictures";
     EXPECT_LT(read_file(prove_runs_path(host)).text.size(), 1000u);
-  }
+  };
+  // An older version of the program has kept them in the registry.
+  ASSERT_EQ(write_file(prove_runs_path(host), json_text(Json::object({{"older", pictured}}))), "");
+  expect_pictures_apart("older");
+  prove_runs_upsert(host, "a", pictured);
+  expect_pictures_apart("a");
+
   for (int n = 1; n <= 20; ++n) prove_runs_upsert(host, std::to_string(n), run_at("n", "done"));
   for (const auto& entry : std::filesystem::directory_iterator(host.temp_dir()))
     EXPECT_FALSE(path_text(entry.path().filename()).starts_with("fusion-prove-evidence"));
