@@ -21,10 +21,8 @@ def route(board, names):
     """
     field = _Field(board)
     routes, failed = [], 0
-    for signal in board.iterfind("signals/signal"):
+    for signal in _signals_to_route(board, names):
         name = signal.get("name")
-        if names and name not in names or signal.find(polygons.POUR) is not None and not names:
-            continue  # RATSNEST connects what has a pour
         groups = connected_groups([item for item in field.items if item.signal == name])
         while len(groups) > 1:
             start = groups.pop(0)
@@ -36,6 +34,14 @@ def route(board, names):
             routes.append((signal, tracks, vias))
             groups[reached] = start + groups[reached] + field.add(name, tracks, vias)
     return routes, failed
+
+
+def _signals_to_route(board, names):
+    """Without names all but those with a pour, which RATSNEST connects."""
+    signals = board.findall("signals/signal")
+    if names:
+        return [signal for signal in signals if signal.get("name") in names]
+    return [signal for signal in signals if signal.find(polygons.POUR) is None]
 
 
 class _Field:
@@ -98,18 +104,19 @@ class _Field:
             for item in group:
                 for place in self._places(signal, item):
                     goals.setdefault(place, (number, item.middle))
-        costs, before = {}, {}
+        costs, before = {}, {}  # by cell: what it costs to get there, and from which cell
+        starts = {}  # {a cell at the group: the middle of the copper there}
         waiting = []
         for item in start:
             for place in self._places(signal, item):
-                costs[place], before[place] = 0, item.middle
+                costs[place], starts[place] = 0, item.middle
                 waiting.append((0, place))
         heapq.heapify(waiting)
         while waiting:
             cost, place = heapq.heappop(waiting)
             if place in goals:
                 number, end = goals[place]
-                return (number, *self._trace(place, before, end))
+                return (number, *self._trace(place, before, starts, end))
             if cost > costs[place]:
                 continue
             for step, price in self._steps(signal, place):
@@ -135,18 +142,19 @@ class _Field:
         if self._free(signal, place, via=True) and self._free(signal, other, via=True):
             yield other, _VIA_COST
 
-    def _trace(self, place, before, end):
+    def _trace(self, place, before, starts, end):
         """The way back as tracks from corner to corner, with a via wherever the layer changes."""
         tracks, vias, points = [], [], [end]
-        while len(place) == 3:
-            points.append(self._middle(*place[1:]))
-            previous = before[place]
-            if len(previous) == 2:
-                points.append(previous)
-            if len(previous) == 2 or previous[0] != place[0]:
-                tracks.append((place[0], _corners(points)))
-                if len(previous) == 3:
-                    vias.append(points[-1])
+        while place:
+            layer, column, row = place
+            points.append(self._middle(column, row))
+            previous = before.get(place)
+            if previous is None:
+                points.append(starts[place])
+                tracks.append((layer, _corners(points)))
+            elif previous[0] != layer:
+                tracks.append((layer, _corners(points)))
+                vias.append(points[-1])
                 points = points[-1:]
             place = previous
         return [track for track in tracks if len(track[1]) > 1], vias

@@ -61,7 +61,7 @@ EMPTY_BOARD = _EMPTY.format(
 
 
 class BoardPart(NamedTuple):
-    """What a board takes over of a part: so of every part in the pairs of files that Fusion and EAGLE wrote."""
+    """What a board takes over of a part, as seen in the pairs of files that Fusion and EAGLE wrote."""
 
     properties: dict  # of the board's element; None where it has no such property
     attributes: dict
@@ -97,8 +97,9 @@ def update_board(board, schematic, before):
     parts = board_parts(schematic)
     gone, new = before.keys() - parts.keys(), parts.keys() - before.keys()
     if len(gone) == len(new) == 1:
-        _rename(board.content, *gone, *new)
-        before = before | {name: before[old] for old, name in zip(gone, new)}
+        [old_name], [new_name] = gone, new
+        _rename(board.content, old_name, new_name)
+        before = before | {new_name: before[old_name]}
         gone = set()
     elements = board.content.find("elements")
     for element in list(elements):
@@ -177,13 +178,20 @@ def _update_signals(board, wanted, parts):
     """
     signals = board.find("signals")
     placed = set()
+
+    def net_of(contact, signal):
+        """None for a contact that the schematic has on no net."""
+        return wanted.get(contact) if contact[0] in parts else signal.get("name")
+
     for signal in list(signals):
         contacts = {(ref.get("element"), ref.get("pad")): ref for ref in signal.iterfind("contactref")}
-        nets = {wanted.get(contact, None if contact[0] in parts else signal.get("name")) for contact in contacts}
-        if len(nets) == 1 and None not in nets and all(other.get("name") not in nets for other in signals):
-            signal.set("name", *nets)
+        nets = {net_of(contact, signal) for contact in contacts}
+        if len(nets) == 1:
+            [net] = nets
+            if net is not None and all(other.get("name") != net for other in signals):
+                signal.set("name", net)
         for contact, ref in contacts.items():
-            if contact[0] not in parts or wanted.get(contact) == signal.get("name"):
+            if net_of(contact, signal) == signal.get("name"):
                 placed.add(contact)
             else:
                 signal.remove(ref)

@@ -54,17 +54,23 @@ def smash(board, element):
     """Makes the texts of a part movable: they stand where the package has them, until somebody moves them."""
     element.set("smashed", "yes")
     known = {attribute.get("name") for attribute in element.iterfind("attribute") if attribute.get("x")}
-    package, placed = next((found[1:] for found in placed_packages(board) if found[0] is element), ([], None))
-    for text in package:
-        name = (text.text or "")[1:].upper()
-        if text.tag != "text" or not (text.text or "").startswith(">") or name in known:
+    texts = [
+        (text, frame)
+        for part, package, frame in placed_packages(board)
+        if part is element
+        for text in package.iterfind("text")
+    ]
+    for text, frame in texts:
+        content = text.text or ""
+        name = content[1:].upper()
+        if not content.startswith(">") or name in known:
             continue
         attribute = next((one for one in element if one.get("name") == name), None)
         if attribute is None:
             attribute = element.makeelement("attribute", {"name": name})
             element.append(attribute)
-        put(attribute, placed.place(at(text)))
+        put(attribute, frame.place(at(text)))
         attribute.attrib.update({key: text.get(key) for key in ("size", "font", "ratio", "align") if text.get(key)})
-        attribute.set("layer", str(placed.layer(text)))
+        attribute.set("layer", str(frame.layer(text)))
         own = Turn.read(text.get("rot"))
-        set_turn(attribute, Turn((own.angle + placed.turn.angle) % 360, own.mirrored != placed.flipped, own.spin))
+        set_turn(attribute, Turn((own.angle + frame.turn.angle) % 360, own.mirrored != frame.flipped, own.spin))

@@ -50,7 +50,11 @@ def _gerber_files(editor, group):
         raise KeyError
     plots = Plots(editor)
     for output in group["outputs"]:
-        numbers = output["layers"] + [layers.OUTLINE] * output["board_outline"] + [_MILLING] * output.get("milling", 0)
+        numbers = list(output["layers"])
+        if output["board_outline"]:
+            numbers.append(layers.OUTLINE)
+        if output.get("milling"):
+            numbers.append(_MILLING)
         yield _name(editor, output["filename_format"]), _gerber(plots.of(numbers))
     if group.get("generate_job_file"):
         yield "gerber_job.gbrjob", _job_file(editor.drawing.content, plots)

@@ -182,10 +182,16 @@ def _junctions(wiring, names):
         wires = segment.findall("wire")
         dots = [(float(dot.get("x")), float(dot.get("y"))) for dot in segment.iterfind("junction")]
         for point in {end for wire in wires for end in ends(wire)}:
-            meeting = sum(any(same(end, point) for end in ends(wire)) or 2 * on_wire(wire, point) for wire in wires)
-            if meeting > 2 and not any(same(dot, point) for dot in dots):
+            if sum(_branches(wire, point) for wire in wires) > 2 and not any(same(dot, point) for dot in dots):
                 names = (net.get("name"), *map(number, point))
                 yield Finding("missing_junction", "warning", f"Missing junction in net {names[0]}", point, names=names)
+
+
+def _branches(wire, point):
+    """In how many directions the wire leaves the point."""
+    if any(same(end, point) for end in ends(wire)):
+        return 1
+    return 2 if on_wire(wire, point) else 0
 
 
 def _key(pinref):

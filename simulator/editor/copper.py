@@ -39,7 +39,7 @@ class Copper:
         return bool(self.layers & other.layers) and boxes_meet(self.box, other.box) and self.gap(other) <= 0
 
     def _holds(self, point):
-        return len(self.points) > 2 and boxes_meet(self.box, point * 2) and inside(self.points, point)
+        return len(self.points) > 2 and boxes_meet(self.box, (*point, *point)) and inside(self.points, point)
 
 
 def spot(point):

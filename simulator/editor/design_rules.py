@@ -41,7 +41,8 @@ class Rules:
 
     def copper_round_hole(self, kind, drill, inner):
         """The diameter that the rules give a "Pad" or a "Via": a ring in proportion to the hole, within limits."""
-        where = kind + ("Inner" if inner else "Top" if kind == "Pad" else "Outer")
+        outside = {"Pad": "PadTop", "Via": "ViaOuter"}
+        where = f"{kind}Inner" if inner else outside[kind]
         ring = max(drill * float(self.text(f"rv{where}")), self.mm(f"rlMin{where}"))
         return drill + 2 * min(ring, self.mm(f"rlMax{where}"))
 

@@ -7,7 +7,6 @@ a pad has up to four spokes along its axes, texts keep no copper away, and a hat
 
 import math
 from collections import Counter
-from itertools import islice
 from typing import NamedTuple
 
 from editor import layers, polygons, regions
@@ -60,7 +59,7 @@ class _Pouring:
         self._done = []  # (pour, its rings, their region)
 
     def islands(self, pour):
-        """First where the middle of a pen of the line width may go; then what that pen covers, and the spokes."""
+        """As if a pen of the line width drew it: [outer ring, hole, hole ...] for each island."""
         outline = polygons.ring(pour.element)
         if len(outline) < 3:
             return []
@@ -74,6 +73,7 @@ class _Pouring:
         relieved = [item for item in own if self._has_thermals(pour, item)]
         relief = self._rules.mm("slThermalIsolate") + pen
 
+        # Where the middle of the pen may go.
         taken = [regions.around(side, pen) for side in sides(outline)]
         taken += [regions.around(item.points, item.radius + self._gap(pour, item) + pen) for item in others]
         taken += [regions.around(item.points, item.radius + relief) for item in relieved]
@@ -82,6 +82,7 @@ class _Pouring:
         whole = outline if signed_area(outline) > 0 else outline[::-1]
         middle = regions.combined([whole, *(ring[::-1] for ring in taken)])
 
+        # What the pen covers from there, and the spokes that reach it.
         covered = [regions.grown(ring, pen, False) for ring in middle]
         allowed, grid = regions.Region(middle), Grid(others, reach)
         pad_of = {spoke: pad for pad in relieved for spoke in self._clear_spokes(pad, relief, pour, grid, before)}
@@ -119,9 +120,11 @@ class _Pouring:
 
     def _clear_spokes(self, pad, relief, pour, grid, before):
         """Where a spoke has no room, a narrower one may. A guess: finished boards have pads that need it here."""
-        widths = (pour.mm("thermalwidth") / part for part in (1, 2, 4))
+        widths = [pour.mm("thermalwidth") / part for part in (1, 2, 4)]
         for choices in zip(*(_spokes(pad, relief, pour, width) for width in widths)):
-            yield from islice((spoke for spoke in choices if self._is_clear(pour, spoke, grid, before)), 1)
+            widest = next((spoke for spoke in choices if self._is_clear(pour, spoke, grid, before)), None)
+            if widest:
+                yield widest
 
     def _is_clear(self, pour, spoke, grid, before):
         return all(spoke.gap(item) >= self._gap(pour, item) for item in grid.near(spoke)) and not any(

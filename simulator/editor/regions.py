@@ -33,7 +33,7 @@ def grown(ring, distance, at_least):
     found = []
     for corner, before, after in zip(ring, [edges[-1], *edges], edges):
         cross, dot = before[0] * after[1] - before[1] * after[0], before[0] * after[0] + before[1] * after[1]
-        turn = math.atan2(cross, dot) if cross else 0 if dot > 0 else math.pi
+        turn = math.atan2(cross, dot) if cross else (0 if dot > 0 else math.pi)
         outwards = math.atan2(-before[0], before[1])
         shorter = min(math.hypot(*before), math.hypot(*after))
         if turn >= 0:
@@ -58,7 +58,11 @@ def _towards(point, angle, distance):
 
 
 def combined(rings):
-    """The rings round all that more of these rings add than take away."""
+    """The rings round all that more of these rings add than take away.
+
+    Goes along every ring and counts the rings round the place to its left. The pieces with one ring there, and so none
+    to the right, are the edge of the result.
+    """
     shake = random.Random(0).random
     rings = [[(x + _SHAKE * shake(), y + _SHAKE * shake()) for x, y in ring] for ring in rings if len(ring) > 2]
     lines = [(*start, *end) for ring in rings for start, end in sides(ring)]
@@ -68,9 +72,11 @@ def combined(rings):
     for ring in rings:
         own = list(range(first, first + len(ring)))
         first += len(ring)
+        # It starts with its steepest side, since the first count looks along a horizontal line.
         steepest = own.index(max(own, key=lambda number: abs(lines[number][3] - lines[number][1])))
         own = own[steepest:] + own[:steepest]
-        count = _count_on_left(lines, rows, own[0], min(crossings.get(own[0], [(1,)]))[0] / 2)
+        first_crossing = min((along for along, *_ in crossings.get(own[0], ())), default=1)
+        count = _count_on_left(lines, rows, own[0], first_crossing / 2)
         for number, next_number in sides(own):
             node, point = number, lines[number][:2]
             for _, change, crossing, place in sorted(crossings.get(number, ())):
@@ -142,7 +148,7 @@ def _chains(following):
         ring = []
         while node in following:
             point, node = following.pop(node)
-            if not ring or math.dist(point, ring[-1]) > _SHORTEST < math.dist(point, ring[0]):
+            if not ring or min(math.dist(point, ring[-1]), math.dist(point, ring[0])) > _SHORTEST:
                 ring.append(point)
         yield ring
 
@@ -152,7 +158,9 @@ def islands(rings):
     found = [[ring] for ring in sorted(rings, key=signed_area, reverse=True) if signed_area(ring) > 0]
     smallest_first = [(island, Region(island)) for island in reversed(found)]
     for hole in (ring for ring in rings if signed_area(ring) < -(_SHORTEST**2)):
-        next((island for island, outer in smallest_first if outer.contains(hole[0])), []).append(hole)
+        holder = next((island for island, outer in smallest_first if outer.contains(hole[0])), None)
+        if holder:
+            holder.append(hole)
     return found
 
 

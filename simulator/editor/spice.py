@@ -14,7 +14,8 @@ def netlist(schematic):
     models = {}
     for name, part in placement.parts.items():
         spice = placement.deviceset(part).find("spice")
-        if placement.supplies(part) or placement.device(part).get("package") is None and spice is None:
+        is_drawn_only = spice is None and placement.device(part).get("package") is None
+        if is_drawn_only or placement.supplies(part):
             continue
         if spice is None:
             pins = [node for (owner, _, _), node in nets.items() if owner == name]

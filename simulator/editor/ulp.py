@@ -118,8 +118,7 @@ class _Parser:
         if kind == "name" and text in ("if", "output") + _TYPES:
             return getattr(self, "_" + ("declaration" if text in _TYPES else text))()
         if text in _CONTEXTS and self._peek(1)[1] == "(":
-            source = self._context()
-            return self._loop(source)
+            return self._loop(self._context())
         value = self._expression()
         if isinstance(value, _Members):
             return self._loop(value)
@@ -243,11 +242,11 @@ class _Parser:
 
     def _member(self, value):
         while self._accept("."):
-            value, name = _get(value, self._take()), None
+            value = _get(value, self._take())
             if self._accept("("):
-                name = self._take()
+                variable = self._take()
                 self._take(")")
-                return _Members(value, name)
+                return _Members(value, variable)
         return value
 
 
@@ -316,7 +315,7 @@ def _check(editor):
 def _error(editor, finding):
     """No type is documented for an airwire; that it comes as an error is a guess."""
     x, y = map(units, finding.point)
-    area = _area(finding.point * 2)
+    area = _area((*finding.point, *finding.point))
     error = {"code": finding.code, "description": finding.description, "signature": finding.signature, "x": x, "y": y}
     error["type"] = _CONSTANTS["ERROR_TYPE_WARNING" if finding.severity == "warning" else "ERROR_TYPE_ERROR"]
     approved = finding.is_approved(editor.drawing.content)

@@ -86,11 +86,13 @@ def _instance_named(editor, name):
     """The placed gate of the part of that name. Of several on the sheet each goes by the part's name and its own."""
     instances = editor.sheet.findall("instances/instance")
     gates = Counter(instance.get("part") for instance in instances)
-    for with_gate in (False, True):
-        for instance in instances:
-            part, gate = instance.get("part"), instance.get("gate")
-            if (with_gate or gates[part] == 1) and name.upper() == (part + gate * with_gate).upper():
-                return instance
+    for instance in instances:
+        part = instance.get("part")
+        if gates[part] == 1 and part.upper() == name.upper():
+            return instance
+    for instance in instances:
+        if (instance.get("part") + instance.get("gate")).upper() == name.upper():
+            return instance
     raise CommandError(f"No part {name} on this sheet")
 
 

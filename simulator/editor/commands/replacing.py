@@ -11,7 +11,7 @@ from editor.wiring import Wiring
 
 
 def replace(editor, words):
-    """REPLACE 'R1' 'C-0603@parts': the part and its wires stay where they are. What else stays, the test says."""
+    """REPLACE 'R1' 'C-0603@parts': the part and its wires stay where they are. `editor.guesses` tells what else stays."""
     if len(words) != 2:
         raise CommandError("REPLACE takes a part and a device")
     part = part_named(editor, words[0])
@@ -60,7 +60,7 @@ def _pads(editor, part):
 
 
 def _wire_again(editor, part, wired):
-    """The pin that stands where the old one was is wired, when the two have in common what the test says."""
+    """The pin that stands where the old one was is wired, if the two are alike enough for the test's guess."""
     pads = _pads(editor, part)
     in_common = {
         "place": lambda key, ref, old_pads: True,
