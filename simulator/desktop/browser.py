@@ -30,7 +30,9 @@ class Page:
     controls: list = field(default_factory=list)
 
     def evaluate(self, expression):
-        return self.results.pop(0) if len(self.results) > 1 else (self.results or [None])[0]
+        if len(self.results) > 1:
+            return self.results.pop(0)
+        return self.results[0] if self.results else None
 
     def press(self, text):
         """Whether something there bears the text."""

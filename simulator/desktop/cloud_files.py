@@ -25,12 +25,14 @@ class Files:
         """(status, body)"""
         steps = request.parts()
         try:
-            if steps[0] == "project":
+            if steps[0] == "project":  # /project/v1/hubs/...
                 return self._hubs(request, steps[3:])
-            if steps[0] == "oss":
+            if steps[0] == "oss":  # /oss/v2/buckets/BUCKET/objects/NAME/...
                 return self._object(request, steps[5])
-            project = self._find_project(steps[3])
-            return self._in_project(request, project, steps[4:], settings)
+            project = self._find_project(steps[3])  # /data/v1/projects/ID/...
+            if request.method == "POST":
+                return self._make(request, project, steps[4:])
+            return self._read_from(request, project, steps[4:], settings)
         except (KeyError, IndexError, StopIteration):
             return 404, {"errors": [{"status": "404", "code": "NOT_FOUND", "detail": f"nothing at {request.path}"}]}
 
@@ -48,17 +50,12 @@ class Files:
     def _find_project(self, id):
         return next(project for hub in self._cloud.places() for project in hub.places() if project.id == id)
 
-    def _in_project(self, request, project, steps, settings):
-        post = request.method == "POST"
-        if steps == ["storage"] and post:
-            name = request.json()["data"]["attributes"]["name"]
-            stored = f"{secrets.token_hex(8)}{PurePath(name).suffix}"
-            self._stored[stored] = None
-            return 201, {"data": {"type": "objects", "id": f"urn:adsk.objects:os.object:{_BUCKET}/{stored}"}}
-        if steps == ["folders"] and post:
-            return self._make_folder(project, request.json()["data"])
-        if steps == ["items"] and post:
-            return self._make_file(project, request.json())
+    def _make(self, request, project, steps):
+        """KeyError for what can't be made."""
+        make = {"storage": self._reserve_storage, "folders": self._make_folder, "items": self._make_file}
+        return make["/".join(steps)](project, request.json())
+
+    def _read_from(self, request, project, steps, settings):
         kind, id, *what = steps
         if kind == "folders":
             folder = _find_folder(project, id)
@@ -93,7 +90,13 @@ class Files:
         known = [file for file in _files_below(folder) if _display_name(file) not in settings["cloud_not_indexed"]]
         return _page(request, known, lambda file: _version(file, file.version, settings))
 
-    def _make_folder(self, project, data):
+    def _reserve_storage(self, project, body):
+        stored = secrets.token_hex(8) + PurePath(body["data"]["attributes"]["name"]).suffix
+        self._stored[stored] = None
+        return 201, {"data": {"type": "objects", "id": f"urn:adsk.objects:os.object:{_BUCKET}/{stored}"}}
+
+    def _make_folder(self, project, body):
+        data = body["data"]
         parent = _find_folder(project, data["relationships"]["parent"]["data"]["id"])
         name = data["attributes"]["name"]
         if parent.find(name):

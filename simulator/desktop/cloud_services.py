@@ -64,9 +64,9 @@ class Accounts:
         if not settings["cloud_app_has_product"]:
             text = b"AUTH-001: The client_id specified does not have access to the api product"
             return Answer(400, text)
-        wanted = {"response_type": "code", "code_challenge_method": "S256"}
+        is_code_flow = query.get("response_type") == "code" and query.get("code_challenge_method") == "S256"
         needed = ("client_id", "redirect_uri", "scope", "code_challenge", "state")
-        if wanted.items() - query.items() or not all(query.get(name) for name in needed):
+        if not is_code_flow or not all(query.get(name) for name in needed):
             return Answer(400, {"error": "invalid_request"})
         number = secrets.token_urlsafe(8)
         self._requests[number] = query

@@ -25,9 +25,9 @@ class Job:
 
 
 def route(request):
-    """One of "convert", "status", or the name of a job's file, such as "result"."""
-    steps = request.parts()[1:]
-    return "status" if len(steps) == 2 else "".join(steps[-1:])
+    """"convert" for /step2glb/convert, "status" for /step2glb/jobs/ID, "result" for /step2glb/jobs/ID/result."""
+    steps = request.parts()
+    return "status" if len(steps) == 3 else steps[-1]
 
 
 def uploads(request):
@@ -45,7 +45,8 @@ class Conversion:
         wanted = route(request)
         if wanted == "convert" and request.method == "POST":
             return self._submit(request)
-        job = self._jobs.get("".join(request.parts()[2:3]))
+        steps = request.parts()
+        job = self._jobs.get(steps[2]) if len(steps) > 2 else None
         if job is None:
             return Answer(404, {"error": "no such job"})
         seconds = settings["conversion_seconds"]

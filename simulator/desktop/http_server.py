@@ -113,6 +113,7 @@ class Handler(BaseHTTPRequestHandler):
         return self.path.startswith((*cloud_services.STARTS, conversion.START))
 
     def _service(self):
+        """Answers as Autodesk's cloud does, or the conversion service."""
         body = self.rfile.read(int(self.headers.get("Content-Length") or 0))
         origin = f"http://{self.headers['Host']}"
         request = cloud_services.request_from(self.command, self.path, self.headers, body, origin)
@@ -126,23 +127,30 @@ class Handler(BaseHTTPRequestHandler):
             service = desktop.cloud
             more = {"method": request.method, "hasToken": "authorization" in request.headers}
             fault = desktop.request_seen("cloud", request.path, request.query, **more)
-        kind = fault and fault["kind"]
-        if kind in ("refuse", "drop"):
-            self._hang_up()
-            return
-        if kind == "slow":
-            clock.sleep(fault["seconds"] or 5)
-        if kind in ("error", "status_500"):
-            self._reply(403 if kind == "error" else 500, fault["answer"] or {"developerMessage": "no"})
-            return
-        if kind == "garbage":
-            self._send(200, b"<html>not what you expected", "text/html")
+        if fault and self._fail_as_service(fault):
             return
         with desktop.lock:
             answer = service.answer(request, desktop.settings)
-        is_json = not isinstance(answer.body, bytes)
-        content = json.dumps(answer.body).encode() if is_json else answer.body
-        self._send(answer.status, content, "application/json" if is_json else "text/plain", answer.headers)
+        if isinstance(answer.body, bytes):
+            self._send(answer.status, answer.body, "text/plain", answer.headers)
+        else:
+            self._send(answer.status, json.dumps(answer.body).encode(), "application/json", answer.headers)
+
+    def _fail_as_service(self, fault):
+        """True when the fault takes the place of the answer; a slow service still gives it."""
+        kind = fault["kind"]
+        if kind == "slow":
+            clock.sleep(fault["seconds"] or 5)
+            return False
+        if kind in ("refuse", "drop"):
+            self._hang_up()
+        elif kind in ("error", "status_500"):
+            self._reply(403 if kind == "error" else 500, fault["answer"] or {"developerMessage": "no"})
+        elif kind == "garbage":
+            self._send(200, b"<html>not what you expected", "text/html")
+        else:
+            return False
+        return True
 
     def _caller_refusal(self):
         """Why the agent doesn't listen to this caller, or None."""

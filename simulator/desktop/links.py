@@ -34,7 +34,7 @@ class FusionLink(socketserver.StreamRequestHandler):
             for line in self.rfile:
                 message = json.loads(line)
                 if "delivered" in message:
-                    self._waiting.pop(message["delivered"], queue.Queue()).put(message["answer"])
+                    self._waiting.pop(message["delivered"]).put(message["answer"])
                 else:
                     self.send({"number": message["number"], "answer": self._answer(message["do"], message["args"])})
                     if message["do"] == "hello":
