@@ -21,8 +21,8 @@ def stand_before_addin(link, company):
     public_port = int(os.environ.get("ZURN_ADDIN_PORT") or 8774)
     reserved = reserve_port()
     os.environ["ZURN_ADDIN_PORT"] = str(reserved.getsockname()[1])
-    served = link, company, public_port, reserved
-    threading.Thread(target=_serve, args=served, name="addin-port", daemon=True).start()
+    arguments = link, company, public_port, reserved
+    threading.Thread(target=_serve, args=arguments, name="addin-port", daemon=True).start()
 
 
 def _serve(link, company, public_port, reserved):
@@ -36,8 +36,8 @@ def _serve(link, company, public_port, reserved):
             while not gone.is_set():
                 if _readable([listener], 0.5):
                     caller, _ = listener.accept()
-                    asked = link, company, caller, inner_port, gone
-                    threading.Thread(target=_pass_on, args=asked, daemon=True).start()
+                    arguments = link, company, caller, inner_port, gone
+                    threading.Thread(target=_pass_on, args=arguments, daemon=True).start()
 
 
 def _connect(port, then_close=False):
@@ -89,6 +89,7 @@ def _answer_without_addin(caller, fault):
 
 
 def _answer_from_addin(caller, addin, fault, company):
+    """For "drop" the add-in does what it was asked, and its answer gets lost."""
     if fault["kind"] is None:
         _copy_answer(caller, addin, company)
         return

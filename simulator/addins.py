@@ -42,7 +42,7 @@ def _runs(manifest):
 
 
 def _start(path):
-    """Null when the add-in can't be loaded or its run() raises: Fusion then goes on without it."""
+    """None when the add-in can't be loaded or its run() raises: Fusion then goes on without it."""
     try:
         spec = importlib.util.spec_from_file_location(path.as_posix(), path)
         module = importlib.util.module_from_spec(spec)

@@ -1,10 +1,11 @@
-"""For trying the tests in company: another design of the same name is open behind each of theirs.
+"""Shows which verbs mix up two designs of one name: behind each of a test's designs another one is open.
 
-With ZURN_SIM_COMPANY=N in the environment, every design gets a changed and unsaved namesake from another folder, and
-the user goes there after the first N steps of a verb, and back after N more. Nobody may change, order, save or close a
-namesake, for it is his work: COMPANY_FILE tells who did, and that test fails, whatever it expected. The file also tells
-whether a caller was asked which of both he means: a test that fails after that counts as skipped. What else fails is to
-be looked at.
+With ZURN_SIM_COMPANY=N in the environment, every design that a test opens gets such a namesake: changed, never saved,
+and from another folder. The user goes to it after the first N steps of a verb, and back after N more. It is his own
+work, so nobody may change, save or close it, nor order its board. Whoever does is written into COMPANY_FILE, and the
+test fails, even if all else went as it should.
+
+The file also tells when the program refused to choose between the two: a test that fails after that counts as skipped.
 """
 
 import os
@@ -21,12 +22,12 @@ _HARM = {"changed", "saved", "closed"}
 
 
 class Company:
-    """Without that variable it does nothing."""
+    """Without ZURN_SIM_COMPANY it does nothing."""
 
     def __init__(self, session):
         self._session = session
         self._steps_there = int(os.environ.get("ZURN_SIM_COMPANY") or 0)
-        self._steps = Counter()  # by the id of the verb's turn: how many it has made
+        self._steps = Counter()  # how many steps each verb has made, by the id that the program gives its run
         self._step = ""  # the add-in command that runs
         self._left = None  # what was in front when the verb began
         if self._steps_there:
@@ -35,7 +36,7 @@ class Company:
     # What the user does
 
     def before_step(self, command, turn):
-        """Called on any thread, before the add-in hears of a command. `turn` is what the program says of its verb."""
+        """On any thread, before the add-in hears of a command. `turn` tells to which run of a verb it belongs."""
         if self._steps_there and self._session.started:
             self._session.main_thread.post(lambda: self._come_between(command, turn))
 

@@ -37,6 +37,7 @@ class OpenDocument:
         self.library_of_package = None  # while Fusion's 3D package generator works in this design
         self.workspace_id = None  # the one that it was last in; None for its usual one
         self.uploaded_at = 0  # until then the cloud doesn't have what was saved
+        self.parts_before = {}  # of a schematic: its parts as the board knows them
         self.opened_from = None  # the folder of a local file
         self.is_namesake = False  # of a test's design, which knows nothing of it; see company.py
         self.cloud_file = None

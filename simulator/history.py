@@ -93,7 +93,8 @@ class Transactions:
 
     def abort(self):
         """In place, so that what a script got before the start still stands for the same things."""
-        document, document.modified, things = self._end()
+        document, was_modified, things = self._end()
+        document.modified = was_modified
         for thing, members in things:
             vars(thing).update(members)
         self._session.show_title()

@@ -20,9 +20,8 @@ from desktop.dialogs import FUSION_CLASS
 class DesktopLink:
     """Every method may be called on any thread."""
 
-    def __init__(self, address=None):
-        """`address` is "host:port"; by default the one that the launcher put into the environment."""
-        host, port = (address or os.environ["ZURN_SIMULATED_DESKTOP"]).rsplit(":", 1)
+    def __init__(self):
+        host, port = os.environ["ZURN_SIMULATED_DESKTOP"].rsplit(":", 1)
         self._socket = socket.create_connection((host, int(port)))
         self._lines = self._socket.makefile("r", encoding="utf-8")
         self._sending = threading.Lock()
@@ -72,12 +71,12 @@ class DesktopLink:
         """In the browser that the system takes for links."""
         self._request("open_link", url=url)
 
-    def ask(self, title, texts, buttons, class_name=FUSION_CLASS, owner=None, rect=None):
+    def ask(self, title, text, buttons, owner):
         """Shows a modal dialog and waits; returns the pressed button, or None when the dialog was closed."""
         controls = [{"name": name, "role": "Button"} for name in buttons]
         answered = queue.Queue()
         with self._asking:  # A click that comes at once waits until the dialog is registered.
-            hwnd = self.open_window(title, class_name, "dialog", controls, texts, rect, owner, blocks_fusion=True)
+            hwnd = self.open_window(title, FUSION_CLASS, "dialog", controls, [text], None, owner, blocks_fusion=True)
             self._questions[hwnd] = answered
         answer = answered.get()
         del self._questions[hwnd]

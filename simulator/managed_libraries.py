@@ -19,6 +19,7 @@ _TAB = {"name": "MANAGE", "role": "TabItem", "rect": (262, 40, 68, 26), "hidden"
 _OPEN_ICON = {"name": "OPEN", "role": "Button", "rect": (334, 68, 36, 34), "hidden": True}
 _GROUP = {"name": "LIBRARY SERVICE", "role": "Button", "rect": (385, 106, 140, 16), "hidden": True}
 
+_MERGE, _REPLACE = "Merge Latest Version", "Replace Local Library"
 _MANAGER_TABS = ("Hub Libraries", "Private Libraries", "Public Libraries")
 
 
@@ -100,10 +101,16 @@ class ManagedLibraries:
         if document.modified:
             self._session.app_log.alert("Save the library before you push changes.")
         elif document in self._links:
-            buttons = {"Create": 0.565, "Cancel": 0.818}
-            self._ask("Create New Version", buttons, lambda answer: answer == "Create" and self._push_version(document))
+            self._ask_for_new_version(document)
         elif document.cloud_file:
             self._ask_for_new(document)
+
+    def _ask_for_new_version(self, document):
+        def answered(button):
+            if button == "Create":
+                self._push_version(document)
+
+        self._ask("Create New Version", {"Create": 0.565, "Cancel": 0.818}, answered)
 
     def _push_version(self, document):
         link = self._links[document]
@@ -139,10 +146,14 @@ class ManagedLibraries:
             self._ask("Up to Date", {"OK": 0.903}, lambda answer: None)
 
     def _ask_to_update(self, document):
-        buttons = {"Merge Latest Version": 0.396, "Replace Local Library": 0.689, "Cancel": 0.903}
-        self._ask("Update", buttons, lambda answer: answer not in (None, "Cancel") and self._update(document, answer))
+        def answered(button):
+            if button in (_MERGE, _REPLACE):
+                self._update(document, replace=button == _REPLACE)
 
-    def _update(self, document, answer):
+        self._ask("Update", {_MERGE: 0.396, _REPLACE: 0.689, "Cancel": 0.903}, answered)
+
+    def _update(self, document, replace):
+        """Elements of the same name are always replaced; with `replace` the others go as well."""
         link = self._links[document]
         managed = self._service[link.name]
         library = document.drawing.content
@@ -152,7 +163,7 @@ class ManagedLibraries:
                 own, theirs = library.find(section), managed.content.find(section)
                 names = {element.get("name") for element in theirs}
                 for element in list(own):
-                    if answer == "Replace Local Library" or element.get("name") in names:
+                    if replace or element.get("name") in names:
                         own.remove(element)
                 own.extend(copy.deepcopy(list(theirs)))
 
@@ -189,7 +200,10 @@ class ManagedLibraries:
         dialog = self._windows.open_dialog("Select Managed Library", cells + buttons, (900, 560), on_input)
 
     def _ask(self, title, buttons, answered):
-        """`buttons` tells where in the dialog's width each stands; answered(button) runs on the main thread."""
+        """`buttons` tells where in the dialog's width each stands.
+
+        answered(button) runs on the main thread, with None when the dialog was closed.
+        """
         controls = [
             {"name": name, "role": "Button", "at": (place, 0.824), "hidden": True} for name, place in buttons.items()
         ]

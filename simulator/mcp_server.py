@@ -11,10 +11,14 @@ from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 import clock
 
 _PROTOCOL = "2025-03-26"
+# Name -> (what it says of itself, the text that it answers)
 _TOOLS = {
-    "get_active_document": "The name of the document in front",
-    "list_open_documents": "The names of all open documents",
-    "get_user": "Who is signed in",
+    "get_active_document": ("The name of the document in front", lambda session: session.active.name),
+    "list_open_documents": (
+        "The names of all open documents",
+        lambda session: "\n".join(document.name for document in session.documents),
+    ),
+    "get_user": ("Who is signed in", lambda session: session.user.display_name if session.user else "nobody"),
 }
 
 
@@ -52,15 +56,6 @@ class McpServer(ThreadingHTTPServer):
         self.shutdown()
         self.server_close()
 
-    def run_tool(self, name):
-        """The text that the tool answers; KeyError for an unknown one."""
-        tools = {
-            "get_active_document": lambda: self.fusion.active.name,
-            "list_open_documents": lambda: "\n".join(document.name for document in self.fusion.documents),
-            "get_user": lambda: self.fusion.user.display_name if self.fusion.user else "nobody",
-        }
-        return tools[name]()
-
 
 class _Handler(BaseHTTPRequestHandler):
     protocol_version = "HTTP/1.1"
@@ -92,14 +87,15 @@ class _Handler(BaseHTTPRequestHandler):
     def _outcome(self, method, params):
         if method == "tools/list":
             schema = {"type": "object", "properties": {}}
-            tools = [{"name": name, "description": text, "inputSchema": schema} for name, text in _TOOLS.items()]
+            tools = [{"name": name, "description": text, "inputSchema": schema} for name, (text, _) in _TOOLS.items()]
             return {"result": {"tools": tools}}
         if method == "tools/call" and params.get("name") in _TOOLS:
-            return {"result": {"content": [{"type": "text", "text": self.server.run_tool(params["name"])}]}}
+            _, run = _TOOLS[params["name"]]
+            return {"result": {"content": [{"type": "text", "text": run(self.server.fusion)}]}}
         return {"error": {"code": -32601, "message": f"no method {method!r}, or no such tool"}}
 
     def _is_spoilt(self, method, params):
-        """Makes the fault that a test asked for; True when the connection ends without an answer."""
+        """Makes the fault that a test asked for; True when the request gets no proper answer any more."""
         fault = self.server.link and self.server.link.asked("mcp", method, params)
         if not fault:
             return False

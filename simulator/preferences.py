@@ -40,6 +40,9 @@ class Preferences:
         self._options = options
         self._saved = saved
         self._hwnd = None
+        self._draft = {}  # the options as the open dialog shows them
+        self._page = "General"
+        self._expanded = False  # whether the pages below General are listed
 
     def open(self):
         if self._hwnd:

@@ -108,12 +108,12 @@ def _faces(model, camera, axes):
 
     bodies = _shown(model)
     boxes = [solids.box([row]) for row in bodies]
+    eye_side = math.copysign(1, axes[2][2])  # 1 when the eye is above
     widest = max(boxes, key=lambda box: (box[1][0] - box[0][0]) * (box[1][1] - box[0][1]), default=None)
     faces = []
     for number, ((body, matrix, _), box) in enumerate(zip(bodies, boxes)):
-        above = (box[0][2] >= widest[1][2] - _TOUCHING) - (box[1][2] <= widest[0][2] + _TOUCHING)
         corners = seen(matrix, body.corners())
-        order = above * math.copysign(1, axes[2][2]), sum(corner[2] for corner in corners)
+        order = _side(box, widest) * eye_side, sum(corner[2] for corner in corners)
         tint = body.colour or _TINTS[number % len(_TINTS)]
         for side, face in enumerate(solids.BOX_FACES):
             colour = tuple(min(int(part * (1.25 - 0.12 * side)), 255) for part in tint)
@@ -121,6 +121,15 @@ def _faces(model, camera, axes):
         for edge in body.rounds[:_MOST_ROUNDS]:
             faces.append(_Face(order, seen(matrix, edge.points(12)), _MARK))
     return sorted(faces, key=lambda face: face.order)
+
+
+def _side(box, widest):
+    """1 for a body that lies above the widest one, -1 for one below it, 0 for that one itself and those beside it."""
+    is_above = box[0][2] >= widest[1][2] - _TOUCHING
+    is_below = box[1][2] <= widest[0][2] + _TOUCHING
+    if is_above == is_below:
+        return 0
+    return 1 if is_above else -1
 
 
 def _area(corners):

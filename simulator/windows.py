@@ -1,7 +1,8 @@
 """Fusion's windows on the simulated desktop."""
 
-CLASS_NAME = "Qt683QWindowIcon"
-TOOL_CLASS_NAME = "Qt683QWindowToolSaveBits"
+from desktop.dialogs import FUSION_CLASS
+
+_TOOL_CLASS = "Qt683QWindowToolSaveBits"
 
 
 class Windows:
@@ -16,14 +17,14 @@ class Windows:
         if not self._link:
             return
         if self.main is None:
-            self.main = self._link.open_window(title, CLASS_NAME, **more)
+            self.main = self._link.open_window(title, FUSION_CLASS, **more)
         else:
             self._link.change_window(self.main, title=title, **more)
 
     def show_palette(self, title, texts, width, height):
         """None without a desktop."""
         rect = (0, 0, width, height)
-        return self._link and self._link.open_window(title, TOOL_CLASS_NAME, "palette", (), texts, rect, self.main)
+        return self._link and self._link.open_window(title, _TOOL_CLASS, "palette", (), texts, rect, self.main)
 
     def change(self, window, **what):
         self._link.change_window(window, **what)
@@ -33,7 +34,7 @@ class Windows:
 
     def ask(self, title, text, buttons):
         """Shows a dialog and waits for one of its buttons. Closing the window counts as its last one."""
-        answer = self._link and self._link.ask(title, [text], buttons, CLASS_NAME, self.main)
+        answer = self._link and self._link.ask(title, text, buttons, self.main)
         return answer or buttons[-1]
 
     def open_link(self, url):
@@ -44,7 +45,7 @@ class Windows:
         """on_input(kind, detail) hears what is done to the main window."""
         self._listeners[self.main] = on_input
 
-    def open_dialog(self, title, controls, size, on_input, class_name=CLASS_NAME, **more):
+    def open_dialog(self, title, controls, size, on_input, class_name=FUSION_CLASS, **more):
         """A dialog beside which Fusion goes on working; on_input(kind, detail) hears what is done to it."""
         if not self._link:
             return None

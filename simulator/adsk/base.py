@@ -1,5 +1,6 @@
 """What every object of Fusion's Python interface can do."""
 
+# Whose classes belong to adsk.fusion.
 _FUSION_MODULES = ("bodies", "design", "exports", "features", "rendering", "sketches", "timeline")
 
 _session = None
@@ -49,7 +50,11 @@ class Base:
     @classmethod
     def classType(cls):
         module = cls.__module__.removeprefix("adsk.")
-        package = "fusion" if module in _FUSION_MODULES else module if module == "electron" else "core"
+        package = "core"
+        if module in _FUSION_MODULES:
+            package = "fusion"
+        elif module == "electron":
+            package = "electron"
         return f"adsk::{package}::{cls.__name__}"
 
     @classmethod

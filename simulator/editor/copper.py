@@ -159,7 +159,7 @@ def connected_groups(items, pours=()):
 
     Only groups that hold a pad count.
     """
-    leaders = {}
+    leaders = {}  # {item: another one of its group}; the leader of a group has none
 
     def leader(item):
         while item in leaders:

@@ -63,8 +63,10 @@ def find_variant(library, part, name):
     """Of the part's own component, in its technology where there is that; None when it has no such variant."""
     wanted = part.get("deviceset"), name
     variants = [one for one in _devices(library) if (one.deviceset.get("name"), one.device.get("name")) == wanted]
-    same = (device for device in variants if device.technology == part.get("technology", ""))
-    return next(same, next(iter(variants), None))
+    for device in variants:
+        if device.technology == part.get("technology", ""):
+            return device
+    return variants[0] if variants else None
 
 
 def copy_device(device, libraries):

@@ -7,11 +7,11 @@ from editor.geometry import Turn
 def write(library):
     lines = ["# Written by the simulated Fusion.", "Grid mm;", "Set Wire_Bend 2;"]
     for package in library.iterfind("packages/package"):
-        lines += ["", f"Edit {_quoted(package.get('name'))[:-1]}.pac';", *_drawn(package)]
+        lines += ["", f"Edit {_quoted(package.get('name') + '.pac')};", *_drawn(package)]
     for symbol in library.iterfind("symbols/symbol"):
-        lines += ["", f"Edit {_quoted(symbol.get('name'))[:-1]}.sym';", *_drawn(symbol)]
+        lines += ["", f"Edit {_quoted(symbol.get('name') + '.sym')};", *_drawn(symbol)]
     for deviceset in library.iterfind("devicesets/deviceset"):
-        lines += ["", f"Edit {_quoted(deviceset.get('name'))[:-1]}.dev';", *_device(deviceset)]
+        lines += ["", f"Edit {_quoted(deviceset.get('name') + '.dev')};", *_device(deviceset)]
     return "\n".join(lines) + "\nGrid last;\n"
 
 

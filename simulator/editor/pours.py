@@ -19,6 +19,8 @@ _THINNEST = 0.01  # mm, for a line width of 0
 
 
 class _Pour(NamedTuple):
+    """`signal` and `kind` are what Clearances.between asks for."""
+
     signal: str
     element: object
     kind = "pour"

@@ -147,7 +147,10 @@ class Wiring:
         for item in segment:
             if item.tag == "wire" or not pieces:
                 continue
-            point = pins.get(_pin_key(item)) if item.tag == "pinref" else item.get("x") and at(item)
+            if item.tag == "pinref":
+                point = pins.get(_pin_key(item))
+            else:
+                point = at(item) if item.get("x") else None
             distances = [_distance(point, piece) if point else 0 for piece in pieces]
             # A label may stand off its wire; a pin or a junction that no wire reaches is loose.
             if item.tag == "label" or min(distances) <= NEAR:

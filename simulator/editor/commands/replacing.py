@@ -11,7 +11,7 @@ from editor.wiring import Wiring
 
 
 def replace(editor, words):
-    """REPLACE 'R1' 'C-0603@parts': the part and its wires stay where they are. `editor.guesses` tells what else stays."""
+    """REPLACE 'R1' 'C-0603@parts': the part stays in its place. `editor.guesses` tells what it keeps besides."""
     if len(words) != 2:
         raise CommandError("REPLACE takes a part and a device")
     part = part_named(editor, words[0])
