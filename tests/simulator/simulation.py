@@ -64,9 +64,9 @@ class SimulationTest(unittest.TestCase):
         return simulation
 
 
-def post(url, body, headers={}):
+def post(url, body, headers=None):
     """The JSON answer, whatever its status."""
-    request = urllib.request.Request(url, json.dumps(body).encode(), headers)
+    request = urllib.request.Request(url, json.dumps(body).encode(), headers or {})
     try:
         with urllib.request.urlopen(request, timeout=30) as answer:
             return json.load(answer)

@@ -1,4 +1,4 @@
-"""Tests in company: a namesake stands behind each design, and whoever touches it is told."""
+"""Another design of the same name stands behind each of a test's, and whoever touches it is noted."""
 
 import os
 from unittest import mock

@@ -25,7 +25,7 @@ class Documents(FusionTest):
 
     def test_a_broken_file_leaves_an_error_and_an_empty_design(self):
         document = self.open("bad.lbr", "<eagle><drawing>")
-        self.assertEqual(self.desk.asked[0][:42], "bad.lbr has errors and cannot be opened. C")
+        self.assertIn("bad.lbr has errors and cannot be opened.", self.desk.asked[0])
         self.assertEqual(document.products.item(0).productType, "DesignProductType")
         with self.assertRaisesRegex(RuntimeError, "File not found"):
             self.app.executeTextCommand("Document.newDesignFromLocal /no/such.lbr")

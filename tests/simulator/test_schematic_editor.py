@@ -67,7 +67,7 @@ class SchematicEditor(FusionTest):
         self.assertEqual(self.desk.asked, [])
 
     def test_a_pin_leaves_its_net_with_the_wire_end_that_is_dragged_away(self):
-        """A guess."""
+        """That Fusion does so is a guess."""
         self.run_line("MOVE (25.4mm 50.8mm) (25.4mm 60mm)")
         self.assertEqual(self.nets()["MID"], ["R2.1"])
 

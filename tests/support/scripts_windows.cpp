@@ -29,5 +29,5 @@ LinuxProgram::~LinuxProgram() = default;
 
 std::string LinuxProgram::read_line() const {
   const std::string line = held_->read_until('\n');
-  return line.substr(0, line.find('\0'));  // which stands before the exit code
+  return line.substr(0, line.find('\0'));  // after its last line come a zero byte and the exit code
 }

@@ -52,9 +52,13 @@ Simulator::Simulator(Fusion fusion, double speed)
 
 Simulator::~Simulator() {
   bool refused = false, harmed = false;
-  for (const std::string& line : split_lines(read_file(home() / "AppData" / "Local" / "company.txt").text)) {
-    (line == "refused" ? refused : harmed) = true;
-    if (line != "refused") ADD_FAILURE() << line;
+  for (const std::string& note : split_lines(read_file(home() / "AppData" / "Local" / "company.txt").text)) {
+    if (note == "refused") {
+      refused = true;
+    } else {
+      harmed = true;
+      ADD_FAILURE() << note;
+    }
   }
   if (refused && !harmed && testing::Test::HasFailure())
     std::cout << "[  SKIPPED ] The name fits both designs, and was refused.\n";  // ctest looks for the first word

@@ -24,7 +24,7 @@ class Simulator {
 
   /// With Fusion running, its add-in answers when the constructor is done. A busy machine gets less than `speed`.
   explicit Simulator(Fusion fusion = Fusion::running, double speed = 20);
-  /// In company the test fails when somebody harmed a namesake of its designs.
+  /// The test fails here if it ran in company (simulator/company.py) and a design of the same name came to harm.
   ~Simulator();
 
   /// Asks the control route to do something (simulator/desktop/control.py lists
@@ -52,7 +52,7 @@ class Simulator {
   /// Requests that the add-in ("addin"), the agent ("agent") or the cloud ("cloud") saw, oldest first.
   std::vector<Json> asked(std::string_view where, std::string_view command) const;
 
-  /// Whether the tests are tried in company (simulator/company.py).
+  /// Whether another design of the same name is open behind each of the test's (simulator/company.py).
   bool has_company() const;
 
   /// The user's home on that desktop.

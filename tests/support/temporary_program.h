@@ -18,7 +18,7 @@ class TemporaryProgram {
   /// Beside a simulated Fusion.
   explicit TemporaryProgram(const Simulator& fusion);
 
-  /// In company, where names fit two designs, the test's own go by their ids.
+  /// Where each name fits two designs (Simulator::has_company), names in `args` are replaced by the ids of the test's.
   Json run(std::string_view verb, Json args = Json::object()) const;
   /// The documentId of what the test has open under that name, or null.
   Json open_document(std::string_view name, std::string_view product_type = {}) const;
