@@ -1,5 +1,7 @@
 #include "tests/wine/linux_side.h"
 
+#include <algorithm>
+#include <cstdlib>
 #include <stdexcept>
 
 #include "core/system/environment.h"
@@ -14,8 +16,10 @@ LinuxSide::LinuxSide(const Json& request) {
   address.sin_port = htons(static_cast<u_short>(std::atoi(environment("ZURN_LINUX_SIDE").c_str())));
   const std::string line = json_text(request) + "\n";
   if (connect(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
-      send(socket_, line.data(), static_cast<int>(line.size()), 0) < 0)
+      send(socket_, line.data(), static_cast<int>(line.size()), 0) < 0) {
+    closesocket(socket_);
     throw std::runtime_error("no Linux side: start this program with tests/wine/run.py");
+  }
 }
 
 LinuxSide::~LinuxSide() {
@@ -27,6 +31,7 @@ LinuxSide::~LinuxSide() {
 std::string LinuxSide::read_until(char end) const {
   std::string text;
   char piece[4096];
+  // Looks first and then takes no more than is wanted: the rest is for the next call.
   for (int waiting = 0; (waiting = recv(socket_, piece, sizeof piece, MSG_PEEK)) > 0;) {
     const int wanted = static_cast<int>(std::find(piece, piece + waiting, end) - piece);
     recv(socket_, piece, std::min(wanted + 1, waiting), 0);

@@ -1,4 +1,4 @@
-// What a test under Wine asks of Linux; run.py answers.
+// A test under Wine can't start or see Linux programs itself: it asks run.py, which runs on Linux beside it.
 #pragma once
 
 #include <string>
@@ -7,6 +7,7 @@
 #include "core/base/json.h"
 #include "core/system/sockets.h"
 
+/// One request and its answer.
 class LinuxSide {
  public:
   explicit LinuxSide(const Json& request);
@@ -25,5 +26,6 @@ class LinuxSide {
 /// The request to run a program with this one's home and settings.
 Json request_to_run(const std::vector<std::string>& command);
 
-/// Where a script lies for which the relay stands: in this folder beside it, under the same name.
+/// Windows can't start a Linux script, so relay.exe is copied to where it was, under its name. The script itself lies
+/// in this subfolder.
 inline constexpr const char* kScriptFolder = "on_linux";

@@ -132,7 +132,12 @@ def run_under_wine(command, environment):
     ours, theirs = os.pipe()
     command = [*os.environ["ZURN_START_WINE"].split(), *command]
     test = subprocess.Popen(command, env=environment, stdin=subprocess.DEVNULL, stdout=theirs, stderr=theirs)
-    threading.Thread(target=lambda: (test.wait(), os.write(theirs, b"\0")), daemon=True).start()
+
+    def tell_the_end():
+        test.wait()
+        os.write(theirs, b"\0")
+
+    threading.Thread(target=tell_the_end, daemon=True).start()
     while True:
         printed = os.read(ours, 1 << 16)
         sys.stdout.buffer.write(printed.replace(b"\r", b"").replace(b"\0", b""))
