@@ -53,7 +53,7 @@ def _model(element, library, find_file):
     urn = urn or _bound_urn(library, element.get("package"))
     if not urn:
         return None
-    if "wipprod" in urn:
+    if "wipprod" in urn:  # made in the user's own cloud
         file = find_file(urn)
         return file and solids.load(file.read())
     package = next(one for one in library.iterfind("packages/package") if one.get("name") == element.get("package"))

@@ -159,24 +159,23 @@ def connected_groups(items, pours=()):
 
     Only groups that hold a pad count.
     """
-    leaders = {}  # {item: another one of its group}; the leader of a group has none
-
-    def leader(item):
-        while item in leaders:
-            item = leaders[item]
-        return item
-
-    def join(item, other):
-        if leader(item) is not leader(other):
-            leaders[leader(other)] = leader(item)
-
+    groups = _Groups()
     grid = Grid(items, 0)
     for item in items:
         for other in grid.near(item):
             # A plated hole has other rings inside than outside.
             one_hole = item.kind in ("pad", "via") and item.element is other.element and item.part == other.part
-            if leader(item) is not leader(other) and (one_hole or item.touches(other)):
-                join(item, other)
+            if not groups.are_joined(item, other) and (one_hole or item.touches(other)):
+                groups.join(item, other)
+    _join_by_pours(groups, items, pours)
+    found = defaultdict(list)
+    for item in items:
+        found[groups.leader(item)].append(item)
+    return [group for group in found.values() if any(item.pad for item in group)]
+
+
+def _join_by_pours(groups, items, pours):
+    """An island joins what lies on it, and islands of other pours that it overlaps."""
     poured = []
     for pour in pours:
         layer = int(pour.get("layer"))
@@ -184,15 +183,30 @@ def connected_groups(items, pours=()):
             region = Region(island)
             for item in items:
                 if layer in item.layers and region.reaches(item.points, item.radius + NEAR):
-                    join(region, item)
+                    groups.join(region, item)
             for other_layer, other_island, other in poured:
                 if other_layer == layer and (_overlaps(island, other) or _overlaps(other_island, region)):
-                    join(region, other)
+                    groups.join(region, other)
             poured.append((layer, island, region))
-    groups = defaultdict(list)
-    for item in items:
-        groups[leader(item)].append(item)
-    return [group for group in groups.values() if any(item.pad for item in group)]
+
+
+class _Groups:
+    """Of things that hang together, each directly or by way of others. One of each group is its leader."""
+
+    def __init__(self):
+        self._above = {}  # {thing: another one of its group}, but for the leaders
+
+    def leader(self, thing):
+        while thing in self._above:
+            thing = self._above[thing]
+        return thing
+
+    def are_joined(self, one, other):
+        return self.leader(one) is self.leader(other)
+
+    def join(self, one, other):
+        if not self.are_joined(one, other):
+            self._above[self.leader(other)] = self.leader(one)
 
 
 def _overlaps(island, region):

@@ -71,7 +71,7 @@ class _Pouring:
         there = [item for item in self._items if pour.layer in item.layers and boxes_meet(item.box, box)]
         own = [item for item in there if item.signal == pour.signal]
         others = [item for item in there if item.signal != pour.signal]
-        before = [done for done in self._done if done[0].layer == pour.layer and done[0].signal != pour.signal]
+        before = [done for done in self._done if _keeps_away(done[0], pour)]
         relieved = [item for item in own if self._has_thermals(pour, item)]
         relief = self._rules.mm("slThermalIsolate") + pen
 
@@ -88,15 +88,7 @@ class _Pouring:
         covered = [regions.grown(ring, pen, False) for ring in middle]
         allowed, grid = regions.Region(middle), Grid(others, reach)
         pad_of = {spoke: pad for pad in relieved for spoke in self._clear_spokes(pad, relief, pour, grid, before)}
-        around = Grid(pad_of, 0)
-        for spoke, pad in pad_of.items():
-            tip = spoke.points[1:3]
-            # Between close pads nothing is poured, and their spokes meet.
-            arrives = allowed.reaches(tip, 0.95 * pen) or any(
-                pad_of[other] is not pad and spoke.gap(other) <= 0 for other in around.near(spoke)
-            )
-            if arrives and all(inside(outline, corner) for corner in tip):
-                covered.append(spoke.points)
+        covered += [spoke.points for spoke in _arriving_spokes(pad_of, allowed, outline, pen)]
         found = [island for island in regions.islands(regions.combined(covered)) if self._stays(pour, island, own)]
         rings = [ring for island in found for ring in island]
         self._done.append((pour, rings, regions.Region(rings)))
@@ -132,6 +124,26 @@ class _Pouring:
         return all(spoke.gap(item) >= self._gap(pour, item) for item in grid.near(spoke)) and not any(
             region.reaches(spoke.points, spoke.radius + self._gap(pour, other)) for other, _, region in before
         )
+
+
+def _keeps_away(done, pour):
+    """Whether a pour that has its copper already takes room from another one."""
+    return done.layer == pour.layer and done.signal != pour.signal
+
+
+def _arriving_spokes(pad_of, allowed, outline, pen):
+    """Of {spoke: its pad} those that end in the pour, or in a spoke of another pad.
+
+    Between pads that are close together nothing is poured, and their spokes meet.
+    """
+    grid = Grid(pad_of, 0)
+    for spoke, pad in pad_of.items():
+        tip = spoke.points[1:3]
+        if not all(inside(outline, corner) for corner in tip):
+            continue
+        others = (other for other in grid.near(spoke) if pad_of[other] is not pad)
+        if allowed.reaches(tip, 0.95 * pen) or any(spoke.gap(other) <= 0 for other in others):
+            yield spoke
 
 
 def _enclosed(edges):

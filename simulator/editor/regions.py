@@ -96,18 +96,8 @@ def _crossings(lines):
         for cell in _cells_along(lines[number], boxes[number]):
             cells[cell].append(number)
             rows[cell[1]].add(number)
-    pairs = set()
-    for members in cells.values():
-        for place, one in enumerate(members, 1):
-            _, low, right, high = boxes[one]
-            for other in itertools.islice(members, place, None):
-                box = boxes[other]
-                if box[0] > right:
-                    break
-                if box[1] <= high and low <= box[3]:
-                    pairs.add((one, other))
     found = defaultdict(list)
-    for pair in pairs:
+    for pair in _near_pairs(cells.values(), boxes):
         (x1, y1, x2, y2), (x3, y3, x4, y4) = lines[pair[0]], lines[pair[1]]
         cross = (x2 - x1) * (y4 - y3) - (y2 - y1) * (x4 - x3)
         if not cross or (x2, y2) == (x3, y3) or (x4, y4) == (x1, y1):
@@ -119,6 +109,21 @@ def _crossings(lines):
             found[pair[0]].append((along, change, pair, point))
             found[pair[1]].append((along_other, -change, pair, point))
     return found, rows
+
+
+def _near_pairs(cells, boxes):
+    """The pairs of lines whose boxes meet. In each cell the lines stand in the order of their boxes, from the left."""
+    pairs = set()
+    for members in cells:
+        for place, one in enumerate(members, 1):
+            _, low, right, high = boxes[one]
+            for other in itertools.islice(members, place, None):
+                box = boxes[other]
+                if box[0] > right:
+                    break
+                if box[1] <= high and low <= box[3]:
+                    pairs.add((one, other))
+    return pairs
 
 
 def _cells_along(line, box):

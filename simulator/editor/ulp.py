@@ -13,10 +13,15 @@ from editor.geometry import UNITS_PER_MM, Turn, at, units
 from editor.shapes import extent
 
 _TOKEN = re.compile(
-    r"""\s*(?:(?://[^\n]*|/\*.*?\*/|\#[^\n]*)|(?P<number>\d+\.?\d*)|"(?P<string>(?:[^"\\]|\\.)*)"|"""
-    r"""'(?P<char>[^'\\]|\\.)'"""
-    r"""|(?P<name>[A-Za-z_]\w*)|(?P<sign>==|!=|<=|>=|&&|\|\||[-+*/%<>=!(){},;.?:\[\]]))""",
-    re.S,
+    r"""\s*(?:
+        //[^\n]* | /\*.*?\*/ | \#[^\n]*  # remarks, and directives such as #usage
+        | (?P<number>\d+\.?\d*)
+        | "(?P<string>(?:[^"\\]|\\.)*)"
+        | '(?P<char>[^'\\]|\\.)'
+        | (?P<name>[A-Za-z_]\w*)
+        | (?P<sign>==|!=|<=|>=|&&|\|\||[-+*/%<>=!(){},;.?:\[\]])
+    )""",
+    re.S | re.X,
 )
 _ESCAPES = {"n": "\n", "t": "\t", "r": "\r"}
 
