@@ -5,6 +5,9 @@
 #include <io.h>
 
 #include <cstdio>
+#include <filesystem>
+#include <string>
+#include <vector>
 
 #include "core/system/win32.h"
 #include "tests/wine/linux_side.h"
