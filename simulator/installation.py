@@ -8,11 +8,10 @@ import socket
 import sys
 from pathlib import Path
 
-from options import Options
+from options import USER_ID, Options
 
 _LAUNCHER_FOLDER = "6a0c9611291d45bb9226980209917c3d"  # it stays the same, and its .ini names the newest build
 _BUILD_FOLDER = "4f1d0b7e9a3c5826d0e4b1f7a92c6d3e8b5f1d5a"
-_USER_ID = "SIM0ALEX0001"
 _MACHINE_OPTIONS = """<?xml version="1.0" encoding="UTF-8"?>
 <OptionGroups><BootstrapOptionsGroup>
 <driverOptionId ToolTip="" UserName="" Value="VirtualDeviceDx11"/>
@@ -59,7 +58,7 @@ class Installation:
 
     def set_option(self, name, value):
         """One of the user's, which a running Fusion reads too."""
-        options = Options(_USER_ID, self._roaming)
+        options = Options(USER_ID, self._roaming)
         options.write(options.read() | {name: value})
 
     def write(self, control):
@@ -72,7 +71,7 @@ class Installation:
             (self._roaming / "Autodesk" / folder).mkdir(parents=True, exist_ok=True)
         options = self._roaming / "Autodesk/Neutron Platform/Options"
         _write_new(options / "NMachineSpecificOptions.xml", _MACHINE_OPTIONS)
-        user_options = Options(_USER_ID, self._roaming)
+        user_options = Options(USER_ID, self._roaming)
         user_options.write(user_options.read())
         _write_new(Path(f"{self._launcher}.ini"), f'[Launcher]\nstream = production\ncmd = ""{self.fusion}""\n')
         _write_script(self.fusion, _FUSION)
@@ -85,7 +84,7 @@ class Installation:
 
     def leave_recovery_file(self, document):
         """As a crash does: Fusion offers it at its next start."""
-        folder = self._recovery_root() / _USER_ID / "CrashRecovery"
+        folder = self._recovery_root() / USER_ID / "CrashRecovery"
         folder.mkdir(parents=True, exist_ok=True)
         (folder / f"{document}.f3d").write_text(json.dumps({"document": document}))
 

@@ -4,6 +4,7 @@ import os
 import re
 from pathlib import Path
 
+USER_ID = "SIM0ALEX0001"  # of Alex Sample, who lives in every simulated home
 _OPTION = re.compile(r'<(\w+)\b[^>]*\bValue="([^"]*)"')
 _DEFAULTS = {"sceneUpOptionId": "1", "mcpServerOptionId": "0", "userLanguage": "EnglishLanguage"}
 

@@ -24,7 +24,7 @@ from editor.editor import Editor, Guesses
 from editor.libraries import LibrariesInUse
 from fusion_faults import carry_out
 from history import Transactions
-from options import Options
+from options import USER_ID, Options
 
 
 @dataclass(frozen=True)
@@ -54,7 +54,7 @@ _SIGNIN_URL = (
 class UserInfo:
     user_name: str = "alex.sample"
     display_name: str = "Alex Sample"
-    user_id: str = "SIM0ALEX0001"
+    user_id: str = USER_ID
 
 
 class Session:
@@ -72,7 +72,7 @@ class Session:
         self.active = None
         self.workspaces = WORKSPACES
         self.workspace = None
-        self.options = Options(UserInfo.user_id)
+        self.options = Options(USER_ID)
         self.app_log = AppLog(user and user.user_id)
         self.libraries = LibrariesInUse()
         self.guesses = Guesses()

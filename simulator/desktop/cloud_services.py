@@ -13,9 +13,10 @@ from urllib.parse import parse_qsl, unquote, urlencode, urlsplit
 
 import clock
 from desktop import cloud_files
+from options import USER_ID
 
 STARTS = ("/authentication/", "/login", "/userinfo", "/project/v1/", "/data/v1/", "/oss/v2/", "/storage/")
-PROFILE = {"sub": "SIM0ALEX0001", "name": "Alex Sample", "email": "alex@example.com"}
+PROFILE = {"sub": USER_ID, "name": "Alex Sample", "email": "alex@example.com"}
 _LIFETIME = 3599
 
 

@@ -59,7 +59,7 @@ class Designs(FusionTest):
         self.assertEqual(len(faces), 7)
         self.assertIn([0.08, 0.08, 0.1, 0.12, 0.12, 0.1], faces)
 
-    def test_a_design_survives_the_cloud_and_a_file(self):
+    def test_a_design_survives_the_cloud(self):
         self.import_model()
         document = self.app.activeDocument
         document.saveAs("chip", self.app.data.activeFolder, "", "")
@@ -67,6 +67,9 @@ class Designs(FusionTest):
         document.close(False)
         self.app.documents.open(file)
         self.assertEqual(self.box(self.design.rootComponent), [0, 0, 0, 0.4, 0.2, 0.1])
+
+    def test_a_design_is_exported(self):
+        self.import_model()
         exports = self.design.exportManager
         self.assertTrue(exports.execute(exports.createSTEPExportOptions(str(self.home / "out.stp"))))
         self.assertEqual(solids.box(step_files.read(self.home / "out.stp", "x").walk())[1], (0.4, 0.2, 0.1))

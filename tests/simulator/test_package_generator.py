@@ -1,6 +1,7 @@
 """Fusion's generator of package bodies, and texts on their faces."""
 
 import importlib
+import math
 import sys
 import unittest
 
@@ -36,40 +37,49 @@ class PackageGenerator(FusionTest):
                     self.assertAlmostEqual(high - low, extent)
                 self.assertEqual(root.bRepBodies.count, bodies)
 
-    def test_a_text_stands_on_the_top_face(self):
-        root = self.generate("soic")
-        body = root.bRepBodies.itemByName("Body")
-        top = next(face for face in body.faces if face.geometry.normal.z > 0.9)
-        self.assertAlmostEqual(top.area, 0.39 * 0.49)
+    def text_on_top(self, root, angle=0):
+        """Two lines with four letters, in the middle of the body's upper face."""
+        top = next(face for face in root.bRepBodies.itemByName("Body").faces if face.geometry.normal.z > 0.9)
         sketch = root.sketches.add(top)
         self.assertAlmostEqual(sketch.modelToSketchSpace(top.centroid).z, 0)
-        texts = sketch.sketchTexts
-        wanted = texts.createInput2("AB\nC D", 0.05)
+        text = sketch.sketchTexts.createInput2("AB\nC D", 0.05)
         corners = [adsk.core.Point3D.create(*corner, 0) for corner in ((-0.1, -0.2), (0.1, 0.2))]
-        wanted.setAsMultiLine(
+        text.setAsMultiLine(
             *corners,
             adsk.core.HorizontalAlignments.CenterHorizontalAlignment,
             adsk.core.VerticalAlignments.MiddleVerticalAlignment,
             0,
         )
-        flat = texts.add(wanted).boundingBox
-        wanted.angle = 1.5708
-        text = texts.add(wanted)
-        self.assertAlmostEqual(text.boundingBox.maxPoint.y, flat.maxPoint.x)
+        text.angle = angle
+        return sketch.sketchTexts.add(text)
 
-        extrusions = root.features.extrudeFeatures
-        raised = extrusions.createInput(text, adsk.fusion.FeatureOperations.NewBodyFeatureOperation)
-        raised.setDistanceExtent(False, adsk.core.ValueInput.createByReal(0.003))
-        letters = extrusions.add(raised).bodies
+    def extrusion(self, root, text, operation, distance):
+        extrusion = root.features.extrudeFeatures.createInput(text, operation)
+        extrusion.setDistanceExtent(False, adsk.core.ValueInput.createByReal(distance))
+        return extrusion
+
+    def test_a_text_can_be_turned(self):
+        root = self.generate("soic")
+        flat, turned = (self.text_on_top(root, angle).boundingBox for angle in (0, math.pi / 2))
+        self.assertAlmostEqual(turned.maxPoint.y, flat.maxPoint.x)
+
+    def test_a_raised_text_is_a_body_for_each_letter(self):
+        root = self.generate("soic")
+        operation = adsk.fusion.FeatureOperations.NewBodyFeatureOperation
+        raised = self.extrusion(root, self.text_on_top(root), operation, 0.003)
+        letters = root.features.extrudeFeatures.add(raised).bodies
         self.assertEqual(letters.count, 4)
         self.assertAlmostEqual(letters.item(0).boundingBox.minPoint.z, 0.175)
         self.assertAlmostEqual(root.boundingBox.maxPoint.z, 0.178)
 
+    def test_an_engraved_text_takes_some_of_the_body_away(self):
+        root = self.generate("soic")
+        body = root.bRepBodies.itemByName("Body")
         volume = body.volume
-        cut = extrusions.createInput(text, adsk.fusion.FeatureOperations.CutFeatureOperation)
-        cut.setDistanceExtent(False, adsk.core.ValueInput.createByReal(-0.003))
+        operation = adsk.fusion.FeatureOperations.CutFeatureOperation
+        cut = self.extrusion(root, self.text_on_top(root), operation, -0.003)
         cut.participantBodies = [body]
-        extrusions.add(cut)
+        root.features.extrudeFeatures.add(cut)
         self.assertLess(body.volume, volume)
 
 

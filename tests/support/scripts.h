@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-/// Lets `start_program` start the script that lies there. The program's path, which on Windows ends in ".exe".
+/// Lets `start_program` start the script that lies there, and answers the path to start: on Windows it ends in ".exe".
 std::filesystem::path make_startable(const std::filesystem::path& script);
 /// The same for a script that begins with "#!" and isn't written yet.
 std::filesystem::path write_program(const std::filesystem::path& path, std::string_view script);

@@ -29,6 +29,7 @@ inline std::string zip_of(const std::vector<Zipped>& files) {
   for (const Zipped& file : files) {
     std::uint32_t crc = ~0u;
     for (const unsigned char byte : file.bytes) crc = crc >> 8 ^ crcs[(crc ^ byte) & 0xFF];
+    // The version 1.0, no flags, stored as it is, no time; then the checksum, both sizes and the length of the name.
     const std::string header = number(10, 2) + std::string(8, '\0') + number(~crc, 4) + number(file.bytes.size(), 4) +
                                number(file.claimed_size.value_or(file.bytes.size()), 4) + number(file.name.size(), 4);
     directory += "PK\1\2" + number(10, 2) + header + std::string(10, '\0') + number(zip.size(), 4) + file.name;
