@@ -153,6 +153,13 @@ class Agent(SimulationTest):
         [touch] = self.simulation.control("state")["touched"]
         self.assertEqual((touch["hwnd"], touch["by"]), (tab, "desktop_close_window"))
 
+    def test_the_second_of_two_equal_fields_is_filled(self):
+        fields = [{"name": "Name", "role": "Edit", "value": value} for value in ("first", "second")]
+        dialog = self.simulation.control("dialog", category="unknown", controls=fields)["hwnd"]
+        self.simulation.agent("desktop_ui_set", hwnd=dialog, role="Edit", nth=1, text="new")
+        found = self.simulation.agent("desktop_find_controls", hwnd=dialog, role="Edit")
+        self.assertEqual([field["value"] for field in found["controls"]], ["first", "new"])
+
     def test_a_button_can_be_pressed_in_the_screenshot(self):
         dialog = self.simulation.control("dialog", category="save_changes")["hwnd"]
         shot = self.simulation.agent("desktop_screenshot_window", hwnd=dialog)

@@ -8,18 +8,18 @@ from desktop.layout import control_at, lay_out
 
 def find_controls(desktop, args):
     """Every text and control of a window, or those that fit `name`, `role` and `automationId`."""
-    return {"controls": _matching(desktop, find_window(desktop, args), args)}
+    return {"controls": [element for element, _ in _matching(desktop, find_window(desktop, args), args)]}
 
 
 def find_control(desktop, args):
     """`best` is the control whose name is exactly the one wanted, else the first that contains it."""
-    controls = _matching(desktop, find_window(desktop, args), args)
+    controls = find_controls(desktop, args)["controls"]
     return {"best": controls[0] if controls else {}, "controls": controls}
 
 
 def ui_tree(desktop, args):
     window = find_window(desktop, args)
-    nodes = _elements(desktop, window)[: args.get("maxNodes", 1000) - 1]
+    nodes = [element for element, _ in _elements(desktop, window)][: args.get("maxNodes", 1000) - 1]
     root = {"role": "Window", "name": window.title, "children": nodes}
     return {"root": root, "nodeCount": len(nodes) + 1}
 
@@ -100,14 +100,14 @@ VERBS = {
 
 
 def _elements(desktop, window):
-    """The window's texts and controls as UI Automation describes them; none while it hangs."""
+    """The window's texts and controls, each as UI Automation describes it and as the window holds it."""
     if window.unreadable:
         return []
     if desktop.is_hung(window):
         raise Refusal("window_not_responding", f"{window.title!r} doesn't answer UI Automation")
     left, top, width, height = desktop.windows.shown_rect(window)
     return [
-        _element(item, (left + x, top + y, item_width, item_height))
+        (_element(item, (left + x, top + y, item_width, item_height)), item)
         for item, (x, y, item_width, item_height) in lay_out(window, width, height)
         if not (isinstance(item, dict) and item.get("hidden"))
     ]
@@ -136,27 +136,26 @@ def _element(item, rect):
 
 def _matching(desktop, window, args):
     """In the window's order, but an exact name before one that only contains what is wanted."""
-    elements = _elements(desktop, window)
+    found = _elements(desktop, window)
     if args.get("role"):
-        elements = [e for e in elements if e["role"].lower() == args["role"].lower()]
+        found = [(element, item) for element, item in found if element["role"].lower() == args["role"].lower()]
     if args.get("automationId"):
-        elements = [e for e in elements if e["automationId"] == args["automationId"]]
+        found = [(element, item) for element, item in found if element["automationId"] == args["automationId"]]
     if args.get("name"):
         name = args["name"].lower()
-        elements = [e for e in elements if name in e["name"].lower()]
-        elements.sort(key=lambda element: element["name"].lower() != name)
-    return elements
+        found = [(element, item) for element, item in found if name in element["name"].lower()]
+        found.sort(key=lambda pair: pair[0]["name"].lower() != name)
+    return found
 
 
 def _one_control(desktop, window, args):
     """The control of the window that a verb is to work on."""
     found = _matching(desktop, window, args)
     number = args.get("nth", 0)
-    if number >= len(found) or found[number]["role"] == "Text":
+    if number >= len(found) or found[number][0]["role"] == "Text":
         wanted = {key: args[key] for key in ("name", "role", "automationId", "nth") if args.get(key) is not None}
         raise Refusal("control_not_found", f"no control {wanted} in {window.title!r}")
-    name, role = found[number]["name"], found[number]["role"]
-    return next(control for control in window.controls if (control["name"], control["role"]) == (name, role))
+    return found[number][1]
 
 
 def _window_and_point(desktop, args):
