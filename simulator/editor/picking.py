@@ -92,8 +92,8 @@ def _on_board(editor):
             found.append(("polygon", element, plain, _to_edge(element)))
         elif element.tag == "text":
             found.append(("text", element, plain, _to_origin(element)))
-    layer_of = {"via": "18", "element": None}
-    return [item for item in found if layer_of.get(item[0], item[1].get("layer")) not in hidden]
+    layer_of_kind = {"via": str(layers.VIAS), "element": None}
+    return [item for item in found if layer_of_kind.get(item[0], item[1].get("layer")) not in hidden]
 
 
 def hidden_layers(editor):

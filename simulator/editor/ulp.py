@@ -156,7 +156,14 @@ class _Parser:
         if self._peek() == ("name", "else"):
             self._take()
             otherwise = self._statement()
-        return lambda run: then(run) if condition(run) else otherwise and otherwise(run)
+
+        def choose(run):
+            if condition(run):
+                then(run)
+            elif otherwise:
+                otherwise(run)
+
+        return choose
 
     def _output(self):
         self._take()

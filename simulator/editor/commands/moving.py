@@ -207,7 +207,7 @@ def _move_group(editor, by):
             moves += [(segment, point, shifted(point, by)) for point in points if moves_along(point)]
     loose = [element for kind, element, *_ in items(editor) if _moves_alone(kind, element) and chosen(at(element))]
     loose += [text for one in instances for text in one.iterfind("attribute") if text.get("x")]
-    for element in {id(element): element for element in instances + loose}.values():
+    for element in instances + loose:
         put(element, shifted(at(element), by))
     wiring.drag(moves)
 

@@ -18,7 +18,8 @@ def add(editor, words):
     """ADD 'R-0603@parts' 'R7' 'gate' R90 (x y)"""
     reference, *options = [word for word in words if isinstance(word, str)] or [""]
     turn = next((word for word in options if not word.quoted and re.fullmatch(r"S?M?R[\d.]+", word.upper())), "R0")
-    name, gate = ([word for word in options if word is not turn] + [None, None])[:2]
+    names = [word for word in options if word is not turn]
+    name, gate = (names + [None, None])[:2]
     point = editor.point(words)
     device = find(editor, reference)
     if "(" in reference or max(abs(point.x), abs(point.y)) > _FARTHEST:
