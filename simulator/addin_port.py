@@ -29,7 +29,7 @@ def _serve(link, company, public_port, reserved):
     """Nobody listens on the public port while the add-in doesn't."""
     inner_port = reserved.getsockname()[1]
     while True:
-        while not _connect(inner_port, then_close=True):
+        while not _listens(inner_port):
             time.sleep(0.02)
         with socket.create_server(("127.0.0.1", public_port), backlog=_BACKLOG) as listener:
             gone = threading.Event()
@@ -40,15 +40,20 @@ def _serve(link, company, public_port, reserved):
                     threading.Thread(target=_pass_on, args=arguments, daemon=True).start()
 
 
-def _connect(port, then_close=False):
+def _connect(port):
     """None when nobody listens."""
     try:
-        connection = socket.create_connection(("127.0.0.1", port))
+        return socket.create_connection(("127.0.0.1", port))
     except OSError:
         return None
-    if then_close:
+
+
+def _listens(port):
+    """Whether somebody does."""
+    connection = _connect(port)
+    if connection:
         connection.close()
-    return connection
+    return connection is not None
 
 
 def _pass_on(link, company, caller, inner_port, gone):

@@ -85,7 +85,7 @@ class Session:
         self.renders = []  # those that aren't done; the first one is at work
         self.renders_fail = False
         self.active_command = fusion_commands.SELECT  # the id of the command that the user is in
-        self.changed_under_command = False  # a design was changed while he was in another one
+        self.changed_under_command = False  # whether a design was changed while the user was in another command
         self.listeners = []  # told (event, document): "opened", "activated", "changed", "saved", "closed"
         self.company = Company(self)
         self._cloud = cloud_from_env()

@@ -17,7 +17,7 @@ def replace(editor, words):
     part = part_named(editor, words[0])
     device = find(editor, words[1])
     if "(" in words[1]:
-        return
+        return  # Fusion takes such a command and does nothing.
     editor.change()
     wired = _wired_pins(editor, part)
     device = copy_device(device, editor.drawing.own_libraries())
