@@ -29,8 +29,7 @@ struct BuiltPanel {
 
 /// Turns the board document into the panel. The first copy keeps the board's names; in
 /// copy k every part and net carries "_k". Throws LbrError when the plan can't be built.
-/// `source` says of which board, as "REVISION DOCUMENTID NAME". The panel keeps it: the board may be corrected before
-/// the panel is ordered.
+/// `source` says of which board. The panel keeps it: the board may be corrected before the panel is ordered.
 BuiltPanel build_panel(lbr::LbrElement& document, const Json& plan, const std::string& source = {});
 
 }  // namespace designs

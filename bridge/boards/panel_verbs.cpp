@@ -70,9 +70,9 @@ Panel make_panel(const Json& board, const Json& plan) {
     if (plan["copyShift"].size() * source.size() > kLargestPanel)
       throw lbr::LbrError::refused("so many copies of this board make too large a file");
     lbr::LbrElement document = lbr::lbr_parse(source);
-    const std::string of =
-        fill("{} {} {}", {board["revision"].as_text(), board["documentId"].as_text(), board["documentName"].as_text()});
-    const designs::BuiltPanel built = designs::build_panel(document, plan, of);
+    Json of = Json::object();
+    for (const char* key : {"revision", "documentId", "design", "documentName"}) of.set(key, board[key]);
+    const designs::BuiltPanel built = designs::build_panel(document, plan, json_text(of));
     return {built, lbr::lbr_to_xml(document)};
   } catch (const lbr::LbrError& error) {
     throw Refusal{with_plan(failure("panel_refused", error.what()), plan)};

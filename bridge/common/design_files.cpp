@@ -150,9 +150,8 @@ DesignFiles::~DesignFiles() {
   }
 }
 
-bool DesignFiles::is_own(const Json& note) const {
-  const auto latest_key = [&](const std::string& design) { return text_member(saved_as_, design, design); };
-  const std::string& design = note["design"].as_text();
+bool DesignFiles::is_of(const std::string& design) const {
+  const auto latest_key = [&](const std::string& key) { return text_member(saved_as_, key, key); };
   // One that had no file yet was known by its document.
   return latest_key(design) == latest_key(design_) || design.ends_with(document_id_);
 }

@@ -36,6 +36,9 @@ class DesignFiles {
   DesignFiles(const DesignFiles&) = delete;
   DesignFiles& operator=(const DesignFiles&) = delete;
 
+  /// Whether an earlier answer's `design` is this one.
+  bool is_of(const std::string& design) const;
+
   /// The caller's `outputDir`; else `folder` below the system's temporary one, with a number behind it where another
   /// design's files are in there. Absolute, with "/" between folders.
   std::string folder(const Json& args, const std::string& folder);
@@ -55,7 +58,7 @@ class DesignFiles {
 
  private:
   /// Whether a file with this note is this design's, and whether it is another's; it may be nobody's.
-  bool is_own(const Json& note) const;
+  bool is_own(const Json& note) const { return is_of(note["design"].as_text()); }
   bool is_others(const Json& note) const { return note["design"].is_text() && !is_own(note); }
   std::string free_folder(const std::string& wanted, const Json& notes) const;
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "bridge/checks/engine_checks.h"
+#include "bridge/common/design_files.h"
 #include "bridge/common/run_engine.h"
 #include "bridge/schematic/design_comparison.h"
 #include "core/base/text.h"
@@ -65,27 +66,29 @@ void add_newer_files(HandlerContext& context, const Json& board, BoardFaults& fo
 }
 
 /// A panel holds its board as that was when it was made. Once that board's document is closed, only its name is left to
-/// find it by, and another board may have the same.
+/// find it by, and another design may have the same.
 void add_panel_change(HandlerContext& context, const Json& panel, BoardFaults& found) {
-  const std::string& of = panel["panelOf"].as_text();  // "REVISION DOCUMENTID NAME"
-  if (of.empty()) return;
-  const std::size_t id_at = of.find(' ') + 1, name_at = of.find(' ', id_at) + 1;
-  const std::string revision = of.substr(0, id_at - 1), name = of.substr(name_at);
-  const auto read = [&](const std::string& document) {
+  const Json of = parse_json(panel["panelOf"].as_text()).value_or(Json());
+  if (!of.is_object()) return;
+  const auto read = [&](const Json& document) {
     return live_module_call(context, "routing_state", Json::object({{"expectDocument", document}}));
   };
-
-  const Json board = read(of.substr(id_at, name_at - 1 - id_at));
-  if (board["success"].is_true()) {
-    if (board["revision"] != Json(revision))
-      found.add_issue("panel", fill("{} was changed after this panel was made of it.", {name}), kPanelAnewHint);
+  const std::string& name = of["documentName"].as_text();
+  Json board = read(of["documentId"]);
+  const bool is_still_open = board["success"].is_true();
+  if (!is_still_open) board = read(name);
+  if (!board["success"].is_true()) {
+    found.notes.push_back(fill("Whether {} was changed after this panel was made of it isn't known: {}",
+                               {name, board["error"].as_text()}));
     return;
   }
-  const Json namesake = read(name);
-  if (!namesake["success"].is_true())
-    found.notes.push_back(fill("Whether {} was changed after this panel was made of it isn't known: {}",
-                               {name, namesake["error"].as_text()}));
-  else if (namesake["revision"] != Json(revision))
+
+  const bool is_its_board = is_still_open || DesignFiles(context, board).is_of(of["design"].as_text());
+  if (is_its_board) add_newer_files(context, board, found);
+  if (board["revision"] == of["revision"]) return;
+  if (is_its_board)
+    found.add_issue("panel", fill("{} was changed after this panel was made of it.", {name}), kPanelAnewHint);
+  else
     found.notes.push_back(
         fill("This panel was made of {}, and the one that is open now differs from it. {}", {name, kPanelAnewHint}));
 }

@@ -13,8 +13,8 @@ from copper_texts import copper_texts
 from eagle_form import is_copper, number
 
 _LONGEST_TEARDROP_MM = 10
-# What the program itself notes on a panel: that nothing cuts its copies apart, what the fab won't make of it, and the
-# revision and name of its board.
+# What the program itself notes on a panel: that nothing cuts its copies apart, what the fab won't make of it, and of
+# which board it was made.
 _PANEL_MARKS = {"uncutPanel": "ZURN_ONE_PLATE", "panelNotes": "ZURN_PANEL_NOTES", "panelOf": "ZURN_PANEL_OF"}
 
 

@@ -24,8 +24,8 @@ constexpr const char* kBoard =
 class Panelize : public testing::Test {
  protected:
   /// The documentId.
-  Json open_board(std::string_view text) const {
-    const std::string path = path_text(fusion.home() / "amp.brd");
+  Json open_board(std::string_view text, const char* folder = "") const {
+    const std::string path = path_text(fusion.home() / folder / "amp.brd");
     EXPECT_EQ(write_file(path, text), "");
     const Json opened = program.run("open_board", Json::object({{"filePath", path}}));
     EXPECT_TRUE(opened["success"].is_true()) << opened;
@@ -85,9 +85,21 @@ TEST_F(Panelize, TheOrderTellsThatTheBoardWasChangedSince) {
   const Json late = order(panel);
   EXPECT_EQ(late["issues"][0]["what"], Json("amp was changed after this panel was made of it.")) << late["issues"];
 
-  // A board that is opened later under the same name may be another one.
-  const Json closed = program.run("close_document", Json::object({{"documentId", board}, {"save", false}}));
-  ASSERT_TRUE(closed["success"].is_true()) << closed;
-  open_board(replace_all(kBoard, "x=\"14\"", "x=\"15\""));
+  // It is the same board when its file is opened again, and another one when a file of that name is.
+  const auto close_board = [&](const Json& id) {
+    const Json closed = program.run("close_document", Json::object({{"documentId", id}, {"save", false}}));
+    EXPECT_TRUE(closed["success"].is_true()) << closed;
+  };
+  const std::string corrected = replace_all(kBoard, "x=\"14\"", "x=\"15\"");
+  close_board(board);
+  const Json again = open_board(corrected);
+  EXPECT_EQ(order(panel)["issues"][0]["what"], late["issues"][0]["what"]);
+  close_board(again);
+  open_board(corrected, "other");
   EXPECT_TRUE(contains(json_text(order(panel)["notes"]), "the one that is open now differs from it"));
+}
+
+TEST_F(Panelize, TheOrderTellsThatTheBoardsFileWasCorrectedSince) {
+  ASSERT_EQ(write_file(path_text(fusion.home() / "amp.brd"), replace_all(kBoard, "x=\"14\"", "x=\"15\"")), "");
+  EXPECT_TRUE(contains(json_text(order(panelize())["issues"]), "amp.brd was written anew"));
 }
