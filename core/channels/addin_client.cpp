@@ -11,6 +11,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/http.h"
+#include "core/system/sockets.h"
 #include "os-win/os_host.h"
 
 namespace {

@@ -8,6 +8,7 @@
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/http.h"
+#include "core/system/sockets.h"
 #include "version.h"
 
 namespace {
@@ -35,10 +36,10 @@ std::optional<Json> message_in(const HttpAnswer& answer) {
   return last;
 }
 
-McpAnswer post(HandlerContext& context, const char* method, const Json& params, bool notification,
-               double timeout_seconds) {
+McpAnswer post(HandlerContext& context, std::string_view method, const Json& params, double timeout_seconds) {
+  const bool is_notification = method.starts_with("notifications/");  // nobody answers those
   Json request = Json::object({{"jsonrpc", "2.0"}});
-  if (!notification) request.set("id", 1);
+  if (!is_notification) request.set("id", 1);
   request.set("method", method);
   request.set("params", params);
   std::vector<std::pair<std::string, std::string>> headers = {{"Accept", "application/json, text/event-stream"}};
@@ -53,7 +54,7 @@ McpAnswer post(HandlerContext& context, const char* method, const Json& params, 
     session_id = given;
   }
   if (answer.status == 0) return {{}, answer.problem, 0};
-  if (notification) return {{}, answer.ok() ? "" : "HTTP " + std::to_string(answer.status), answer.status};
+  if (is_notification) return {{}, answer.ok() ? "" : "HTTP " + std::to_string(answer.status), answer.status};
   const std::optional<Json> message = message_in(answer);
   if (!message) return {{}, fill("no readable answer (HTTP {})", {std::to_string(answer.status)}), answer.status};
   if (message->contains("error"))
@@ -69,8 +70,8 @@ McpAnswer open_session(HandlerContext& context, double timeout_seconds) {
   const Json params = Json::object({{"protocolVersion", kProtocolVersion},
                                     {"capabilities", Json::object()},
                                     {"clientInfo", Json::object({{"name", "zurn-velquin"}, {"version", kVersion}})}});
-  McpAnswer opened = post(context, "initialize", params, false, timeout_seconds);
-  if (opened.problem.empty()) post(context, "notifications/initialized", Json::object(), true, timeout_seconds);
+  McpAnswer opened = post(context, "initialize", params, timeout_seconds);
+  if (opened.problem.empty()) post(context, "notifications/initialized", Json::object(), timeout_seconds);
   return opened;
 }
 
@@ -82,11 +83,11 @@ McpAnswer request(HandlerContext& context, const char* method, const Json& param
     open = !session_id.empty();
   }
   if (open) {
-    McpAnswer answer = post(context, method, params, false, timeout_seconds);
+    McpAnswer answer = post(context, method, params, timeout_seconds);
     if (answer.status != 400 && answer.status != 404) return answer;
   }
   const McpAnswer opened = open_session(context, timeout_seconds);
-  return opened.problem.empty() ? post(context, method, params, false, timeout_seconds) : opened;
+  return opened.problem.empty() ? post(context, method, params, timeout_seconds) : opened;
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "core/system/clock.h"
 #include "core/system/environment.h"
 #include "core/system/http.h"
+#include "core/system/sockets.h"
 #include "os-win/os_host.h"
 #include "os-win/programs.h"
 

@@ -1,6 +1,7 @@
 #include "core/records/ledger.h"
 
 #include "core/base/numbers.h"
+#include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/process.h"
@@ -23,13 +24,10 @@ void ledger_append(const std::filesystem::path& settings_dir, std::string_view a
 
 std::vector<Json> ledger_since(const std::filesystem::path& settings_dir, double since, std::size_t max_bytes) {
   std::vector<Json> entries;
-  const FileText file = read_file_tail(settings_dir / kFile, max_bytes);
-  for (std::size_t start = 0; start < file.text.size();) {
-    const std::size_t end = std::min(file.text.find('\n', start), file.text.size());
-    auto entry = parse_json(std::string_view(file.text).substr(start, end - start));
+  for (const std::string& line : split_lines(read_file_tail(settings_dir / kFile, max_bytes).text)) {
+    std::optional<Json> entry = parse_json(line);
     if (entry && (*entry)["epoch"].is_number() && (*entry)["epoch"].as_double() >= since)
       entries.push_back(std::move(*entry));
-    start = end + 1;
   }
   return entries;
 }

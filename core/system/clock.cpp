@@ -54,8 +54,7 @@ std::string time_text(const std::tm& time, const char* format) {
 double now_secs() {
   ClockState& clock = state();
   const std::lock_guard lock(clock.mutex);
-  const double now = clock.speed == 0 ? clock.shown_start : clock.now();
-  return now > 0 ? now : 0;
+  return std::max(clock.now(), 0.0);
 }
 
 long long unix_now() { return static_cast<long long>(now_secs()); }

@@ -8,6 +8,7 @@
 
 #include "core/base/text.h"
 #include "core/system/clock.h"
+#include "core/system/sockets.h"
 
 namespace {
 

@@ -6,8 +6,6 @@
 #include <utility>
 #include <vector>
 
-#include "core/system/sockets.h"
-
 struct HttpRequest {
   std::string url;
   std::string method = "GET";

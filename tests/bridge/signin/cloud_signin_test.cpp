@@ -12,6 +12,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/http.h"
+#include "core/system/sockets.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 

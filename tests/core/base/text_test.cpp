@@ -9,11 +9,7 @@ TEST(text, CaseAndTrimmingFollowUnicodeUnlessAscii) {
   EXPECT_EQ(ascii_trim("\u00A0 x \n"), "\u00A0 x");
   EXPECT_EQ(first_chars("äöü", 2), "äö");
   EXPECT_EQ(split_words(" a\u2003b  c "), (std::vector<std::string>{"a", "b", "c"}));
-  EXPECT_EQ(split_words("a\xa0"
-                        "b"),
-            (std::vector<std::string>{"a\xa0"
-                                      "b"}))
-      << "no text in UTF-8";
+  EXPECT_EQ(split_words("a\xa0z"), std::vector<std::string>{"a\xa0z"}) << "a stray byte is no white space";
 }
 
 TEST(text, FillsHolesInOnePass) {
