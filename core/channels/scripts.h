@@ -13,12 +13,12 @@ class HandlerContext;
 /// for a name that the build doesn't know.
 std::string_view embedded_script(std::string_view name);
 
-/// The script that leaves in `result` what `function(app, args, action)` of an embedded module returns.
+/// The script that leaves in `result` what `handle(app, args, action)` of an embedded module returns.
 std::string module_script(std::string_view module, std::string_view action, const Json& args);
 
 /// Runs `script` and answers what the add-in answered: {"success", "data": {"result"}}.
 Json run_script(HandlerContext& context, std::string_view script, const Json& more_args = Json::object());
-/// Runs `function(app, args, action)` of an embedded module and answers what the add-in answered. The module's text
+/// Runs `handle(app, args, action)` of an embedded module and answers what the add-in answered. The module's text
 /// travels once for each start of Fusion, which keeps it.
 Json ask_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args,
                 const Json& more_args = Json::object());
