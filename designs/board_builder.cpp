@@ -107,7 +107,10 @@ class BoardBuilder {
     LbrElement& packages = lbr_container_elem(library_, "packages");
     const std::string& name = lbr_name(wanted);
     const LbrElement* known = lbr_find_named_ci(packages.children, "package", name);
-    if (!known) return packages.children.emplace_back(wanted);
+    if (!known) {
+      report_.packages_added.push_back(name);
+      return packages.children.emplace_back(wanted);
+    }
     if (!is_same_footprint(*known, wanted) && !listed(report_.packages_differ, name))
       report_.packages_differ.push_back(name);
     return *known;

@@ -45,6 +45,7 @@ struct BoardBuildInput {
 struct BoardBuildReport {
   Json unknown_pins = Json::array();     // {pin, net, why}
   Json conflicts = Json::array();        // {pin, want, already}: pads that another signal has
+  Json packages_added = Json::array();   // names
   Json packages_differ = Json::array();  // names: the board keeps its own, other than the library's
   Json outline_grown;                    // {fromMm, toMm} or null
   Json outside_outline = Json::array();  // parts beyond an outline that is no plain rectangle

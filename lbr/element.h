@@ -36,6 +36,7 @@ inline LbrElement lbr_element_new(std::string_view tag) { return {std::string(ta
 inline LbrElement lbr_element_with_attrs(std::string_view tag, LbrAttributes attributes) {
   return {std::string(tag), std::move(attributes), {}, {}, {}};
 }
+inline LbrElement lbr_element_clone(const LbrElement& element) { return element; }
 
 /// Null when there is no such attribute.
 const std::string* lbr_attr(const LbrAttributes& attributes, std::string_view key);

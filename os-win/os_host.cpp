@@ -135,6 +135,7 @@ class Host : public OsHost {
     const std::vector<std::uint32_t> pids = fusion_pids();
     return UserAtDesk{front->hwnd, std::find(pids.begin(), pids.end(), front->pid) != pids.end(), front->idle_seconds};
   }
+  bool is_administrator() override { return runs_as_administrator(); }
 
   bool window_is_hung(std::int64_t hwnd) override { return facts(hwnd).hung; }
   bool window_is_maximised(std::int64_t hwnd) override { return facts(hwnd).maximised; }
@@ -194,6 +195,7 @@ class Host : public OsHost {
     return named.empty() ? fs::temp_directory_path() : fs::path(named);
   }
   fs::path mech_journal_dir() override { return local_dir() / "Zurn" / "Velquin" / "mechanical"; }
+  std::string short_path(const std::string& path) override { return short_spelling(path); }
   fs::path roaming_dir() override { return folder_or("APPDATA", home_dir() / "AppData" / "Roaming"); }
   fs::path local_dir() override { return folder_or("LOCALAPPDATA", home_dir() / "AppData" / "Local"); }
 

@@ -60,6 +60,7 @@ class OsHost {
   virtual bool user_works_in_fusion(double seconds) = 0;
   /// Nothing when the system doesn't tell.
   virtual std::optional<UserAtDesk> user_presence() = 0;
+  virtual bool is_administrator() = 0;
 
   // Windows on the desktop
   virtual bool window_is_hung(std::int64_t hwnd) = 0;
@@ -90,6 +91,8 @@ class OsHost {
   virtual std::filesystem::path bridge_state_dir() = 0;
   virtual std::filesystem::path temp_dir() = 0;
   virtual std::filesystem::path mech_journal_dir() = 0;
+  /// The path's short 8.3 form, or the path itself where there is none.
+  virtual std::string short_path(const std::string& path) = 0;
   /// %APPDATA% and %LOCALAPPDATA%.
   virtual std::filesystem::path roaming_dir() = 0;
   virtual std::filesystem::path local_dir() = 0;

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/environment.h"
@@ -220,4 +222,19 @@ fs::path program_folder() {
   std::wstring path(UNICODE_STRING_MAX_CHARS, L'\0');
   path.resize(GetModuleFileNameW(nullptr, path.data(), static_cast<DWORD>(path.size())));
   return fs::path(path).parent_path();
+}
+
+bool runs_as_administrator() {
+  BYTE group[SECURITY_MAX_SID_SIZE];
+  DWORD size = sizeof group;
+  BOOL member = FALSE;
+  return CreateWellKnownSid(WinBuiltinAdministratorsSid, nullptr, group, &size) &&
+         CheckTokenMembership(nullptr, group, &member) && member;
+}
+
+std::string short_spelling(const std::string& path) {
+  const std::wstring wide = to_wide(path);
+  const auto found =
+      wide_answer([&](wchar_t* buffer, DWORD size) { return GetShortPathNameW(wide.c_str(), buffer, size); });
+  return found ? from_wide(*found) : path;
 }

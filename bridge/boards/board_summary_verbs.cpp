@@ -112,7 +112,7 @@ const std::vector<LayerPreset>& layer_presets() {
   return presets;
 }
 
-const std::vector<int>* layers_of_preset(std::string_view name) {
+const std::vector<int>* layer_kind_numbers(std::string_view name) {
   const auto preset = std::ranges::find(layer_presets(), name, &LayerPreset::name);
   return preset == layer_presets().end() ? nullptr : &preset->layers;
 }
@@ -159,7 +159,7 @@ void choose_layers(Json& request, const std::string& preset) {
     request.set("layers", named_layers(request["layers"]));
   } else if (preset == "outline") {
     request.set("preset", "board_outline");
-  } else if (const std::vector<int>* layers = layers_of_preset(preset)) {
+  } else if (const std::vector<int>* layers = layer_kind_numbers(preset)) {
     request.set("layers", *layers);
   }
 }

@@ -104,7 +104,7 @@ void add_warnings(const designs::BuiltPanel& built, Json& reply) {
 }
 
 Json handle_panelize(const Json& args, HandlerContext& context) {
-  const Json plan = handle_engine_check("panelize", args, context);
+  const Json plan = handle_native_check("panelize", args, context);
   if (!plan["success"].is_true() || args["dryRun"].is_true()) return plan;
   const Json board = read_open_board(args, plan, context);
   const std::string path = panel_path(args, board, plan, context);

@@ -93,7 +93,7 @@ class ProgramChainHost final : public ChainHost {
 
   std::filesystem::path settings_folder() override { return program_->settings_dir; }
   OsHost& os() override { return *program_->host; }
-  bool addin_app_state_ok() override { return with_context(addin_carries_out_commands); }
+  bool addin_app_state_ok() override { return with_context(addin_app_state_quick); }
   Json probe_addin() override { return with_context(addin_status_get, 1.5); }
   bool fusion_running() override { return with_context(fusion_is_running); }
   void show_taskbar_progress(double percent) override { with_context(taskbar_progress, "normal", percent); }

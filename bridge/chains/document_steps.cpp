@@ -98,7 +98,7 @@ Json chain_activate_document(const Json& args, HandlerContext& context) {
 Json chain_sweep_orphans(const Json&, HandlerContext& context) {
   const std::vector<std::string> orphans = unswept_orphans(context.host());
   if (orphans.empty()) return success({{"swept", 0}});
-  if (!addin_carries_out_commands(context)) return success({{"swept", 0}, {"why", kAddinSilent}});
+  if (!addin_app_state_quick(context)) return success({{"swept", 0}, {"why", kAddinSilent}});
 
   const std::vector<std::string> closed = close_what_runs_left(context);
   prove_runs_change(context.host(), [&](Json& runs) {

@@ -141,6 +141,6 @@ Json handle_plan_library_import(const Json& args, HandlerContext& context) {
   FusionFacts fusion;
   fusion.installed = context.launcher().has_value();
   fusion.running = !context.fusion_pids().empty();
-  fusion.addin_ready = fusion.running && addin_carries_out_commands(context);
+  fusion.addin_ready = fusion.running && addin_app_state_quick(context);
   return plan_library_import(context.settings_dir(), fusion, args);
 }

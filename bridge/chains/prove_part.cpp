@@ -52,7 +52,7 @@ std::string which_part(const Json& record) {
   return fill("part {} of {}", {json_text(record["partIndex"]), json_text(record["partsToProve"])});
 }
 
-void record_frame(ChainRunContext& run, Json frame, const std::string& part, bool retry) {
+void chain_prove_frame(ChainRunContext& run, Json frame, const std::string& part, bool retry) {
   if (!frame.is_object()) return;
   frame.set("part", part);
   frame.set("kind", "proof");
@@ -89,7 +89,7 @@ Json prove_and_follow(ChainRunContext& run, const std::string& part, const std::
     args.set("_sharedWith", *shared_with);
   }
   const auto take = [&](const Json::Array& frames) {
-    for (const Json& frame : frames) record_frame(run, frame, part, retry);
+    for (const Json& frame : frames) chain_prove_frame(run, frame, part, retry);
   };
 
   std::future<Json> proof = std::async(std::launch::async, [&] { return prove(run.host, args); });

@@ -68,13 +68,13 @@ Json engine_input(Json& live, const Json& args) {
 }
 
 Json engine_check(const Json& args, HandlerContext& context) {
-  return handle_engine_check(context.verb, args, context);
+  return handle_native_check(context.verb, args, context);
 }
 
 }  // namespace
 
-Json handle_engine_check(std::string_view check, const Json& args, HandlerContext& context) {
-  if (!args.is_object()) return handle_engine_check(check, Json::object(), context);
+Json handle_native_check(std::string_view check, const Json& args, HandlerContext& context) {
+  if (!args.is_object()) return handle_native_check(check, Json::object(), context);
   Json live = live_module_call(context, "check_inputs", args);
   if (!live["success"].is_true()) return live;
 

@@ -7,7 +7,7 @@
 
 /// Reads the board and what else the check needs, runs it, and carries its plan out
 /// or makes it ready for the next verb. `check` is the engine's name for it.
-Json handle_engine_check(std::string_view check, const Json& args, HandlerContext& context);
+Json handle_native_check(std::string_view check, const Json& args, HandlerContext& context);
 
 /// The checks that are verbs of their own, under the engine's names.
 VerbTable engine_check_verbs();

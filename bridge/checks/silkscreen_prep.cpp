@@ -116,7 +116,7 @@ Json silk_outside_board(const Json& outline, std::string_view board_source) {
 }
 
 Json handle_silkscreen_prep(const Json& args, HandlerContext& context) {
-  const Json before = handle_engine_check("silk_designators", plan_only(args), context);
+  const Json before = handle_native_check("silk_designators", plan_only(args), context);
   if (!before["success"].is_true()) return before;
   Json summary = Json::object({{"success", true},
                                {"mutated", false},
@@ -125,7 +125,7 @@ Json handle_silkscreen_prep(const Json& args, HandlerContext& context) {
   copy_known(before, {"documentName", "documentId"}, summary);
   const Json request = only_those_on_pads(args, before);
   if (!args["moveText"].is_false() && !args["dryRun"].is_true() && !request["refs"].empty()) {
-    Json moved = handle_engine_check("silk_designators", request, context);
+    Json moved = handle_native_check("silk_designators", request, context);
     if (!moved["success"].is_true()) {
       moved.set("before", summary["before"]);
       return moved;
@@ -133,7 +133,7 @@ Json handle_silkscreen_prep(const Json& args, HandlerContext& context) {
     summary.set("mutated", moved["mutated"]);
     if (moved["mutated"].is_true()) summary.set("moved", moved["applied"]);
   }
-  const Json after = handle_engine_check("silk_designators", plan_only(request), context);
+  const Json after = handle_native_check("silk_designators", plan_only(request), context);
   if (!summary.contains("moved")) summary.set("planned", after["planned"].items().size());
   add_after(after, summary);
   add_silk_outside_board(context, args, summary);

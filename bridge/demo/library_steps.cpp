@@ -110,7 +110,7 @@ void show_package_generator(DemoRun& run, const DemoStep& step) {
   HandlerContext& context = run.context;
   const Json opened = open_library(run);
   const Json entered = opened["success"].is_true()
-                           ? open_package_generator(context, run.state.library_path, opened["data"]["documentId"])
+                           ? require_library_active(context, run.state.library_path, opened["data"]["documentId"])
                            : opened;
   if (!entered["success"].is_true()) {
     run.append("failedSteps", step.id);

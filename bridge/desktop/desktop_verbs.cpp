@@ -63,7 +63,7 @@ Json dismiss_dialogs(const Json& args, HandlerContext& context) {
   const Json reply = dismiss_blocking_dialogs(args, context);
   // The taskbar says that packages are on their way to the hub. Nobody sees them arrive: the next slow verb clears it.
   if (reply["uploadStillActive"].is_true())
-    taskbar_activity(context, 100);
+    taskbar_flash(context, 100);
   else if (reply.contains("uploadStillActive"))
     taskbar_clear(context);
   return reply;

@@ -134,8 +134,8 @@ Json check_board(HandlerContext& context, const Json& expect_document, const Jso
   const Json drc = live_module_call(context, "run_drc", all);  // first: it pours what the others measure
   const Json board = live_module_call(context, "routing_state", named);
   const Json compared = compare_designs(context, expect_document);
-  const Json review = handle_engine_check("schematic_review", named, context);
-  Json fab = handle_engine_check("fab_check", fab_args, context);
+  const Json review = handle_native_check("schematic_review", named, context);
+  Json fab = handle_native_check("fab_check", fab_args, context);
 
   const bool is_alone = review["errorCode"] == Json("no_schematic");
   const auto add_if_failed = [&](std::string_view check, const Json& answer) {

@@ -145,7 +145,7 @@ Json way_out(const Json& assembly, std::string_view rule) {
 }
 
 Json check_assembly(HandlerContext& context, const Json& args, BoardFaults& found) {
-  Json assembly = handle_engine_check("assembly_check", args, context);
+  Json assembly = handle_native_check("assembly_check", args, context);
   if (!assembly["service"].is_null()) return assembly;
   if (assembly["success"].is_false()) found.add_failed("assembly_check", assembly);
   for (const Json& rule : assembly["economic"]["rules"].items()) {

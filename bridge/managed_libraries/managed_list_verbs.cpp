@@ -16,16 +16,16 @@ namespace {
 
 constexpr std::string_view kPicker = "Select Managed Library";
 /// The columns of the picker, as answers call them.
-constexpr std::string_view kRowKeys[] = {"name", "type", "version", "managedFolder", "description"};
-constexpr std::size_t kColumns = std::size(kRowKeys);
+constexpr std::string_view managed_manifest_keys[] = {"name", "type", "version", "managedFolder", "description"};
+constexpr std::size_t kColumns = std::size(managed_manifest_keys);
 
-struct Cell {
+struct TreeItemRow {
   std::string name;
   Json x, y;  // its middle on the screen, null when unknown
 };
 
 /// The cells of the picker's table, line by line.
-void collect_tree_items(const Json& node, std::vector<Cell>& cells) {
+void collect_tree_items(const Json& node, std::vector<TreeItemRow>& cells) {
   for (const Json& item : node.items()) collect_tree_items(item, cells);
   if (node["role"] == Json("TreeItem") && !node["name"].as_text().empty())
     cells.push_back({node["name"].as_text(), node["rect"]["centerX"], node["rect"]["centerY"]});
@@ -33,14 +33,14 @@ void collect_tree_items(const Json& node, std::vector<Cell>& cells) {
 }
 
 /// How many cells from `first` on stand in one line.
-std::size_t cells_in_line(const std::vector<Cell>& cells, std::size_t first) {
+std::size_t cells_in_line(const std::vector<TreeItemRow>& cells, std::size_t first) {
   std::size_t count = 1;
   while (count < kColumns && first + count < cells.size() && cells[first + count].y == cells[first].y) ++count;
   return count;
 }
 
 /// Lines with all columns; the description, which is the last, has no cell when it is empty.
-Json managed_library_rows(const std::vector<Cell>& cells) {
+Json managed_library_rows(const std::vector<TreeItemRow>& cells) {
   Json rows = Json::array();
   std::size_t count = 0;
   for (std::size_t first = 0; first < cells.size(); first += count) {
@@ -49,7 +49,7 @@ Json managed_library_rows(const std::vector<Cell>& cells) {
     if (count < kColumns && !only_lacks_description) continue;
     Json row = Json::object();
     for (std::size_t column = 0; column < kColumns; ++column)
-      row.set(kRowKeys[column], column < count ? cells[first + column].name : "");
+      row.set(managed_manifest_keys[column], column < count ? cells[first + column].name : "");
     row.set("_at", Json::array({cells[first].x, cells[first].y}));
     rows.push_back(std::move(row));
   }
@@ -160,7 +160,7 @@ Json handle_managed_library_link(const Json& args, HandlerContext& context) {
   const std::optional<Json> picker = window_by_title(context, kPicker, 25);
   if (!picker) return picker_missing(run);
 
-  std::vector<Cell> cells;
+  std::vector<TreeItemRow> cells;
   const Json tree_args = Json::object({{"hwnd", (*picker)["hwnd"]}, {"maxDepth", 14}});
   const Json tree = managed_kelo_call(context, "desktop_ui_tree", tree_args, 60);
   collect_tree_items(tree, cells);
@@ -176,14 +176,14 @@ constexpr std::string_view kManager = "Library Manager";
 constexpr std::size_t kMostNames = 200;
 
 /// What the window says besides the names of libraries.
-constexpr std::string_view kManagerTexts[] = {"Library Manager",
-                                              "System",
-                                              "Close",
-                                              "Electronics Desktop Widget",
-                                              "Hub Libraries",
-                                              "Public Libraries",
-                                              "Private Libraries",
-                                              "Select an item to see details here"};
+constexpr std::string_view library_manager_texts[] = {"Library Manager",
+                                                      "System",
+                                                      "Close",
+                                                      "Electronics Desktop Widget",
+                                                      "Hub Libraries",
+                                                      "Public Libraries",
+                                                      "Private Libraries",
+                                                      "Select an item to see details here"};
 
 constexpr const char* kManagerHint =
     "Hub Libraries = libraries in the Fusion hub (what our bind chain produces, and what Autodesk recommends for "
@@ -248,7 +248,7 @@ Json handle_library_manager(const Json& args, HandlerContext& context) {
   collect_ui_names(tree["root"], 0, names);
   std::vector<std::string> libraries = names;
   std::erase_if(libraries, [](const std::string& name) {
-    return std::ranges::find(kManagerTexts, name) != std::end(kManagerTexts);
+    return std::ranges::find(library_manager_texts, name) != std::end(library_manager_texts);
   });
   return success({{"tab", label},
                   {"hwnd", hwnd},

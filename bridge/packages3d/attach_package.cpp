@@ -66,7 +66,7 @@ Json attach_package(const Json& args, HandlerContext& context) {
   steps.push_back("open_lbr: ok (library active)");
   sleep_secs(1);
 
-  const Json entered = open_package_generator(context, *library, opened["data"]["documentId"]);
+  const Json entered = require_library_active(context, *library, opened["data"]["documentId"]);
   if (!entered["success"].is_true())
     return stage_failed(stage_error("Create3DPackage", entered), steps, text("not_entered_hint"));
   const Json& generator = generator_of(entered);

@@ -63,7 +63,7 @@ struct Surfaces {
 };
 
 /// The body's rectangle as it is turned on the board. Its four numbers begin at `first` in the row.
-void set_turned_rect(const Json& part, const Json& row, std::size_t first, Json& body) {
+void body_turned_rect(const Json& part, const Json& row, std::size_t first, Json& body) {
   constexpr std::string_view kKeys[] = {"cx", "cy", "w", "h"};
   for (std::size_t i = 0; i < std::size(kKeys); ++i) body.set(kKeys[i], rounded(row[first + i].as_double()));
   body.set("rotation", rounded(part["rotation"].as_double()));
@@ -104,7 +104,7 @@ class BodyList {
     Json body = Json::object({{"ref", part["ref"]}, {"side", side}});
     set_box(box, heights, body);
     body.set("package", part["package"]);
-    if (part["turned"].size() == 4) set_turned_rect(part, part["turned"], 0, body);
+    if (part["turned"].size() == 4) body_turned_rect(part, part["turned"], 0, body);
     if (through_hole) {
       body.set("throughHole", true);
       body.set("leadsPastFarSideMm", rounded(surfaces_.past_far_side(box, on_bottom)));
@@ -142,7 +142,7 @@ class BodyList {
       for (const std::string_view key : {"cx", "cy", "w", "h", "rotation"}) one.erase(key);
       const Box3d box = first_six(row);
       set_box(box, surfaces_.heights(box, on_bottom), one);
-      if (row.size() == 10) set_turned_rect(part, row, 6, one);
+      if (row.size() == 10) body_turned_rect(part, row, 6, one);
       bodies.push_back(std::move(one));
     }
   }

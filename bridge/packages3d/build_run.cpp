@@ -73,7 +73,7 @@ class BuildBanner {
 Json build_now(HandlerContext& context, const Json& args) {
   BuildBanner banner(context, args);
   Json reply = build_library_3d_worker(context, args, [&](const Json& part, std::size_t done, std::size_t total) {
-    const std::string story = features_of_step_file(path_arg(args["parts"][done - 1], {"modelPath"}));
+    const std::string story = step_feature_story(path_arg(args["parts"][done - 1], {"modelPath"}));
     banner.show_part(fill("{}. {}", {package_of(part), story}), done, total);
     // The chain that waits for this answer can't tell how far it is.
     const std::string chain = text_arg(args, "_cancelKey");

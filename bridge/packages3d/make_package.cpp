@@ -99,7 +99,7 @@ class Mint {
     if (!opened["success"].is_true()) refuse_plainly(stage_error("open_lbr", opened));
     sleep_secs(1);
     const FrontDocument earlier = front_document(context_);
-    const Json started = open_package_generator(context_, request_.library, opened["data"]["documentId"]);
+    const Json started = require_library_active(context_, request_.library, opened["data"]["documentId"]);
     if (!started["success"].is_true())
       refuse_plainly(stage_error("Create3DPackage", started), {{"_hint", text("not_generated_hint")}});
     generator_ = generator_of(started);

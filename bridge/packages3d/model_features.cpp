@@ -47,7 +47,7 @@ std::string features_of_bodies(const Json& body_labels) {
   return fill("unlike the chip-only model, this one carries {}, all left visible", {join(items, " and ")});
 }
 
-std::string features_of_step_file(const std::string& path) {
+std::string step_feature_story(const std::string& path) {
   const FileText file = read_file(path);
   if (!file) return {};
   std::vector<std::string> items;

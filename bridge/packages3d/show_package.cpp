@@ -103,7 +103,7 @@ Json show(HandlerContext& context, const Wanted& wanted) try {
   if (opened["commandRan"].is_false()) return opened;
   if (!opened["success"].is_true()) return plain_failure(stage_error("open_lbr", opened));
   if (!bound) return not_bound(wanted, root, meant);
-  const Json entered = open_package_generator(context, source, opened["data"]["documentId"]);
+  const Json entered = require_library_active(context, source, opened["data"]["documentId"]);
   if (!entered["success"].is_true())
     return plain_failure(stage_error("Create3DPackage", entered), {{"_hint", text("not_entered_hint")}});
 

@@ -25,7 +25,7 @@ constexpr const char* kSheetHint =
     "fusion_netlist {schPath}.";
 
 /// The drawing in an EAGLE or Fusion file, as XML.
-std::string document_text(const std::string& path) {
+std::string sheet_open_schematic(const std::string& path) {
   FileText file = read_file(path);
   if (!file)
     refuse("file_not_found", fill("cannot read {}: {}", {path, file.problem}),
@@ -37,7 +37,7 @@ std::string document_text(const std::string& path) {
 /// `malformed` is the verb's sentence for a document that is no XML, to be filled with the path and with what the
 /// reader said.
 LbrElement parse_document(const std::string& path, std::string_view malformed) {
-  const std::string text = document_text(path);
+  const std::string text = sheet_open_schematic(path);
   try {
     return lbr::lbr_parse(text);
   } catch (const lbr::LbrError& error) {
@@ -94,7 +94,7 @@ NetMap selected_nets(const NetMap& nets, const std::optional<std::string>& name)
 }
 
 /// The verb's answer, whatever the nets come from; `more` is what their source says besides.
-Json netlist_reply(const NetMap& nets, const Json& args, const Json& more) {
+Json handle_netlist(const NetMap& nets, const Json& args, const Json& more) {
   const NetMap selected = selected_nets(nets, arg_str(args, "net"));
   Json reply = success({{"mutated", false}, {"nets", designs::nets_json(selected)}, {"netCount", nets.size()}});
   const bool compares = object_arg(args, "expect").is_object();
@@ -117,10 +117,10 @@ Json file_netlist(const std::string& path, const Json& args) {
   const LbrElement document = parse_document(path, "{}: {}");
   const designs::SheetNetlist netlist = designs::sheet_compile_netlist(schematic_in(document, path));
   const Json::Array without_pad(netlist.pins_without_pad.begin(), netlist.pins_without_pad.end());
-  return netlist_reply(netlist.nets, args,
-                       Json::object({{"source", path + " (the schematic file, by pad)"},
-                                     {"pinsWithoutPad", without_pad},
-                                     {"elapsedMs", milliseconds_since(started)}}));
+  return handle_netlist(netlist.nets, args,
+                        Json::object({{"source", path + " (the schematic file, by pad)"},
+                                      {"pinsWithoutPad", without_pad},
+                                      {"elapsedMs", milliseconds_since(started)}}));
 }
 
 /// Fusion keeps board and schematic in sync, so the board's nets are the circuit's.
@@ -130,7 +130,7 @@ Json board_netlist(const Json& args, HandlerContext& context) {
   if (!answer["success"].is_true() || !asks_more) return answer;
   const NetMap nets = designs::read_nets(answer["nets"]);
   for (const char* own : {"success", "nets", "netCount", "_hint"}) answer.erase(own);
-  return netlist_reply(nets, args, answer);
+  return handle_netlist(nets, args, answer);
 }
 
 Json netlist(const Json& args, HandlerContext& context) {

@@ -45,7 +45,7 @@ std::vector<ToleranceItem> tolerance_parts(const NetlistScan& netlist, const Jso
 }
 
 /// The next random number from 0 to below 1, by SplitMix64.
-double next_fraction(std::uint64_t& state) {
+double unit_draw(std::uint64_t& state) {
   state += 0x9e3779b97f4a7c15;
   std::uint64_t z = state;
   z = (z ^ (z >> 30)) * 0xbf58476d1ce4e5b9;
@@ -55,13 +55,13 @@ double next_fraction(std::uint64_t& state) {
 
 /// A random number of the normal distribution, by Box and Muller.
 double next_normal(std::uint64_t& state) {
-  const double radius = std::max(next_fraction(state), 1e-300), angle = next_fraction(state);
+  const double radius = std::max(unit_draw(state), 1e-300), angle = unit_draw(state);
   return std::sqrt(-2 * std::log(radius)) * std::cos(2 * std::numbers::pi * angle);
 }
 
 /// Within the tolerance; a gaussian deviation has a third of it as its standard deviation.
 double deviation(std::uint64_t& state, bool gaussian, double tolerance) {
-  if (!gaussian) return (2 * next_fraction(state) - 1) * tolerance;
+  if (!gaussian) return (2 * unit_draw(state) - 1) * tolerance;
   return std::clamp(next_normal(state) * tolerance / 3, -tolerance, tolerance);
 }
 

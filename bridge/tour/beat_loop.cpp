@@ -44,7 +44,7 @@ std::string wait_while_paused(TourRun& run) {
   return *action;
 }
 
-void report_progress(TourRun& run) {
+void tour_progress(TourRun& run) {
   const int planned = planned_seconds(), done = planned_seconds(run.steps.size());
   tour_record_set(run.tour, {{"percent", std::min(done * 100 / planned, kHighestPercentBeforeEnd)},
                              {"elapsedSec", whole_seconds_since(run.started_at)},
@@ -55,7 +55,7 @@ Beat begin_beat(TourRun& run, std::string_view panel_state) {
   const std::size_t number = run.steps.size() + 1;
   const PlannedBeat& plan = tour_beats[number - 1];
   tour_record_set(run.tour, {{"step", plan.key}, {"stepLabel", plan.title}, {"beatIndex", number}});
-  report_progress(run);
+  tour_progress(run);
   tour_panel_show(run.tour, number - 1, panel_state);
   run.tour.filler_window = true;
   run.context.forget_fusion_pids();  // it may have been started since the last beat
@@ -162,7 +162,7 @@ bool play_beat(TourRun& run, std::string_view panel_state) {
     narrate_failure(tour, beat, *why);
   take_evidence_shot(run, beat);
   record_step(run, beat, started_at);
-  report_progress(run);
+  tour_progress(run);
   tour.filler_window = false;
 
   if (const int gestures = idle(run, beat); gestures > 0) record_idle_gestures(tour, gestures);

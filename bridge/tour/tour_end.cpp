@@ -73,7 +73,7 @@ void sum_up(TourRun& run, TourOutcome outcome) {
 }
 
 /// Closes the tour's documents and gives the user their window back. Answers what the record says of it.
-Json tidy_up(TourRun& run, TourOutcome outcome) {
+Json tour_cleanup_keys(TourRun& run, TourOutcome outcome) {
   const double started = now_secs();
   const std::vector<std::string> closed = close_leftovers(run.context, is_opened_here);
   const int restored = restore_fusion_windows(run.context, outcome == TourOutcome::stopped ? "stop" : "end");
@@ -94,7 +94,7 @@ void tour_end(TourRun& run, TourOutcome outcome) {
   sum_up(run, outcome);
   tour_snapshot_write(run.context.settings_dir(), tour_record_get(tour));
 
-  const Json cleanup = tidy_up(run, outcome);
+  const Json cleanup = tour_cleanup_keys(run, outcome);
   tour_panel_await_hiding(tour);
   // The file first: the next tour may take this one's place as soon as it is closed.
   tour_snapshot_write(run.context.settings_dir(), tour_record_get(tour).merge(cleanup));

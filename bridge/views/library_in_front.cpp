@@ -74,7 +74,7 @@ LibraryInFront ensure_library_in_front(HandlerContext& context, const std::strin
   return {.other_document = front.name};
 }
 
-Json open_package_generator(HandlerContext& context, const std::string& library_path, const Json& library) {
+Json require_library_active(HandlerContext& context, const std::string& library_path, const Json& library) {
   const LibraryInFront in_front = ensure_library_in_front(context, library_path, kActiveSeconds, library);
   if (in_front)
     return context.addin("execute_text_command", Json::object({{"command", "Electron.Create3DPackage " + library_path},

@@ -24,7 +24,7 @@ LibraryInFront ensure_library_in_front(HandlerContext& context, const std::strin
 
 /// Opens Fusion's generator of 3D packages on the library, whose document has that id; the answer of that command,
 /// or "library_not_active". The generator's design is the program's scratch; see `document_opened_by`.
-Json open_package_generator(HandlerContext& context, const std::string& library_path, const Json& library);
+Json require_library_active(HandlerContext& context, const std::string& library_path, const Json& library);
 
 /// Closes the copies of that file that the program opened and nobody has changed; whether there was one.
 bool close_library_copies(HandlerContext& context, const std::string& library_path);

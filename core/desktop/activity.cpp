@@ -59,10 +59,10 @@ void indicate(HandlerContext context, double began_at, const std::stop_token& st
     if (!taskbar_lock && !taskbar_lock.try_lock()) continue;
     if (!waits_for_fusion(context) || !shows_taskbar_progress(context.settings_dir())) continue;
     const double share = (now_secs() - began_at) / usual_seconds(context).value_or(kUnmeasuredSeconds);
-    taskbar_activity(context, std::min(share, 1.0) * kAlmostDone);
+    taskbar_flash(context, std::min(share, 1.0) * kAlmostDone);
     shown = true;
   }
-  if (shown) taskbar_activity(context, std::nullopt);
+  if (shown) taskbar_flash(context, std::nullopt);
 }
 
 }  // namespace

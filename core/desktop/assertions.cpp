@@ -40,7 +40,7 @@ void remember(HandlerContext& context, const std::string& message) {
 
 }  // namespace
 
-std::optional<std::string> answer_assertion(HandlerContext& context) {
+std::optional<std::string> fusion_assert_dismiss(HandlerContext& context) {
   const std::vector<ClassifiedWindow> dialogs = list_dialogs(context);
   const auto found = std::find_if(dialogs.begin(), dialogs.end(), [&](const ClassifiedWindow& dialog) {
     return dialog.category == kCategory && dialog.hwnd && !is_users_dialog(context, *dialog.hwnd);
@@ -93,7 +93,7 @@ DialogWatch::DialogWatch(const HandlerContext& context, std::string_view command
     for (; !deadline->has_passed(); sleep_secs(1)) {
       if (fusion_qt_windows(list_fusion_windows(context).windows).empty()) continue;  // mostly there is no dialog
       save_prompt_sentinel(context);
-      answer_assertion(context);
+      fusion_assert_dismiss(context);
       answer_error_boxes(context);
     }
   });

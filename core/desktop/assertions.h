@@ -14,7 +14,7 @@
 class HandlerContext;
 
 /// Answers the assertion dialog that is open, if any, unless the user is at it: its message.
-std::optional<std::string> answer_assertion(HandlerContext& context);
+std::optional<std::string> fusion_assert_dismiss(HandlerContext& context);
 
 /// Clicks OK in boxes that only tell of an error and hold everybody up until then, as for a file that Fusion can't
 /// read. Not in the user's. What they were, as answers carry dialogs.

@@ -45,7 +45,7 @@ bool is_eagle_editor(const QtWindow& window) { return contains(window.title, "EA
 Rect main_window_rect(const std::vector<Json>& windows) {
   Rect main;
   for (const Json& window : windows) {
-    if (!window_is_visible(window) || !has_fusion_title(window)) continue;
+    if (!window_is_visible(window) || !fusion_window_titled(window)) continue;
     const Rect rect = rect_normalize(window["rect"]);
     if (rect_is_minimised(rect)) continue;
     if (rect.width * rect.height >= main.width * main.height) main = rect;

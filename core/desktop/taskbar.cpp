@@ -27,7 +27,7 @@ void taskbar_progress(HandlerContext& context, std::string_view state, std::opti
   show_progress(context, state, value);
 }
 
-void taskbar_activity(HandlerContext& context, std::optional<double> value) {
+void taskbar_flash(HandlerContext& context, std::optional<double> value) {
   if (!context.program().desktop->task_on_taskbar) show_progress(context, value ? "normal" : "none", value);
 }
 

@@ -12,4 +12,4 @@ void taskbar_progress(HandlerContext& context, std::string_view state, std::opti
 /// Clears that progress, and stops any flashing.
 void taskbar_clear(HandlerContext& context);
 /// The progress of a single verb, or nothing at its end. That of a long task goes first, and stays.
-void taskbar_activity(HandlerContext& context, std::optional<double> value);
+void taskbar_flash(HandlerContext& context, std::optional<double> value);

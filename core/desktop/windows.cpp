@@ -66,13 +66,13 @@ const Json* find_window(const std::vector<Json>& windows, std::int64_t hwnd) {
 bool names_its_program(const Json& window) { return window["pid"].is_integer() || !window["image"].as_text().empty(); }
 
 /// Whether a record belongs to what the user sees as Fusion. A minimised tool window doesn't.
-bool is_part_of_application(const Json& window) {
+bool fusion_window_is_fusion(const Json& window) {
   return is_one_of(window["image"].as_text(), kFusionPrograms) &&
          (!window["minimized"].is_true() || window["kind"] == Json("normal"));
 }
 
 /// This program shows a panel in Fusion, too.
-bool is_not_own_panel(const Json& window) { return !ascii_iequals(trim(window["title"].as_text()), "Zurn"); }
+bool window_not_ours(const Json& window) { return !ascii_iequals(trim(window["title"].as_text()), "Zurn"); }
 
 std::int64_t window_area(const Json& window) {
   return window["rect"]["width"].as_int() * window["rect"]["height"].as_int();
@@ -204,9 +204,9 @@ FusionWindows fusion_windows(HandlerContext& context) {
 
 FusionWindows fusion_windows_in(const std::vector<Json>& desktop) {
   FusionWindows found;
-  std::copy_if(desktop.begin(), desktop.end(), std::back_inserter(found.windows), is_part_of_application);
-  const Json* main = largest(found.windows, has_fusion_title);
-  if (!main) main = largest(found.windows, is_not_own_panel);
+  std::copy_if(desktop.begin(), desktop.end(), std::back_inserter(found.windows), fusion_window_is_fusion);
+  const Json* main = largest(found.windows, fusion_window_titled);
+  if (!main) main = largest(found.windows, window_not_ours);
   if (!main) return found;
   found.main = window_handle(*main);
   if ((*main)["title"].is_text()) found.main_title = (*main)["title"].as_text();
@@ -220,7 +220,7 @@ Json main_window(const FusionWindows& fusion) {
   return main ? *main : Json();
 }
 
-bool has_fusion_title(const Json& window) { return contains(window["title"].as_text(), "Autodesk Fusion"); }
+bool fusion_window_titled(const Json& window) { return contains(window["title"].as_text(), "Autodesk Fusion"); }
 
 std::vector<QtWindow> fusion_qt_windows(const std::vector<Json>& windows) {
   std::vector<QtWindow> found;
@@ -229,7 +229,7 @@ std::vector<QtWindow> fusion_qt_windows(const std::vector<Json>& windows) {
     QtWindow qt{window_handle(window), title, window_class(window), rect_normalize(window["rect"]),
                 window["pid"].as_int()};
     if (!window_is_visible(window) || !contains(qt.class_name, "Qt")) continue;
-    if (has_fusion_title(window) || !is_not_own_panel(window) || contains(title, "QTView")) continue;
+    if (fusion_window_titled(window) || !window_not_ours(window) || contains(title, "QTView")) continue;
     const bool dialog_shaped = qt.rect.width >= qt.rect.height && qt.rect.width >= 400 && qt.rect.height >= 300;
     if (contains(qt.class_name, "Tool") && !dialog_shaped) continue;
     found.push_back(std::move(qt));

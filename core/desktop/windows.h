@@ -89,7 +89,7 @@ FusionWindows fusion_windows_in(const std::vector<Json>& desktop);
 /// The main window's record; null when there is none.
 Json main_window(const FusionWindows& fusion);
 /// Whether a window is titled as those that show a document: "Amp v3* - Autodesk Fusion".
-bool has_fusion_title(const Json& window);
+bool fusion_window_titled(const Json& window);
 
 struct QtWindow {
   std::optional<std::int64_t> hwnd;

@@ -12,7 +12,7 @@ AddinGates addin_gates() {
     return refusal;
   };
   const auto on_timeout = [](HandlerContext& context, const std::string& command) {
-    Json diagnosis = diagnose_timeout(context, command);
+    Json diagnosis = addin_command_gate(context, command);
     advise_after_refusal(context, diagnosis);
     return diagnosis;
   };

@@ -104,7 +104,7 @@ void report_background_actions(HandlerContext& context, const Driven& driven, Js
 void report_assertions(HandlerContext& context, const Driven& driven, Json& reply) {
   if (!kelo_client_from_env()) return;
   sleep_secs(kLateAssertion);
-  answer_assertion(context);
+  fusion_assert_dismiss(context);
   const std::vector<std::string> texts = assertions_since(context, driven.began_at);
   if (texts.empty()) return;
   // Fusion goes on after this one as if nothing had been.
@@ -123,7 +123,7 @@ void report_assertions(HandlerContext& context, const Driven& driven, Json& repl
 
 void wait_for_addin(HandlerContext& context, double seconds) {
   for (const double deadline = now_secs() + seconds; now_secs() < deadline; sleep_secs(3))
-    if (addin_carries_out_commands(context)) return;
+    if (addin_app_state_quick(context)) return;
 }
 
 Json take_thumbnail(HandlerContext& context, const Json& args, std::string_view title) {

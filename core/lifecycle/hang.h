@@ -14,12 +14,12 @@ class HandlerContext;
 /// {"hung", "phase", "pids", ...}. `hung` is true only in the phase "confirmed"; the
 /// others are "long-op-in-flight", "pumping", "busy-not-hung" and "suspect".
 /// May take 20 seconds while Fusion doesn't answer.
-Json hang_verdict(HandlerContext& context);
+Json hang_gate(HandlerContext& context);
 
 /// Whether Fusion most likely works, or nobody can tell yet.
 bool hang_may_be_work(const Json& verdict);
 
-/// Ends the processes that `hang_verdict` found hung, and starts Fusion again unless another one runs. Their unsaved
+/// Ends the processes that `hang_gate` found hung, and starts Fusion again unless another one runs. Their unsaved
 /// changes go with them: hung_fusion.h decides about that.
 void restart_hung_fusion(HandlerContext& context, const Json& verdict);
 

@@ -71,7 +71,7 @@ void carry_out(HandlerContext& context, const Json& choice) {
   ledger_append(context.settings_dir(), "hung_fusion_choice", Json::object({{"choice", choice}}));
   if (choice != Json(kRestartId) && choice != Json(kRestartButton)) return;
   // It may have come back while he read.
-  if (const Json verdict = hang_verdict(context); verdict["hung"].is_true()) restart(context, verdict);
+  if (const Json verdict = hang_gate(context); verdict["hung"].is_true()) restart(context, verdict);
 }
 
 bool has_ghost_window(const Json& verdict) {
@@ -123,7 +123,7 @@ Json answer_for_hung_fusion(HandlerContext& context, const Json& verdict, const 
 
 std::optional<Json> refuse_silent_fusion(HandlerContext& context, Met met) {
   const Texts& texts = met == Met::before_command ? kBeforeCommand : kAfterTimeout;
-  const Json verdict = hang_verdict(context);
+  const Json verdict = hang_gate(context);
   if (verdict["hung"].is_true()) return answer_for_hung_fusion(context, verdict, texts);
   return hang_may_be_work(verdict) ? std::optional(answer_for_working_fusion(verdict, texts)) : std::nullopt;
 }

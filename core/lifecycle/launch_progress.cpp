@@ -37,7 +37,7 @@ LaunchTimes times_of_launch(HandlerContext& context) {
 void follow_launch(HandlerContext& context) {
   const LaunchTimes launch = times_of_launch(context);
   while (now_secs() < launch.deadline) {
-    if (addin_carries_out_commands(context)) {
+    if (addin_app_state_quick(context)) {
       taskbar_progress(context, "normal", 100);
       sleep_secs(1);
       return;
@@ -98,7 +98,7 @@ std::optional<double> fusion_starting_since(HandlerContext& context) {
 
 void wait_for_launch(HandlerContext& context) {
   const double deadline = times_of_launch(context).deadline;
-  while (now_secs() < deadline && !addin_carries_out_commands(context)) sleep_secs(2);
+  while (now_secs() < deadline && !addin_app_state_quick(context)) sleep_secs(2);
 }
 
 void show_launch_progress(HandlerContext& context) {

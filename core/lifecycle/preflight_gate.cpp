@@ -225,7 +225,7 @@ Refusal check_main_thread(HandlerContext& context, const std::string& command) {
   const WindowList fusion = list_fusion_windows(context);
   note_dialogs(context, fusion);
   if (fusion_qt_windows(fusion.windows).empty() && list_win32_dialogs(fusion.windows).empty()) return std::nullopt;
-  if (addin_carries_out_commands(context)) return std::nullopt;
+  if (addin_app_state_quick(context)) return std::nullopt;
   if (addin_health_get(context, 2).value_or(Json())["main_thread"] != Json("blocked")) return std::nullopt;
   return clear_dialogs(context, command).refusal;
 }

@@ -45,14 +45,14 @@ std::optional<Json> addin_busy_status(HandlerContext& context) {
   return status && (*status)["busy"].is_true() ? status : std::nullopt;
 }
 
-bool addin_carries_out_commands(HandlerContext& context) {
+bool addin_app_state_quick(HandlerContext& context) {
   return addin_probe(context, "get_app_state", Json::object(), 6)["success"].is_true();
 }
 
-bool addin_keeps_working(HandlerContext& context, int times, double pause_seconds) {
+bool addin_app_state_streak(HandlerContext& context, int times, double pause_seconds) {
   for (int i = 0; i < times; ++i) {
     if (i > 0) sleep_secs(pause_seconds);
-    if (!addin_carries_out_commands(context)) return false;
+    if (!addin_app_state_quick(context)) return false;
   }
   return true;
 }

@@ -18,9 +18,9 @@ bool addin_health_wait(HandlerContext& context, int attempts);
 /// The add-in's status, only when it says that it is busy.
 std::optional<Json> addin_busy_status(HandlerContext& context);
 /// Whether the add-in carries out a command, which its server may not although it answers.
-bool addin_carries_out_commands(HandlerContext& context);
+bool addin_app_state_quick(HandlerContext& context);
 /// Whether it does so that many times in a row.
-bool addin_keeps_working(HandlerContext& context, int times, double pause_seconds);
+bool addin_app_state_streak(HandlerContext& context, int times, double pause_seconds);
 
 /// The refusal of a command while the add-in is loaded but silent; `evidence` is
 /// what `addin_alive_evidence` gave.

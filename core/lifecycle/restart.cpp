@@ -237,7 +237,7 @@ class Restart {
     const Json started = handle_start(context_);
     step("start", {{"ok", started["success"].is_true()}});
     if (started["stillLaunching"].is_true()) wait_for_launch(context_);
-    const bool ready = addin_keeps_working(context_, 6, 5);
+    const bool ready = addin_app_state_streak(context_, 6, 5);
     if (auto_) note_automatic_restart(ready);
     tell_user_what_was_open();
     return Json::object({{"success", ready},

@@ -65,7 +65,7 @@ bool user_holds_restart(const fs::path& settings_dir) {
 }
 
 bool user_owns_restart(HandlerContext& context) {
-  if (user_holds_restart(context.settings_dir()) && !addin_carries_out_commands(context)) return true;
+  if (user_holds_restart(context.settings_dir()) && !addin_app_state_quick(context)) return true;
   remove_entry(context.settings_dir() / kHoldFile);
   return false;
 }

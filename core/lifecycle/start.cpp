@@ -258,7 +258,7 @@ ReadyWait wait_until_ready(HandlerContext& context, double deadline) {
   while (now_secs() < deadline) {
     // While a dialog is up, the add-in can't answer.
     const bool blocked = fusion_windows(context).popup.has_value();
-    if (!blocked && addin_health(context, 1.5) && addin_keeps_working(context, 2, 1.5)) {
+    if (!blocked && addin_health(context, 1.5) && addin_app_state_streak(context, 2, 1.5)) {
       wait.ready = true;
       break;
     }
@@ -287,7 +287,7 @@ Json cold_ready(HandlerContext& context, const Start& start, const RecoveryReloc
                 bool recovery_dismissed) {
   size_window(context);
   recovery_dismissed |= handle_dismiss_recovery(context, 5).dismissed;
-  const bool answers = addin_carries_out_commands(context);
+  const bool answers = addin_app_state_quick(context);
   timing_record(context.settings_dir(), "launch", now_secs() - start.at, "cold");
   (void)prefs_set(context.settings_dir(), "launchStartedAt", nullptr);
   return Json::object({{"success", true},
@@ -362,8 +362,7 @@ Json handle_start(HandlerContext& context) {
     if (auto reply = warm_start(context, start)) {
       const bool busy = (*reply)["errorCode"] == Json("fusion_addin_busy");
       // Its server answers whatever holds up the main thread.
-      if (busy || ((*reply)["success"].is_true() && !addin_carries_out_commands(context)))
-        advise_to_wait(context, *reply);
+      if (busy || ((*reply)["success"].is_true() && !addin_app_state_quick(context))) advise_to_wait(context, *reply);
       return *std::move(reply);
     }
   return cold_start(context, start);

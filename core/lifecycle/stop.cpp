@@ -87,7 +87,7 @@ MainWindows fusion_main_windows(HandlerContext& context) {
   const WindowList list = list_fusion_windows(context);
   MainWindows main{{}, list.error};
   for (const Json& window : list.windows)
-    if (const auto hwnd = window_handle(window); hwnd && window_is_visible(window) && has_fusion_title(window))
+    if (const auto hwnd = window_handle(window); hwnd && window_is_visible(window) && fusion_window_titled(window))
       main.windows.push_back({*hwnd, window["title"].as_text(), window["pid"].as_int()});
   return main;
 }
@@ -175,8 +175,8 @@ bool only_own_documents_changed(HandlerContext& context, const std::vector<MainW
 bool has_no_window_for_certain(HandlerContext& context) {
   const WindowList desktop = list_desktop_windows(context), own = list_fusion_windows(context);
   return !desktop.windows.empty() && !fusion_windows_in(desktop.windows).main && !own.error &&
-         std::ranges::none_of(own.windows,
-                              [](const Json& window) { return window_is_visible(window) || has_fusion_title(window); });
+         std::ranges::none_of(
+             own.windows, [](const Json& window) { return window_is_visible(window) || fusion_window_titled(window); });
 }
 
 /// `no_work`: the add-in has told that no document holds any.

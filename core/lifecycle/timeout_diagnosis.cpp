@@ -178,7 +178,7 @@ Json main_thread_busy(const Json& status, const std::vector<Json>& dialogs) {
   return reply;
 }
 
-Json diagnose_timeout(HandlerContext& context, const std::string& command) {
+Json addin_command_gate(HandlerContext& context, const std::string& command) {
   const Scene scene = look_around(context);
   return scene.health["status"] == Json("ok") ? diagnose_main_thread(context, command, scene)
                                               : diagnose_silence(context, command);

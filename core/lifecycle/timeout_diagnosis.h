@@ -12,7 +12,7 @@ class HandlerContext;
 /// The answer in place of the time-out: still working, busy with another command,
 /// held up by a dialog (closed when that was safe), hung (and restarted), or the
 /// add-in has gone. Never restarts a Fusion that is busy or waits for an answer.
-Json diagnose_timeout(HandlerContext& context, const std::string& command);
+Json addin_command_gate(HandlerContext& context, const std::string& command);
 
 /// The code of such an answer. Two of them have it in `error`, and their sentence in `message`.
 const Json& diagnosis_code(const Json& diagnosis);

@@ -163,7 +163,7 @@ class RoutePlan {
   }
 
   Json not_found(const std::array<std::vector<int>, 2>& end_layers) const {
-    const Json ends = Json::array({end_pad_report(*request_.ends[0]), end_pad_report(*request_.ends[1])});
+    const Json ends = Json::array({end_pad_pour_report(*request_.ends[0]), end_pad_pour_report(*request_.ends[1])});
     const bool searched_all = expanded_ < request_.max_nodes;
     const Json without_avoid = searched_all && !request_.avoid.none() ? route_through_pours(end_layers) : Json();
     return Json::object({{"success", true},
@@ -187,7 +187,7 @@ class RoutePlan {
     return pours;
   }
 
-  Json end_pad_report(const Pad& pad) const {
+  Json end_pad_pour_report(const Pad& pad) const {
     Json pours = Json::array();
     for (const RoutePour* pour : avoided_pours_at(pad)) {
       pours.push_back(

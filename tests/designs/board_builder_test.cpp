@@ -79,12 +79,14 @@ TEST(board_document_build, StartsANewBoard) {
             R"({"pin":"R1.9","net":"VCC","why":"the footprint has no pad of that name"},)"
             R"({"pin":"X1.1","net":"VCC","why":"no such part on the board"},)"
             R"({"pin":"R1.3","why":"stub: the footprint has no pad of that name"}])");
+  EXPECT_EQ(json_text(built.report.packages_added), R"(["DOT","R0603"])");
   EXPECT_EQ(lbr_find_all_deep(built.board, "package3d").size(), 1u);
 }
 
 TEST(board_document_build, AddsToABoardUnderItsOwnNames) {
   const Built built = build(input({{"R2", "R0603", "", {14, 5}, 0}}), kBoard);
   EXPECT_TRUE(contains(built.elements, R"(name="R2" library="Parts" package="r0603")")) << built.elements;
+  EXPECT_TRUE(built.report.packages_added.empty());
   EXPECT_TRUE(built.report.packages_differ.empty());
   EXPECT_EQ(json_text(built.report.outline_grown), R"({"fromMm":[0.0,0.0,10.0,10.0],"toMm":[0.0,0.0,17.5,10.0]})");
   std::string plain;

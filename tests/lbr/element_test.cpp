@@ -105,3 +105,10 @@ TEST(lbr_to_xml, WritesNothingThatXmlCannotHold) {
   EXPECT_EQ(lbr_name(read), "a\uFFFD\tb");
   EXPECT_EQ(read.text, "\uFFFD\n");
 }
+
+TEST(lbr_element_clone, IsADeepCopy) {
+  LbrElement original = lbr_parse("<a><b x='1'/></a>");
+  const LbrElement copy = lbr_element_clone(original);
+  lbr_element_set(original.children.front(), "x", "2");
+  EXPECT_EQ(lbr_attr_text(copy.children.front().attributes, "x"), "1");
+}

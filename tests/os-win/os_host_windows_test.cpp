@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/text.h"
 #include "core/system/win32.h"
 #include "os-win/os_host.h"
 #include "os-win/window_system.h"
@@ -142,6 +143,13 @@ TEST_F(WindowsHost, GivesTheUserTheirSettingsBack) {
   EXPECT_EQ(lock_timeout_and_animation(), std::pair(DWORD{300'000}, 0));
   window_system_new()->lock_foreground(false);
   EXPECT_EQ(lock_timeout_and_animation(), before);
+}
+
+TEST_F(WindowsHost, SpellsAPathWithoutBlanks) {
+  const std::string spelled = host->short_path(path_text(folder.write("two words/a b.step", "solid")));
+  EXPECT_FALSE(contains(spelled, " ")) << spelled;
+  EXPECT_EQ(read_file(spelled).text, "solid");
+  EXPECT_EQ(host->short_path("Z:/no such file"), "Z:/no such file");
 }
 
 TEST(manifest, MakesTextsUtf8AndCoordinatesRealPixels) {

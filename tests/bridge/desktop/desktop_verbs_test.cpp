@@ -70,7 +70,7 @@ void run_everything_that_clears_dialogs(const TemporaryProgram& program) {
     program.run(verb);
   expire_blocking_dialogs(context, detect_blocking_dialogs(context));
   for (int sighting = 0; sighting < 3; ++sighting) save_prompt_sentinel(context);
-  answer_assertion(context);
+  fusion_assert_dismiss(context);
   Json reply = Json::object();
   dialog_report(reply, context, 0);
   check_error_dialog(reply, context, 0);

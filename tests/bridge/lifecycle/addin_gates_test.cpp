@@ -266,7 +266,7 @@ TEST(addin_gates, LetVerbsOfManyStepsAnswerEarlyBehindAUsersDialog) {
   }
 }
 
-TEST(diagnose_timeout, ClearsADialogThatCameUpWhileACommandWaited) {
+TEST(addin_command_gate, ClearsADialogThatCameUpWhileACommandWaited) {
   const Simulator fusion(Simulator::Fusion::running, 60);
   const StartedProgram program(fusion);
   program.program()->gates.before = nullptr;
@@ -298,7 +298,7 @@ TEST(addin_gates, NameADialogThatKeepsTheAddinSilentAndRestartNothing) {
   EXPECT_FALSE(program.program()->lifecycle->restarting);
 }
 
-TEST(diagnose_timeout, NamesTheDialogThatACommandRaised) {
+TEST(addin_command_gate, NamesTheDialogThatACommandRaised) {
   const Simulator fusion(Simulator::Fusion::running, 60);
   const StartedProgram program(fusion);
   const char* script = "app.userInterface.messageBox('Delete all sketches?')";
@@ -309,7 +309,7 @@ TEST(diagnose_timeout, NamesTheDialogThatACommandRaised) {
   EXPECT_EQ(fusion.dialog_answers(), "");
 }
 
-TEST(diagnose_timeout, TellsACommandThatOutlastedItsTimeFromOneThatWasNeverRun) {
+TEST(addin_command_gate, TellsACommandThatOutlastedItsTimeFromOneThatWasNeverRun) {
   const Simulator fusion(Simulator::Fusion::running, 60);
   const StartedProgram program(fusion);
   const auto script = [&](const char* text) {
@@ -333,12 +333,12 @@ TEST(diagnose_timeout, TellsACommandThatOutlastedItsTimeFromOneThatWasNeverRun) 
   EXPECT_TRUE(contains(blocked["_hint"].as_text(), "can be posted again")) << blocked;
 }
 
-TEST(diagnose_timeout, TellsWhyTheAddinIsSilent) {
+TEST(addin_command_gate, TellsWhyTheAddinIsSilent) {
   const Simulator desktop(Simulator::Fusion::closed, 60);
   const StartedProgram program(desktop);
   const auto diagnose = [&] {
     HandlerContext context = program.context();
-    return diagnose_timeout(context, "board_info");
+    return addin_command_gate(context, "board_info");
   };
   desktop.control("start_fusion", Json::object({{"addin", false}, {"start_seconds", 0}}));
   EXPECT_EQ(diagnose()["errorCode"], Json("fusion_addin_not_responding"));

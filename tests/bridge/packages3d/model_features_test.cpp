@@ -11,8 +11,8 @@ TEST(features_of_bodies, TellsWhatIsThereBesideTheChip) {
             "unlike the chip-only model, this one carries 1 board stock and 2 heatsink via barrels under the exposed "
             "pad and 1 Lid, all left visible");
   const TemporaryFolder folder;
-  EXPECT_EQ(features_of_step_file(path_text(folder.write("a.step", "'Zurn.Pads' 'Zurn.SolderBalls'"))),
+  EXPECT_EQ(step_feature_story(path_text(folder.write("a.step", "'Zurn.Pads' 'Zurn.SolderBalls'"))),
             "unlike the chip-only model this STEP carries solder-ball hemispheres on every pad and rendered pads, kept "
             "visible");
-  EXPECT_EQ(features_of_step_file(path_text(folder.write("b.step", "'Zurn.Chip'"))), features_of_bodies(Json()));
+  EXPECT_EQ(step_feature_story(path_text(folder.write("b.step", "'Zurn.Chip'"))), features_of_bodies(Json()));
 }

@@ -6,15 +6,15 @@
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
-TEST(answer_assertion, ClicksOkAndRemembersTheMessage) {
+TEST(fusion_assert_dismiss, ClicksOkAndRemembersTheMessage) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();
-  EXPECT_FALSE(answer_assertion(context));
+  EXPECT_FALSE(fusion_assert_dismiss(context));
   const double before = now_secs();
   fusion.shows_dialog("fusion_unexpected_condition");
   const std::string message = "Fusion Electronics has detected an unexpected condition: pusher.cpp(2114), inLocator";
-  EXPECT_EQ(answer_assertion(context), message);
+  EXPECT_EQ(fusion_assert_dismiss(context), message);
   EXPECT_EQ(fusion.dialog_answers(), "fusion_unexpected_condition: OK\n");
   EXPECT_EQ(assertions_since(context, before), std::vector<std::string>{message});
   EXPECT_TRUE(assertions_since(context, now_secs() + 1).empty());
