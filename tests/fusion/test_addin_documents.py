@@ -392,6 +392,9 @@ class LocalFiles(CommandsTest):
             return next(row["fileIsNewer"] for row in rows if row["documentId"] == built["openedId"])
 
         self.assertTrue(is_newer())
+        path.write_text(BOARD_FILE.replace("10k", "22k"), "utf-8")
+        self.assertFalse(is_newer(), "it holds what it held")
+        path.write_text(BOARD_FILE, "utf-8")
         self.ask("export_eagle_source", documentName="amp", outputPath=str(path))
         self.assertFalse(is_newer())
 

@@ -12,6 +12,7 @@ somebody else opened one at the same time, and blankId, the same of an empty des
 """
 
 import contextlib
+import hashlib
 import os
 
 from . import arguments, documents, unsaved_work
@@ -32,6 +33,8 @@ from .open_documents import (
 from .replies import CommandFailed
 
 OPENING_SECONDS = 20  # Fusion may say that it is done before the document is there
+
+_file_hashes = {}  # by document id: of what its file held when they were the same
 
 
 @contextlib.contextmanager
@@ -67,12 +70,31 @@ def _note_opened(app, document, file, state, whose):
     if document.isSaved:
         return
     if file:
-        note_file(document, file, state)
+        note_own_file(document, file, state)
     with contextlib.suppress(Exception):  # what can't be read counts as work
         if whose:
             unsaved_work.note_as_opened(app, document, whose == "program")
         if file:
             unsaved_work.note_file_content(app, document)
+
+
+def note_own_file(document, file, state):
+    """The document holds what the file holds. `state` as for note_file()."""
+    note_file(document, file, state)
+    _file_hashes[identity(document)] = _hash_of(file)
+
+
+def file_was_corrected(document):
+    """Whether its file holds something else by now. A file may also be written anew with what it had."""
+    return is_older_than_file(document) and _hash_of(opened_from(document)) != _file_hashes.get(identity(document))
+
+
+def _hash_of(file):
+    try:
+        with open(file, "rb") as opened:
+            return hashlib.sha256(opened.read()).hexdigest()
+    except OSError:
+        return None
 
 
 def refuse_to_hide_changes(app, kind, file):

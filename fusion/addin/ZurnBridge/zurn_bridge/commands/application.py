@@ -19,8 +19,8 @@
 
 A row: name, isSaved (it has a place in the cloud), isModified, modified, isCloudDocument, productType, documentId,
 bridgeMade (it began as the program's scratch), asOpened (its content was noted, and no change has been found so far;
-with compare true, up to now), openedFrom (the file from which the program opened it, or null), fileIsNewer (which was
-written since).
+with compare true, up to now), openedFrom (the file from which the program opened it, or null), fileIsNewer (which
+holds something else by now).
 
 Closing never loses work that the caller did not give up. close_document closes a document without work at once
 (unsaved_work.py tells). For another, save true saves it in place first, and save false drops the changes, if the
@@ -42,13 +42,13 @@ from ..open_documents import (
     PROJECT,
     SCHEMATIC,
     identity,
-    is_older_than_file,
     newer_version,
     open_tabs,
     opened_from,
     product_type,
 )
 from ..replies import AnswerFirst, CommandFailed, Refused, success
+from ..safe_opening import file_was_corrected
 
 DRAWINGS = (SCHEMATIC, BOARD)
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
@@ -66,7 +66,7 @@ def row(app, document, compare):
         "bridgeMade": opened_by_verbs.is_made(document),
         "asOpened": unsaved_work.is_as_opened(document) and not (compare and unsaved_work.holds_work(app, document)),
         "openedFrom": opened_from(document),
-        "fileIsNewer": is_older_than_file(document),
+        "fileIsNewer": file_was_corrected(document),
     }
 
 

@@ -19,11 +19,11 @@ from ..open_documents import (
     SCHEMATIC,
     file_state,
     full_path,
-    note_file,
     opened_from,
     product_type,
 )
 from ..replies import CommandFailed, success
+from ..safe_opening import note_own_file
 
 PREVIEW_LETTERS = 20000
 
@@ -34,7 +34,7 @@ def export_eagle_source(app, args):
     xml = eagle_copy(app, document)
     written = arguments.write_output(args, xml)
     if opened_from(document) == full_path(written["path"]):  # which is as new as the document now
-        note_file(document, written["path"], file_state(written["path"]))
+        note_own_file(document, written["path"], file_state(written["path"]))
     return success({**written, "fileSize": len(xml)})
 
 
