@@ -98,9 +98,8 @@ Json editor_busy(const HandlerContext& context) {
 bool means_what_is_in_front(const Json& args) {
   return std::ranges::none_of(args.members(), [](const Json::Member& member) {
     const std::string_view name = member.first;
-    const bool is_document = name == "documentId" || name == "documentName" || name == "expectDocument";
     const bool is_file = lower(name).ends_with("path") && name != "outputPath";
-    return (is_document || is_file) && !member.second.is_null();
+    return (is_document_name(name) || is_file) && !member.second.is_null();
   });
 }
 

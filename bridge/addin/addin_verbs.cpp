@@ -3,7 +3,7 @@
 #include "bridge/common/design_files.h"
 #include "bridge/common/design_views.h"
 #include "bridge/common/open_designs.h"
-#include "bridge/common/output_files.h"
+#include "bridge/common/output_folders.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
 #include "core/base/numbers.h"

@@ -97,6 +97,7 @@ struct Model {
 struct Choice {
   std::string model;
   std::vector<std::string> others;  // that fit as well
+  bool begins_many_names = false;   // "R.step" is no "RES0603" for certain
 };
 
 /// The bundle's models, in its order. Each is taken once.
@@ -121,7 +122,10 @@ class Models {
         fitting[rank].push_back(&model);
     }
     if (fitting.empty()) return std::nullopt;
-    return choose(fitting.begin()->second);
+    const auto& [best, models] = *fitting.begin();
+    Choice choice = choose(models);
+    choice.begins_many_names = best.fit == Fit::same_beginning && models.front()->name.letters.size() < kShortestPrefix;
+    return choice;
   }
 
  private:
@@ -160,10 +164,12 @@ std::string common_folder(const std::vector<std::string>& paths) {
 }
 
 std::string doubt_about(const Choice& choice) {
-  if (choice.others.empty()) return {};
+  if (choice.others.empty() && !choice.begins_many_names) return {};
   std::vector<std::string> all = choice.others, others;
   all.push_back(choice.model);
   const std::size_t in_folder = common_folder(all).size();
+  if (choice.others.empty())
+    return fill("its model is {}, a name with which many others begin", {choice.model.substr(in_folder)});
   for (const std::string& other : choice.others) others.push_back(other.substr(in_folder));
   return fill("its model is {}, and the bundle has others that are named like it: {}",
               {choice.model.substr(in_folder), join(others, ", ")});

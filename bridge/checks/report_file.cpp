@@ -2,7 +2,7 @@
 
 #include "bridge/checks/check_run.h"
 #include "bridge/common/design_files.h"
-#include "bridge/common/output_files.h"
+#include "bridge/common/output_folders.h"
 #include "bridge/common/refusal.h"
 #include "bridge/packages3d/board_bodies.h"
 #include "bridge/schematic/design_comparison.h"

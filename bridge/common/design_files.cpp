@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "bridge/common/output_files.h"
+#include "bridge/common/output_folders.h"
 #include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
 #include "core/base/hashes.h"

@@ -1,7 +1,7 @@
 #include "bridge/common/open_designs.h"
 
 #include "bridge/common/design_files.h"
-#include "bridge/common/output_files.h"
+#include "bridge/common/output_folders.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/names.h"

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "bridge/common/design_files.h"
-#include "bridge/common/output_files.h"
+#include "bridge/common/output_folders.h"
 #include "bridge/common/refusal.h"
 #include "bridge/common/run_engine.h"
 #include "core/base/arguments.h"

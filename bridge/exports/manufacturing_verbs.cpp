@@ -10,7 +10,7 @@
 #include "bridge/checks/engine_checks.h"
 #include "bridge/checks/silkscreen_prep.h"
 #include "bridge/common/design_files.h"
-#include "bridge/common/output_files.h"
+#include "bridge/common/output_folders.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/bill_of_materials.h"
 #include "bridge/exports/fab_files.h"

@@ -1,7 +1,7 @@
 #include "bridge/packages3d/generate_body.h"
 
 #include "bridge/common/design_files.h"
-#include "bridge/common/output_files.h"
+#include "bridge/common/output_folders.h"
 #include "bridge/common/run_engine.h"
 #include "core/base/arguments.h"
 #include "core/base/names.h"

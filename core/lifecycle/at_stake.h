@@ -26,6 +26,6 @@ void advise_to_wait(HandlerContext& context, Json& reply);
 /// and a `_hint` to tell the user. Null when Fusion has told of no unsaved changes.
 Json what_ending_loses(HandlerContext& context);
 
-/// The same for a refusal by the gates, unless nothing can be open in that Fusion. The advice only stands on those
-/// about a busy or a hung one.
+/// As `advise_to_wait`, for a refusal by the gates, unless nothing can be open in that Fusion. The advice only stands
+/// on those about a busy or a hung one.
 void advise_after_refusal(HandlerContext& context, Json& reply);

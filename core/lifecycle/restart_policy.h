@@ -1,5 +1,5 @@
 // May Fusion be restarted with unsaved work in it? Only under `RestartPolicy::force`. Whatever restarts Fusion asks
-// here, and also whether the user has kept that for himself.
+// here for the policy, and whether the user has kept restarts for himself; at_stake.h tells what a restart would lose.
 #pragma once
 
 #include <filesystem>

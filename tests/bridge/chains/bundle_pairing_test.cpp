@@ -79,6 +79,8 @@ TEST(pair_devicesets_with_steps, FindsEachPartsModelByItsName) {
       pair_devicesets_with_steps({component("A :X")}, {"/tmp/zip/a/X.step", "/tmp/zip/b/X.stp"});
   EXPECT_EQ(several.paired[0].doubt,
             "its model is b/X.stp, and the bundle has others that are named like it: a/X.step");
+  const ModelPairing short_name = pair_devicesets_with_steps({component("A :RES0603")}, {"/tmp/zip/R.step", "x.step"});
+  EXPECT_EQ(short_name.paired[0].doubt, "its model is R.step, a name with which many others begin");
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "bridge/common/output_files.h"
+#include "bridge/common/output_folders.h"
 
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
