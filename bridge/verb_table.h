@@ -19,7 +19,7 @@ enum class DialogCheck {
 
 /// How a verb's steps in Fusion go with what other callers do there. The router takes the verb's DesignTurn by it.
 enum class Turn {
-  none,   // one step that neither changes nor reads a design, or none at all
+  none,   // one step that changes no design, or none at all
   reads,  // all steps go to the design that the first one found; without a name it waits for whoever keeps one in front
   changes,  // one step: it waits for whoever keeps a design
   keeps,    // several: nobody changes a design in between, and the user's tab comes back at the end

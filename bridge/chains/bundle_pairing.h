@@ -32,9 +32,12 @@ struct ModelPairing {
   std::vector<std::string> models_left;
 };
 
-/// Each footprint of each component gets one model at most, earlier components first: the one with the footprint's or
-/// the component's name, else the last one with its letters and digits, else the first of the same beginning. None gets
-/// a model whose name fits another part better. Components on a footprint that has its model already share that, unless
-/// there is one of their own name. The only part gets the only model.
+/// Finds each part's model by its name. Earlier components choose first, and each model is given once. "SOT-23-5" gets
+///   1. "SOT-23-5.step", else
+///   2. the same letters and digits, "sot23_5.step", else
+///   3. the same beginning, "SOT235AD.step",
+/// by the name of its footprint, then by its own. None gets a model whose name fits another part better. Components on
+/// a footprint that has its model already share that, unless there is one of their own name. The only part gets the
+/// only model, whatever it is called.
 ModelPairing pair_devicesets_with_steps(const std::vector<lbr::LbrPartsDeviceset>& devicesets,
                                         const std::vector<std::string>& models);

@@ -49,9 +49,10 @@ Json part_of_model(const std::filesystem::path& settings_dir, const Json& args) 
   lbr::LbrElement library = read_library_tree(path);
   const lbr::LbrListing names = or_refuse("library_unreadable", [&] { return lbr::lbr_list_library(library); });
 
-  // A footprint's name will do as well.
-  const bool is_footprint =
-      (footprint.empty() || ascii_iequals(footprint, name)) && lbr::str_list_find_ci(names.packages, name);
+  // A footprint's name will do as well, where no component has it.
+  const bool is_footprint = !lbr::str_list_find_ci(names.devicesets, name) &&
+                            lbr::str_list_find_ci(names.packages, name) &&
+                            (footprint.empty() || ascii_iequals(footprint, name));
   if (is_footprint) footprint = name;
 
   Json part = Json::object({{"lbrPath", path}, {"modelPath", model}});

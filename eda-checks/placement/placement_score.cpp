@@ -25,6 +25,7 @@ bool is_connector(std::string_view ref, std::string_view pattern) {
                      [&](std::string_view word) { return contains(name, word); });
 }
 
+/// The distance is that to the box round the board, which is rough on a round one: this is only a score.
 Json connectors_off_edge(const BoardModel& board, const std::vector<PartBox>& parts, const Box& outline, double limit) {
   std::unordered_map<NameId, const std::string*> patterns;
   for (const Component& component : board.components) patterns[component.ref] = &component.text("pattern");

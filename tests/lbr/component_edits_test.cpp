@@ -96,6 +96,7 @@ TEST(lbr_rename_component, MayChangeTheLetterCase) {
 
 TEST(lbr_remove_component, KeepsSymbolsThatOthersDraw) {
   LbrElement root = lbr_parse(kLibrary);
+  // Callers get an entry for each gate, also where two draw one symbol, or one that isn't there.
   EXPECT_EQ(json_text(lbr_remove_component(root, "opamp")),
             R"({"removed":"OPAMP","symbolsRemoved":["OPAMP_A","OPAMP_A","GONE"]})");
   EXPECT_EQ(names(root, "devicesets", "deviceset"), "OTHER");

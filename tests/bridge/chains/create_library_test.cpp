@@ -86,6 +86,9 @@ TEST_F(create_library, AModelIsForThePartThatIsNamedElseForTheFirst) {
       {R"({"name": "B", "footprint": "0603"})", "B has no footprint '0603'."},
   };
   for (const auto& [named, part] : cases) EXPECT_EQ(part_for_model(named), part) << named;
+
+  staged("Amp.lbr", library_of({{"LED", "0603"}, {"B", "LED"}}));
+  EXPECT_EQ(part_for_model(R"({"name": "LED"})"), R"({"component":"LED","package":"0603"})") << "not B's footprint";
 }
 
 TEST_F(create_library, ABodyOfAnotherModelIsOnlyReplacedWhereThePartIsNamed) {
