@@ -8,6 +8,7 @@
 
 #include "bridge/accepted_args.h"
 #include "bridge/common/bound_steps.h"
+#include "bridge/common/refusal.h"
 #include "bridge/finish_reply.h"
 #include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
@@ -103,8 +104,17 @@ bool means_what_is_in_front(const Json& args) {
   });
 }
 
+/// Its answer, be it returned or thrown by one of its steps.
+Json answer_of(const Verb& verb, const Json& args, HandlerContext& context) {
+  try {
+    return verb.handler(args, context);
+  } catch (Refusal& refusal) {
+    return std::move(refusal.reply);
+  }
+}
+
 Json in_its_turn(const Verb& verb, const Json& args, HandlerContext& context) {
-  if (verb.turn == Turn::none) return verb.handler(args, context);
+  if (verb.turn == Turn::none) return answer_of(verb, args, context);
   std::optional<DesignTurn> turn;
   // Whoever keeps a design may have brought it to the front: who reads what is there waits, like one who changes it.
   if (verb.turn != Turn::reads || means_what_is_in_front(args)) {
@@ -113,7 +123,7 @@ Json in_its_turn(const Verb& verb, const Json& args, HandlerContext& context) {
     if (!turn->is_taken()) return editor_busy(context);
   }
   const BoundSteps steps(context, verb.turn == Turn::keeps, args["expectDocument"]);
-  return verb.handler(args, context);
+  return answer_of(verb, args, context);
 }
 
 /// Within which the verb has to answer; nothing for long runs, whose answers say how they get on.

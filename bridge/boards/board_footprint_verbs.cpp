@@ -213,8 +213,8 @@ Json handle_update_footprints_from_library(const Json& args, HandlerContext& con
 }  // namespace
 
 VerbTable board_footprint_verbs() {
-  return {{.name = "swap_footprint", .handler = refuses<handle_swap_footprint>, .dialogs = DialogCheck::report},
+  return {{.name = "swap_footprint", .handler = handle_swap_footprint, .dialogs = DialogCheck::report},
           {.name = "update_footprints_from_library",
-           .handler = refuses<handle_update_footprints_from_library>,
+           .handler = handle_update_footprints_from_library,
            .turn = Turn::reads}};
 }

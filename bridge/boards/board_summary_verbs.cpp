@@ -203,5 +203,5 @@ Json render_board_layers(const Json& args, HandlerContext& context) {
 
 VerbTable board_summary_verbs() {
   return {{.name = "board_summary", .handler = board_summary, .turn = Turn::reads},
-          {.name = "render_board_layers", .handler = refuses<render_board_layers>, .turn = Turn::keeps}};
+          {.name = "render_board_layers", .handler = render_board_layers, .turn = Turn::keeps}};
 }

@@ -199,5 +199,5 @@ Json handle_build_board(const Json& args, HandlerContext& context) {
 }  // namespace
 
 VerbTable build_board_verbs() {
-  return {{.name = "build_board", .handler = refuses<handle_build_board>, .dialogs = DialogCheck::report}};
+  return {{.name = "build_board", .handler = handle_build_board, .dialogs = DialogCheck::report}};
 }

@@ -272,9 +272,6 @@ Json prewarm(const Json&, HandlerContext& context) {
 VerbTable design_rules_verbs() {
   return {
       {.name = "prewarm", .handler = prewarm},
-      {.name = "set_design_rules",
-       .handler = refuses<handle_set_design_rules>,
-       .owner = "addinOwner",
-       .turn = Turn::keeps},
+      {.name = "set_design_rules", .handler = handle_set_design_rules, .owner = "addinOwner", .turn = Turn::keeps},
   };
 }

@@ -199,5 +199,5 @@ Json handle_test_board(const Json& args, HandlerContext& context) {
 }  // namespace
 
 VerbTable footprint_row_verbs() {
-  return {{.name = "test_board", .handler = refuses<handle_test_board>, .dialogs = DialogCheck::report}};
+  return {{.name = "test_board", .handler = handle_test_board, .dialogs = DialogCheck::report}};
 }

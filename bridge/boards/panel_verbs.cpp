@@ -138,6 +138,5 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
 }  // namespace
 
 VerbTable panel_verbs() {
-  return {
-      {.name = "panelize", .handler = refuses<handle_panelize>, .dialogs = DialogCheck::report, .turn = Turn::reads}};
+  return {{.name = "panelize", .handler = handle_panelize, .dialogs = DialogCheck::report, .turn = Turn::reads}};
 }

@@ -180,4 +180,4 @@ Json pcb_report(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-VerbTable pcb_report_verbs() { return {{.name = "pcb_report", .handler = refuses<pcb_report>, .turn = Turn::reads}}; }
+VerbTable pcb_report_verbs() { return {{.name = "pcb_report", .handler = pcb_report, .turn = Turn::reads}}; }

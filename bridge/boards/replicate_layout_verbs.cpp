@@ -178,5 +178,5 @@ Json replicate_layout(const Json& args, HandlerContext& context) {
 }  // namespace
 
 VerbTable replicate_layout_verbs() {
-  return {{.name = "replicate_layout", .handler = refuses<replicate_layout>, .turn = Turn::keeps}};
+  return {{.name = "replicate_layout", .handler = replicate_layout, .turn = Turn::keeps}};
 }

@@ -129,8 +129,8 @@ class Models {
   }
 
  private:
-  /// The first. Where several have its name, in different folders, the last of those: they become one file when they
-  /// are installed, and that is the one that stays.
+  /// The first. Where several have its letters and digits, the last of those: models of one name, from different
+  /// folders, become one file when they are installed, and that is the one that stays.
   Choice choose(const std::vector<const Model*>& models) {
     const Model* chosen = models.front();
     for (const Model* model : models)

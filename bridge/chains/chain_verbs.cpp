@@ -20,8 +20,8 @@ Json install_library_bundle(const Json& args, HandlerContext& context) {
 
 VerbTable chain_verbs() {
   return {
-      {.name = "create_library", .handler = refuses<create_library>, .owner = "chainsOwner"},
-      {.name = "install_library_bundle", .handler = refuses<install_library_bundle>, .owner = "chainsOwner"},
+      {.name = "create_library", .handler = create_library, .owner = "chainsOwner"},
+      {.name = "install_library_bundle", .handler = install_library_bundle, .owner = "chainsOwner"},
       {.name = "plan_library_import", .handler = handle_plan_library_import, .timed = false},
   };
 }

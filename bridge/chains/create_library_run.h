@@ -15,7 +15,7 @@ struct ProofDecision {
   By by = By::argument;
 };
 
-/// args.prove decides. Without it the frames are taken for people, and an AI thread is spared the minutes.
+/// args.prove decides. Without it a person gets the pictures, which take minutes, and an AI thread doesn't.
 ProofDecision decide_on_proof(ChainHost& host, const Json& args);
 
 /// What a proof takes when nobody has measured one.

@@ -195,9 +195,10 @@ const char* decided_by_text(ProofDecision::By by) {
                                                    : "caller: AI thread, bind only";
 }
 
-std::string started_hint(ChainHost& host, const ProofDecision& proof, double seconds) {
+std::string started_hint(const ProofDecision& proof, double seconds) {
   if (proof.planned) return fill(kProvingHint, {fixed_text(seconds, 0)});
-  return fill(kBindOnlyHint, {host.called_by_ai_thread() ? "this call came from an AI thread" : "prove was false"});
+  const bool was_asked_so = proof.by == ProofDecision::By::argument;
+  return fill(kBindOnlyHint, {was_asked_so ? "prove was false" : "this call came from an AI thread"});
 }
 
 /// What the answer gains by it.
@@ -213,7 +214,7 @@ Json start_chain(const std::shared_ptr<ChainHost>& host, const Install& install,
   outcome.set("prove", Json::object({{"planned", proof.planned},
                                      {"decidedBy", decided_by_text(proof.by)},
                                      {"estimatedSec", proof.planned ? Json(seconds) : Json(0)}}));
-  outcome.set("_hint", started ? Json(started_hint(*host, proof, seconds)) : chain["_hint"]);
+  outcome.set("_hint", started ? Json(started_hint(proof, seconds)) : chain["_hint"]);
   return outcome;
 }
 

@@ -1,5 +1,4 @@
-// For verbs of many steps, each of which may end the verb: a step throws the reply,
-// and the verb's row catches it, {.name = "test_board", .handler = refuses<test_board>}.
+// For verbs of many steps, each of which may end the verb: a step throws the reply, which the router answers.
 #pragma once
 
 #include <string_view>
@@ -31,6 +30,7 @@ auto or_refuse(std::string_view code, const Step& step) {
   }
 }
 
+/// For whoever calls a verb as a step of another, or changes its answer: what it throws is returned.
 template <VerbHandler verb>
 Json refuses(const Json& args, HandlerContext& context) {
   try {

@@ -153,7 +153,7 @@ Json show_project(const Json& args, HandlerContext& context) {
 VerbTable project_verbs() {
   return {
       {.name = "make_test_project", .handler = make_test_project, .dialogs = DialogCheck::report},
-      {.name = "project_create", .handler = refuses<handle_project_create>, .dialogs = DialogCheck::report},
+      {.name = "project_create", .handler = handle_project_create, .dialogs = DialogCheck::report},
       {.name = "show_project", .handler = as_a_view<show_project>},
   };
 }

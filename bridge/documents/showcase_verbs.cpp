@@ -240,7 +240,5 @@ Json handle_make_showcase_project(const Json& args, HandlerContext& context) {
 }  // namespace
 
 VerbTable showcase_verbs() {
-  return {{.name = "make_showcase_project",
-           .handler = refuses<handle_make_showcase_project>,
-           .dialogs = DialogCheck::report}};
+  return {{.name = "make_showcase_project", .handler = handle_make_showcase_project, .dialogs = DialogCheck::report}};
 }

@@ -215,6 +215,6 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
 
 VerbTable manufacturing_verbs() {
   return {{.name = "bom", .handler = handle_bom, .turn = Turn::reads},
-          {.name = "export_manufacturing", .handler = refuses<export_manufacturing>, .turn = Turn::keeps},
+          {.name = "export_manufacturing", .handler = export_manufacturing, .turn = Turn::keeps},
           {.name = "export_pos", .handler = handle_export_pos, .turn = Turn::reads}};
 }

@@ -112,6 +112,4 @@ Json handle_import_part(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-VerbTable part_import_verbs() {
-  return {{.name = "import_part", .handler = refuses<handle_import_part>, .adds_shell = false}};
-}
+VerbTable part_import_verbs() { return {{.name = "import_part", .handler = handle_import_part, .adds_shell = false}}; }

@@ -120,6 +120,6 @@ Json handle_export_library_part(const Json& args, HandlerContext&) {
 
 VerbTable part_verbs() {
   return {
-      {.name = "export_library_part", .handler = refuses<handle_export_library_part>},
+      {.name = "export_library_part", .handler = handle_export_library_part},
   };
 }

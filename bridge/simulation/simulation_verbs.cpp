@@ -323,6 +323,4 @@ Json handle_simulate(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-VerbTable simulation_verbs() {
-  return {{.name = "simulate", .handler = refuses<handle_simulate>, .turn = Turn::reads}};
-}
+VerbTable simulation_verbs() { return {{.name = "simulate", .handler = handle_simulate, .turn = Turn::reads}}; }

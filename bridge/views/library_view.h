@@ -10,8 +10,8 @@
 class HandlerContext;
 
 /// Shows a part in the editor, and answers as fusion_show_symbol does. `view` is the ending that EDIT takes: "sym",
-/// "pac" (a footprint) or "dev" (a component). Without a path the part is one of the library in front. Nothing is typed
-/// into the editor unless the library is in front and has the part.
+/// "pac" (a footprint) or "dev" (a component). Nothing is typed into the editor unless the library at
+/// `library_path` is in front and has the part. Without a path that is the library in front, if any is.
 Json show_library_view(HandlerContext& context, const std::string& name, std::string_view view,
                        const std::string& library_path);
 /// The same without a picture and without the library's names in the answer.

@@ -46,8 +46,8 @@ Json ask_user(HandlerContext& context, const UserQuestion& question, const UserA
     return Json::object({{"delivered", false}, {"suppressed", "already toasted recently"}});
   const Json answer = send_notice(context, question);
   const Json id = notification_id(answer);
-  // Without the record the user is asked again sooner.
-  (void)write_file(record, json_text(Json::object({{"at", now_secs()}, {"id", id}})));
+  // Without the record the user is asked again sooner, as he must be when this one didn't reach him.
+  if (notice_was_delivered(answer)) (void)write_file(record, json_text(Json::object({{"at", now_secs()}, {"id", id}})));
   if (id.is_text()) {
     // Nobody waits for the thread: it ends when the user has answered or the notice is too old.
     in_background("wait for the user's answer",

@@ -30,6 +30,8 @@ Json as_one(const std::vector<const Json*>& alike) {
     if (const Json* value = alike.front()->find(member)) one.set(member, *value);
   if (one.contains("message"))
     one.set("message", fill("{} alike, such as: {}", {std::to_string(alike.size()), one["message"].as_text()}));
+  const auto has_other_fix = [&](const Json* finding) { return (*finding)["fix"] != one["fix"]; };
+  if (std::ranges::any_of(alike, has_other_fix)) one.set("fix", "For example: " + one["fix"].as_text());
   Json& of = one.set("of", Json::array());
   for (const Json* finding : alike) of.push_back(subject_of(*finding));
   one.set("count", alike.size());

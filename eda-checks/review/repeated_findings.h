@@ -5,8 +5,8 @@
 
 namespace eda {
 
-/// The findings in their order. More than three of one check and severity are one, with the first one's `message`,
-/// their `count`, and `of`: the parts, pins or nets that they are about.
+/// The findings in their order. More than three of one check and severity, with the same `missing`, are one: with the
+/// first one's `message` and `fix` as examples, their `count`, and `of`: the parts, pins or nets that they are about.
 Json without_repeats(const Json& findings);
 
 }  // namespace eda

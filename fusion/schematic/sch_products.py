@@ -76,7 +76,7 @@ def products_of(deviceset):
 
 
 def the_product(deviceset, args, value, part):
-    """The first that `device`, `footprint` and the value name, else that of `part`, which is placed already.
+    """Of those that `device`, `footprint` and the value name: what `part`, if there is one, is already; else the first.
 
     Where those differ in their own values, as regulators do, the caller is asked.
     """

@@ -22,7 +22,7 @@ Json fetch_optimized_glb(const Json& args, HandlerContext& context) {
 
 VerbTable glb_verbs() {
   return {
-      {.name = "export_optimized_glb", .handler = refuses<export_optimized_glb>, .turn = Turn::keeps},
+      {.name = "export_optimized_glb", .handler = export_optimized_glb, .turn = Turn::keeps},
       {.name = "fetch_optimized_glb", .handler = fetch_optimized_glb},
   };
 }
