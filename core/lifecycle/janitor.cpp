@@ -69,7 +69,8 @@ void close_own_documents(HandlerContext& context, JanitorState& state) {
   forget_closed_documents(*open, state);
   for (const Json& document : *open) {
     const std::string& name = document["name"].as_text();
-    // What a verb was asked to make, or to open, is its caller's.
+    // What a verb was asked to make, or to open, is its caller's. Scratch counts as changed from its first moment; what
+    // is unchanged was saved since.
     if (!is_bridge_made(document) || !has_changes(document) || state.used_by_user.contains(document_name_key(name)))
       continue;
     if (!close_documents_when_idle(context, document, kDocumentSeconds, context.addin_call())["closed"].is_true())

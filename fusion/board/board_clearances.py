@@ -41,10 +41,11 @@ class Clearances:
         """Where the copper of these parts, or a track that hangs on it, comes too close to any that isn't theirs, or to
         the board's edge.
         """
-        found = []
+        found, checked = [], set()
         for ref in refs:
+            checked.add(ref)  # of two that are too close, the first tells it
             own = [piece for piece in self._there if piece.part == ref]
-            others = [piece for piece in self._there if piece.part != ref]
+            others = [piece for piece in self._there if piece.part not in checked]
             tracks = [piece for piece in others if not piece.part and any(hangs_on(piece, pad) for pad in own)]
             for piece in own:
                 found += self._too_close(piece, others, ())

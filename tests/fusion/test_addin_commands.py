@@ -181,7 +181,7 @@ class Boards(CommandsTest):
         self.assertEqual((placed["topCount"], placed["bottomCount"]), (1, 1))
         self.assertEqual(
             Path(placed["path"]).read_text(),
-            "Designator,Mid X,Mid Y,Layer,Rotation\nR1,9.1500mm,5.0000mm,Top,0\nR2,19.9926mm,4.6500mm,Bottom,90\n",
+            "Designator,Mid X,Mid Y,Layer,Rotation\nR1,9.1500mm,5.0000mm,Top,0\nR2,19.9926mm,4.6500mm,Bottom,90.5\n",
         )
         rules = self.ask("set_design_rules", action="show")
         self.assertEqual((rules["description"], rules["rules"]["msWidth"]), ("My 'rules'", "0.15mm"))

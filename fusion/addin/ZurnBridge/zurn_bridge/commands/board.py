@@ -172,7 +172,8 @@ def export_cpl(app, args):
         rows.writerow(["Designator", "Mid X", "Mid Y", "Layer", "Rotation"])
         for part, at in placed:
             lengths = [f"{round(mm, 4) + 0.0:.4f}mm" for mm in (at.real, at.imag)]  # 0.0, not -0.0
-            rows.writerow([table_cell(part.name), *lengths, part.side.capitalize(), f"{part.rotation:.0f}"])
+            degrees = f"{round(part.rotation, 3):g}"
+            rows.writerow([table_cell(part.name), *lengths, part.side.capitalize(), degrees])
     counts = {f"{one}Count": sum(part.side == one for part, _ in placed) for one in ("top", "bottom")}
     return success({"path": path, **counts})
 
