@@ -17,8 +17,8 @@ class CopperRaster {
   void paint_stroke(Point a, Point b, double width);
   /// A width x height rectangle, turned about its centre.
   void paint_rect(Point center, double width, double height, double degrees);
-  /// What the rings bound by the even-odd rule, so a ring within a ring is a hole. At its left edge the copper may reach
-  /// one cell farther than the middles of the cells say.
+  /// What the rings bound by the even-odd rule, so a ring within a ring is a hole. At its left edge the copper may
+  /// reach one cell farther than the middles of the cells say.
   void fill_rings(const std::vector<Ring>& rings);
   /// Takes the copper away where `mask`, a raster of the same area, has none.
   void clip(const CopperRaster& mask);
