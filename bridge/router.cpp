@@ -104,17 +104,8 @@ bool means_what_is_in_front(const Json& args) {
   });
 }
 
-/// Its answer, be it returned or thrown by one of its steps.
-Json answer_of(const Verb& verb, const Json& args, HandlerContext& context) {
-  try {
-    return verb.handler(args, context);
-  } catch (Refusal& refusal) {
-    return std::move(refusal.reply);
-  }
-}
-
 Json in_its_turn(const Verb& verb, const Json& args, HandlerContext& context) {
-  if (verb.turn == Turn::none) return answer_of(verb, args, context);
+  if (verb.turn == Turn::none) return answer_of(verb.handler, args, context);
   std::optional<DesignTurn> turn;
   // Whoever keeps a design may have brought it to the front: who reads what is there waits, like one who changes it.
   if (verb.turn != Turn::reads || means_what_is_in_front(args)) {
@@ -123,7 +114,7 @@ Json in_its_turn(const Verb& verb, const Json& args, HandlerContext& context) {
     if (!turn->is_taken()) return editor_busy(context);
   }
   const BoundSteps steps(context, verb.turn == Turn::keeps, args["expectDocument"]);
-  return answer_of(verb, args, context);
+  return answer_of(verb.handler, args, context);
 }
 
 /// Within which the verb has to answer; nothing for long runs, whose answers say how they get on.

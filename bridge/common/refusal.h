@@ -30,12 +30,17 @@ auto or_refuse(std::string_view code, const Step& step) {
   }
 }
 
-/// For whoever calls a verb as a step of another, or changes its answer: what it throws is returned.
-template <VerbHandler verb>
-Json refuses(const Json& args, HandlerContext& context) {
+/// The verb's answer, be it returned or thrown by one of its steps.
+inline Json answer_of(VerbHandler verb, const Json& args, HandlerContext& context) {
   try {
     return verb(args, context);
   } catch (Refusal& refusal) {
     return std::move(refusal.reply);
   }
+}
+
+/// The same as a handler, for whoever calls a verb as a step of another, or changes its answer.
+template <VerbHandler verb>
+Json refuses(const Json& args, HandlerContext& context) {
+  return answer_of(verb, args, context);
 }
