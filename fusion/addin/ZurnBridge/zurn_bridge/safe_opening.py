@@ -12,6 +12,7 @@ somebody else opened one at the same time, and blankId, the same of an empty des
 """
 
 import contextlib
+import functools
 import hashlib
 import os
 
@@ -81,15 +82,20 @@ def _note_opened(app, document, file, state, whose):
 def note_own_file(document, file, state):
     """The document holds what the file holds. `state` as for note_file()."""
     note_file(document, file, state)
-    _file_hashes[identity(document)] = _hash_of(file)
+    _file_hashes[identity(document)] = _hash_of(file, file_state(file))
 
 
 def file_was_corrected(document):
     """Whether its file holds something else by now. A file may also be written anew with what it had."""
-    return is_older_than_file(document) and _hash_of(opened_from(document)) != _file_hashes.get(identity(document))
+    if not is_older_than_file(document):
+        return False
+    file = opened_from(document)
+    return _hash_of(file, file_state(file)) != _file_hashes.get(identity(document))
 
 
-def _hash_of(file):
+@functools.lru_cache(maxsize=100)
+def _hash_of(file, state):
+    """Every listing of the documents asks, so a file is read once after each writing, which `state` tells."""
     try:
         with open(file, "rb") as opened:
             return hashlib.sha256(opened.read()).hexdigest()
