@@ -140,6 +140,7 @@ def _component(design, part, placed, args):
         "yMm": gates[0]["at"][1],
         "rotation": gates[0]["rotation"],
         "value": lib.label(part),  # as the board and its bill have it
+        "product": lib.product_name(part),
     }
     if args.get("pins") is not False:
         row["pins"] = [pin for gate in lib.gates(part) for pin in _gate_pins(lib, part, gate)]

@@ -191,18 +191,19 @@ class DesignReads(SchematicTest):
         answer = self.run_verb("sch_pins", sheet="Power")
         self.assertEqual((answer["errorCode"], len(answer["candidates"])), ("ambiguous_sheet", 2))
 
-    def test_a_part_without_a_value_is_called_as_fusion_does(self):
+    def test_a_product_is_called_as_fusion_does_and_so_is_a_part_without_a_value(self):
         path = self.home / "names.sch"
         chip = '<part name="U1" library="chips" deviceset="LMV321" device=""'
         for part, name in [
             ('deviceset="V_SUPERVISOR" device="_BD48K24G_2.4V"', "V_SUPERVISOR_BD48K24G_2.4V"),
             ('deviceset="74*4052" device="D" technology="HC"', "74HC4052D"),
-            ('deviceset="LM?" device="317" value="3 V"', "3 V"),
+            ('deviceset="LM?" device="317"', "LM317"),
         ]:
             with self.subTest(part):
-                path.write_text(SCHEMATIC.replace(chip, f'<part name="U1" library="chips" {part}'))
-                rows = self.verb("schematic_data", filePath=str(path), designator="U1")["components"]
-                self.assertEqual(rows[0]["value"], name)
+                for own_value, value in (("", name), (' value="3 V"', "3 V")):
+                    path.write_text(SCHEMATIC.replace(chip, f'<part name="U1" library="chips" {part}{own_value}'))
+                    rows = self.verb("schematic_data", filePath=str(path), designator="U1")["components"]
+                    self.assertEqual((rows[0]["product"], rows[0]["value"]), (name, value))
 
     def test_parts_in_modules_as_the_board_calls_them(self):
         self.assertNotIn("moduleParts", self.verb("schematic_data"))
