@@ -40,6 +40,13 @@ void refuse_slip(const VerbSpec& entry, const std::string& name, const Json& arg
         name, fill("is no argument of {}, so nothing was done. Did you mean {}?", {entry["name"].as_text(), meant}));
 }
 
+/// Whoever asks for a dry run, if only by a slip, wants nothing to be written.
+void refuse_dry_run(const VerbSpec& entry, const std::string& name, const Json& args) {
+  if (entry["input"].contains("dryRun") || exact_flag(args, name) == false) return;
+  throw BadArgument(name, fill("is not offered by {}, so nothing was done. Without it, the call is carried out.",
+                               {entry["name"].as_text()}));
+}
+
 /// Null for a flag that is neither true nor false.
 Json as_read(const VerbSpec& entry, const Json& args, const std::string& name) {
   if (is_document_name(name)) return arg_str(args, name) ? Json(*arg_str(args, name)) : Json();
@@ -107,6 +114,7 @@ Json accepted_args(const VerbSpec& entry, const Json& args, bool reads, bool tak
       accepted.set(name, value);
     } else if (!is_known(entry, name)) {
       if (!takes_slips) refuse_slip(entry, name, args);
+      if (!reads && (name == "dryRun" || !slip_of(name, {"dryRun"}, args).empty())) refuse_dry_run(entry, name, args);
       ignore_argument(name, value);
     } else if (Json read = as_read(entry, args, name); !read.is_null()) {
       const std::string_view first = first_name(entry, name);

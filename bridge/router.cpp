@@ -17,6 +17,7 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/busy.h"
+#include "core/channels/addin_commands.h"
 #include "core/channels/sidecar.h"
 #include "core/desktop/activity.h"
 #include "core/desktop/dialog_owner.h"
@@ -124,12 +125,15 @@ std::optional<double> seconds_for_answer(const HandlerContext& context) {
   return (*entry)["timeoutSeconds"].as_double();
 }
 
+/// Whether the verb is known to leave everything as it is.
+bool only_reads(const Verb& verb) { return verb.turn == Turn::reads || addin_command(verb.name).only_reads; }
+
 /// As the verb's handler reads them.
 Json args_by_entry(const Verb& verb, HandlerContext& context, const Json& args) {
   const VerbSpec* entry = entry_of(context);
   if (!entry || !args.is_object()) return args;
-  Json accepted = accepted_args(*entry, without_repeated_names(*entry, args, context), verb.turn == Turn::reads,
-                                verb.takes_any_args);
+  Json accepted =
+      accepted_args(*entry, without_repeated_names(*entry, args, context), only_reads(verb), verb.takes_any_args);
   const bool changes = verb.turn == Turn::changes || verb.turn == Turn::keeps;
   const std::string_view document = first_name(*entry, "documentId");
   if (changes && accepted[document].is_null() && means_what_is_in_front(accepted)) check_default_target(document);

@@ -9,21 +9,19 @@ namespace {
 /// The module's action bears the verb's name.
 Json live_board(const Json& args, HandlerContext& context) { return live_module_call(context, context.verb, args); }
 
-constexpr std::string_view kReads[] = {"board_source", "check_inputs",  "diff_pairs", "layer_stack",
-                                       "pour_state",   "read_board",    "read_rules", "routing_drc",
-                                       "run_drc",      "routing_state", "run_erc",    "silk_state"};
-constexpr std::string_view kChanges[] = {
-    "add_rule",     "apply_pours",        "apply_silkscreen", "change_pours", "copy_routing",    "move_parts",
-    "net_classes",  "place_planned_vias", "place_teardrops",  "place_vias",   "remove_graphics", "remove_items",
-    "remove_parts", "remove_pours",       "repour",           "route_net",    "set_track_width"};
+constexpr std::string_view kActions[] = {
+    "add_rule",        "apply_pours",  "apply_silkscreen", "board_source",    "change_pours", "check_inputs",
+    "copy_routing",    "diff_pairs",   "layer_stack",      "move_parts",      "net_classes",  "place_planned_vias",
+    "place_teardrops", "place_vias",   "pour_state",       "read_board",      "read_rules",   "remove_graphics",
+    "remove_items",    "remove_parts", "remove_pours",     "repour",          "route_net",    "routing_drc",
+    "routing_state",   "run_drc",      "run_erc",          "set_track_width", "silk_state"};
 
 }  // namespace
 
 VerbTable board_verbs() {
   VerbTable verbs = {{.name = "autoroute", .handler = live_board, .long_operation = true, .turn = Turn::changes},
                      {.name = "board_bom", .handler = handle_board_bom, .turn = Turn::reads}};
-  for (const std::string_view action : kReads) verbs.push_back({.name = action, .handler = live_board});
-  for (const std::string_view action : kChanges)
-    verbs.push_back({.name = action, .handler = live_board, .turn = Turn::changes});
+  for (const std::string_view action : kActions)
+    verbs.push_back({.name = action, .handler = live_board, .turn = reads_board(action) ? Turn::reads : Turn::changes});
   return verbs;
 }

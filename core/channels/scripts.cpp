@@ -42,10 +42,10 @@ bool note_sent(std::string_view module) {
   return !is_new;
 }
 
-/// The actions that leave the board as it is.
 constexpr std::string_view kBoardReads[] = {
-    "board_bom", "board_dxf",  "board_source", "check_inputs", "diff_pairs",    "export_odb", "layer_stack",
-    "netlist",   "pour_state", "read_board",   "read_rules",   "routing_state", "silk_state",
+    "board_bom",     "board_dxf", "board_source", "check_inputs", "diff_pairs", "export_odb",
+    "layer_stack",   "netlist",   "pour_state",   "read_board",   "read_rules", "routing_drc",
+    "routing_state", "run_drc",   "run_erc",      "silk_state",
 };
 
 }  // namespace
@@ -80,6 +80,8 @@ Json run_module(HandlerContext& context, std::string_view module, std::string_vi
                  fill("Fusion did not return a structured {} result", {subject}));
 }
 
+bool reads_board(std::string_view action) { return std::ranges::count(kBoardReads, action) > 0; }
+
 Json live_module_call(HandlerContext& context, std::string_view action, const Json& args) {
   Json sent = args.is_object() ? args : Json::object();
   sent.set("_bridgeVersion", kVersion);
@@ -88,5 +90,5 @@ Json live_module_call(HandlerContext& context, std::string_view action, const Js
   const Json& result = answer["data"]["result"];
   if (result.is_object()) return result;
   return failure("invalid_routing_response", "Fusion did not return a structured routing result", {},
-                 {{"mutationMayHaveOccurred", std::ranges::find(kBoardReads, action) == std::end(kBoardReads)}});
+                 {{"mutationMayHaveOccurred", !reads_board(action)}});
 }

@@ -28,6 +28,9 @@ Json ask_module(HandlerContext& context, std::string_view module, std::string_vi
 Json run_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args,
                 std::string_view subject = "module");
 
+/// Whether an action of the live board module only reads.
+bool reads_board(std::string_view action);
+
 /// Runs an action of the live board module (fusion/board/live_board.py) on the board in
 /// front, which `args.expectDocument` must name. An answer without a result says
 /// whether the board may have changed all the same.

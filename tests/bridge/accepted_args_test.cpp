@@ -75,6 +75,20 @@ TEST(accepted_args, TheAnswerTellsWhatNobodyKnows) {
   EXPECT_EQ(reply["ignoredArguments"], Json::array({"colour"}));
 }
 
+TEST(accepted_args, NothingIsWrittenForWhoAsksForADryRunThatIsNotOffered) {
+  const TemporaryProgram program;
+  for (const char* verb : {"remove_items", "save_to_cloud", "kill", "aps_upload", "export_gencad"})
+    for (const char* name : {"dryRun", "dry_run"}) {
+      const Json refused = program.run(verb, Json::object({{name, true}}));
+      EXPECT_EQ(refused["errorCode"], Json("bad_args")) << verb << refused;
+      EXPECT_TRUE(refused["error"].as_text().find("so nothing was done") != std::string::npos) << refused;
+    }
+  const Json read = program.run("routing_state", Json::object({{"dryRun", true}}));
+  EXPECT_EQ(read["ignoredArguments"], Json::array({"dryRun"})) << "a verb that only reads";
+  const Json meant = program.run("remove_items", Json::object({{"dryRun", false}}));
+  EXPECT_EQ(meant["ignoredArguments"], Json::array({"dryRun"})) << "nobody asked for a dry run";
+}
+
 TEST(accepted_args, NobodyWritesOnWhatAnIgnoredTextMayHaveNamed) {
   const Simulator fusion(Simulator::Fusion::running);
   const TemporaryProgram program(fusion);
