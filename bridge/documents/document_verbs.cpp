@@ -144,6 +144,13 @@ struct BoardFacts {
   Json net_classes = Json::array();
 };
 
+Json read_sheets(HandlerContext& context, const Json& design) {
+  if (open_document_of_kind(design, "schematic").is_null())
+    return Json::object({{"error", "The design has no schematic open"}});
+  const Json sheets = run_sch_verb(context, "sch_hierarchy", Json::object({{"expectDocument", design["documentId"]}}));
+  return sheets["success"].is_true() ? sheets["tree"] : Json::object({{"error", sheets["error"]}});
+}
+
 BoardFacts read_board(HandlerContext& context, const Json& design) {
   const Json board = open_document_of_kind(design, "board");
   if (board.is_null()) return {Json::object({{"error", "The design has no board open"}})};
@@ -163,7 +170,7 @@ Json project_info(const Json& args, HandlerContext& context) {
           "has open and the cloud files beside it.");
     return design;
   }
-  const Json sheets = run_sch_verb(context, "sch_hierarchy", Json::object({{"expectDocument", design["documentId"]}}));
+  const Json sheets = read_sheets(context, design);
   const BoardFacts board = read_board(context, design);
   return success({
       {"name", design["name"]},
@@ -172,7 +179,7 @@ Json project_info(const Json& args, HandlerContext& context) {
       {"files", design["files"]},
       {"open", true},
       {"modifiedAt", design["modifiedAt"]},
-      {"sheets", sheets["success"].is_true() ? sheets["tree"] : Json::object({{"error", sheets["error"]}})},
+      {"sheets", sheets},
       {"board", board.summary},
       {"netClasses", board.net_classes},
       {"textVariables", Json::object()},

@@ -1,6 +1,6 @@
 """The documents and cloud files that make up a design.
 
-  project_files   expectDocument (else the design in front) ->
+  project_files   expectDocument (else what is in front); a library or a 3D design by itself will do, too ->
                   name, documentId, project, modifiedAt, open (true), files: one row for each open document, then
                   one for each other cloud file of that name:
                   {kind, name, open, saved, modified?, tab?, path?, version?, modifiedAt?, createdAt?}
@@ -8,7 +8,7 @@
 
 import contextlib
 
-from meant_by_name import verbs_design
+from meant_by_name import verbs_design, verbs_document
 from open_design import asked_name, path_of, same_design
 from open_documents import file_of, identity, kind_of, open_tabs, plain_name
 from refusals import Refused
@@ -18,10 +18,10 @@ KINDS_OF_FILES = {"fprj": "project", "fsch": "schematic", "fbrd": "board", "f3d"
 
 def project_files(app, args):
     name = asked_name(args)
-    anchor = verbs_design(app, name)
+    anchor = verbs_design(app, name) or (verbs_document(app, name) if name else app.activeDocument)
     if not anchor:
-        front, names = app.activeDocument, sorted({document.name for document in open_tabs(app)})
-        raise Refused("not_open", f"No open design is named {name or front and front.name}", open=names)
+        names = sorted({document.name for document in open_tabs(app)})
+        raise Refused("not_open", f"No open design is named {name}", open=names)
     documents = same_design(app, anchor).values()
     rows = [open_row(tab, document) for tab, document in enumerate(open_tabs(app)) if document in documents]
     first = next(filter(None, map(file_of, documents)), None)

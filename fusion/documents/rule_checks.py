@@ -3,9 +3,11 @@
 from collections import Counter
 from typing import NamedTuple
 
+from design_documents import design_of
 from editor_commands import type_line
-from front_tab import in_front
+from front_tab import before_work, in_front
 from open_design import told
+from open_documents import BOARD
 from refusals import Refused
 from user_programs import ulp_output
 
@@ -38,6 +40,8 @@ def drc_findings(app):
 
 def erc_results(app, schematic):
     """The answer of run_erc; the tab that was in front comes back."""
+    if board := design_of(app, schematic).get(BOARD):
+        before_work(app, board)  # first, since looking at it may leave it in front
     with in_front(app, schematic):
         found = _check(app, ["ERC;"], "schematic", "erc_failed", "electrical rule check")
     errors, warnings = counts(found)

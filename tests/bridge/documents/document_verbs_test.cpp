@@ -123,6 +123,23 @@ TEST_F(DocumentVerbs, TellWhatADesignIsMadeOf) {
   EXPECT_EQ(info["netClasses"], Json::array({"default"}));
   EXPECT_EQ(in_front(), front);
   EXPECT_EQ(program.run("project_info", Json::object({{"project", "nope"}}))["errorCode"], Json("not_open"));
+
+  const Json model = program.run("project_info", Json::object({{"project", "Untitled"}}));
+  EXPECT_EQ(model["files"][0]["kind"], Json("model")) << model;
+  EXPECT_EQ(model["sheets"], Json::object({{"error", "The design has no schematic open"}}));
+  program.run("activate_document", Json::object({{"name", "Untitled"}}));
+  EXPECT_EQ(program.run("project_info")["name"], Json("Untitled"));
+}
+
+TEST_F(DocumentVerbs, CloseASavedDesignThatWasOnlyChecked) {
+  const Json amp = Json::object({{"expectDocument", "amp"}});
+  ASSERT_TRUE(program.run("save_to_cloud", amp)["success"].is_true());
+  program.run("activate_document", Json::object({{"name", "Untitled"}}));
+  const Json front = in_front();
+  EXPECT_TRUE(program.run("run_erc", amp)["success"].is_true());  // which marks schematic and board as changed
+  EXPECT_EQ(in_front(), front);
+  const Json closed = program.run("close_document", amp);
+  EXPECT_TRUE(closed["success"].is_true()) << closed;
 }
 
 TEST_F(DocumentVerbs, ReadAFootprintOfTheOpenBoard) {

@@ -77,6 +77,22 @@ TEST(schematic_verbs, SaveOnlyWhatChangedAndOnlyWhenAsked) {
   EXPECT_TRUE(open.program.run("document_info")["modified"].is_false()) << "by the rule check after the batch";
 }
 
+TEST(schematic_verbs, AnEditOfAFileIsNotDoneInTheOpenDesign) {
+  const OpenSchematic open;
+  const std::pair<const char*, const char*> cases[] = {
+      {"sch_text", R"({"text": "a", "at": [1, 1]})"},
+      {"doc_params", R"({"set": {"REV": "B"}})"},
+      {"sch_batch", R"({"ops": [{"op": "sch_text", "text": "a", "at": [1, 1]}]})"},
+      {"sch_batch", R"({"ops": [{"op": "sch_text", "text": "a", "at": [1, 1], "filePath": "other.sch"}]})"},
+  };
+  for (const auto& [verb, text] : cases) {
+    Json args = *parse_json(text);
+    args.set("expectDocument", "amp");
+    if (!args["ops"][0].contains("filePath")) args.set("filePath", path_text(open.fusion.home() / "amp.sch"));
+    EXPECT_EQ(open.program.run(verb, args)["errorCode"], Json("unsupported")) << text;
+  }
+}
+
 TEST(schematic_verbs, ABatchThatFailsChangesNothingAndSavesNothing) {
   const OpenSchematic open;
   const std::string revision = open.program.run("fusion_sch_page")["revision"].as_text();

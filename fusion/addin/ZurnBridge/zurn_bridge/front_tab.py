@@ -19,6 +19,11 @@ def call_before_work(hook):
     _hooks.before_work = hook
 
 
+def before_work(app, document):
+    """For work in another document, with which Fusion marks this one as changed."""
+    _hooks.before_work(app, document)
+
+
 def wait_until(condition, seconds):
     """Lets Fusion work until the condition holds; False when it never did."""
     import adsk  # not at the top: this file's errors are answered where there is no Fusion too
