@@ -32,6 +32,15 @@ class NetClasses(BoardTest):
         self.assertEqual(self.classes()["Fast"], (0, 0, ["OUT_N"]))
         self.assertEqual(self.read("net_classes", name="Fast", nets=["OUT_N"])["mutated"], False)
 
+    def test_a_net_that_only_joins_pins_and_vias_is_taken_at_one(self):
+        pin = '<contactref element="J1" pad="1"/>'
+        via = '<signal name="HOLE"><via x="20" y="15" extent="1-16" drill="0.3"/></signal>'
+        text = BOARD.replace(pin, "").replace("<signals>", f'<signals><signal name="PIN">{pin}</signal>{via}')
+        self.open("pins.brd", text)
+        self.read("net_classes", name="Fast", nets=["PIN"])
+        self.read("add_rule", name="Fast", min=0.2, nets=["HOLE"])
+        self.assertEqual(self.classes()["Fast"], (0.2, 0, ["HOLE", "PIN"]))
+
     def test_refusals(self):
         cases = [
             ("add_rule", {"name": "A", "kind": "length", "min": 1}, "not_supported"),

@@ -12,6 +12,7 @@ from editor.geometry import at, bent, on_wire, put, same, set_property
 from editor.picking import CATCH, hidden_layers, items, pick
 
 _LENGTH = re.compile(r"[\d.]+(mm|mic|mil|inch)?", re.I)
+_SHOWN_ON = {"pad": {layers.PADS}, "via": {layers.VIAS}}  # as the names of these layers say; all else on its own
 
 
 def line(editor, words):
@@ -158,7 +159,7 @@ def signal_at(editor, point):
     near = [
         (click.gap(item), item.signal)
         for item in copper(editor.drawing.content)
-        if item.signal and any(str(layer) not in hidden for layer in item.layers)
+        if item.signal and any(str(layer) not in hidden for layer in _SHOWN_ON.get(item.kind, item.layers))
     ]
     near += [(to(point), owner.get("name")) for kind, _, owner, to in items(editor) if kind == "polygon"]
     distance, name = min(((away, name) for away, name in near if name), default=(CATCH + 1, None))
