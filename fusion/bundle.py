@@ -24,6 +24,7 @@ SHARED = [
         "argument_values.py",
         "cam_job.py",
         "clock.py",
+        "cloud_places.py",
         "design_documents.py",
         "eagle_copy.py",
         "eagle_form.py",

@@ -8,8 +8,9 @@
 
 import contextlib
 
+from cloud_places import path_of
 from meant_by_name import verbs_design, verbs_document
-from open_design import asked_name, path_of, same_design
+from open_design import asked_name, same_design
 from open_documents import file_of, identity, kind_of, open_tabs, plain_name
 from refusals import Refused
 

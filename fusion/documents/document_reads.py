@@ -9,8 +9,9 @@ handle(app, args, action), by action:
 """
 
 from board_picture import render_board_3d
+from cloud_places import path_of
 from design_files import project_files
-from open_design import asked_design, design_key, path_of
+from open_design import asked_design, design_key
 from open_documents import file_of, identity, kind_of, plain_name, product_type
 from refusals import Refused
 

@@ -5,7 +5,7 @@ In Fusion a design's project, schematic, 2D board and 3D board are documents of 
 
 from design_documents import design_of
 from meant_by_name import verbs_design
-from open_documents import KINDS, file_of, folder_of, identity, open_tabs, opened_from, plain_name
+from open_documents import KINDS, file_of, identity, open_tabs, opened_from, plain_name
 from opened_by_verbs import told_closed
 from refusals import Refused
 
@@ -14,12 +14,6 @@ def design_key(document):
     """Tells its design from all others, also after Fusion has started anew: by the file that it comes from."""
     file = file_of(document)
     return file.id if file else opened_from(document) or f"unsaved:{document.name}:{identity(document)}"
-
-
-def path_of(file):
-    """Where a file lies in the cloud, as "Project/folder/name.fsch"; None while the cloud is out of reach."""
-    folder = folder_of(file)
-    return folder and f"{folder}/{file.name}.{file.fileExtension}"
 
 
 def asked_name(args):

@@ -9,9 +9,10 @@ handle(app, {documentName or expectDocument (else the design in front), comment}
   linkedBoard  the name of the design's board, None when no board is open
 """
 
+from cloud_places import path_of
 from front_tab import wait_until
 from meant_without_name import DESIGN, meant_in_front
-from open_design import asked_design, asked_name, path_of
+from open_design import asked_design, asked_name
 from open_documents import covered_by_saving, identity, plain_name
 from refusals import Refused
 from verb_steps import used_document

@@ -117,9 +117,10 @@ class Cloud(CommandsTest):
         cases = [
             ({}, "Audio/Boards", 2),
             ({"name": "Amp", "projectName": project}, "Audio/Boards", 3),  # as the catalogue's example does
-            ({"name": "amp v3"}, "Audio/Boards", 4),  # as Fusion shows the name
+            ({"name": "amp.fsch"}, "Audio/Boards", 4),
             ({"folderPath": "audio/boards"}, "Audio/Boards", 5),
             ({"folderPath": "Audio/New"}, "Audio/New", 1),
+            ({"name": "Amp v1"}, "", 1),  # no version of this one, whatever Fusion's tab shows
             ({"name": "Amp 2"}, "", 1),
         ]
         for args, folder, version in cases:
@@ -137,7 +138,7 @@ class Cloud(CommandsTest):
         refusal = self.refused("open_cloud_file", fileName="pcb")
         self.assertEqual(refusal["errorCode"], "ambiguous_cloud_file")
         audio, video = refusal["candidates"]
-        self.assertTrue(audio["folder"].endswith("/Audio") and video["folder"].endswith("/Video"), refusal)
+        self.assertEqual((audio["folder"], video["folder"]), ("Audio", "Video"))
         self.ask("open_cloud_file", fileId=video["fileId"])
         self.ask("close_document")
 
@@ -146,7 +147,7 @@ class Cloud(CommandsTest):
         self.assertEqual((refusal["errorCode"], refusal["candidates"]), ("name_taken", [audio]))
         self.assertFalse(self.app.activeDocument.isSaved)
         self.open("PCB.brd", BOARD_FILE)
-        saved = self.ask("save_to_cloud", folderPath="Audio", nextVersionOf=audio["fileId"])
+        saved = self.ask("save_to_cloud", folderPath="Audio", nextVersionOf=refusal["nextVersionOf"])
         self.assertEqual((saved["fileId"], saved["versionNumber"]), (audio["fileId"], 2))
 
     def test_of_projects_that_share_a_name_one_is_asked_for(self):

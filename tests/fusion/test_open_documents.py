@@ -112,7 +112,7 @@ class Names(OpenDocumentsTest):
                 self.assertEqual(refusal["errorCode"], AMBIGUOUS)
                 told = [(one["documentId"], one["isModified"], one["inFront"]) for one in refusal["candidates"]]
                 self.assertEqual(told, [(first, False, False), (second, True, True)])
-        self.assertTrue(refusal["candidates"][0]["folder"].endswith("/Audio"), refusal)
+        self.assertEqual(refusal["candidates"][0]["folder"], "Audio")
         self.ask("close_document", name=refusal["candidates"][1]["documentId"], save=False)
         self.assertEqual(self.found("amp"), first)
 

@@ -1,12 +1,11 @@
-"""Files in the user's Autodesk hub: hubs hold projects, projects hold folders, folders hold files."""
+"""Files in the user's Autodesk hub. Which project and folder a caller means is in cloud_places.py."""
 
 import re
 
 import adsk
 
 from . import clock
-from .open_documents import folder_of
-from .refusals import the_one
+from .cloud_places import full_name, inside, told
 from .replies import CommandFailed
 
 ELECTRONICS_DESIGNS = ("fprj", "fsch", "fbrd")
@@ -16,80 +15,33 @@ OWN_FILES = ("f3d", "f3z", "flbr")  # Fusion's, as against a STEP model beside t
 walk_progress = None
 
 
-def hubs(app):
-    return list(app.data.dataHubs)
-
-
-def projects(app):
-    """Those of the active hub first."""
-    active = app.data.activeHub
-    ordered = sorted(hubs(app), key=lambda hub: hub.id != active.id)
-    return [project for hub in ordered for project in hub.dataProjects]
-
-
-def project(app, name=None):
-    """The project of that name, or with that id; without a name the active one."""
-    if not name:
-        return app.data.activeProject
-    wanted = name.strip()
-    everywhere = [(hub, one) for hub in hubs(app) for one in hub.dataProjects]
-    named = [pair for pair in everywhere if wanted in (pair[1].id, pair[1].name)]
-    named = named or [pair for pair in everywhere if pair[1].name.casefold() == wanted.casefold()]
-    found = the_one("project", name, named, _project_row, "Pass the id of the one that you mean as projectName.")
-    if not found:
-        raise CommandFailed(
-            f"No project named '{name}' in this Autodesk hub.",
-            "project_not_found",
-            "fusion_list_cloud_projects shows the exact names.",
-        )
-    return found[1]
-
-
-def _project_row(found):
-    hub, one = found
-    return {"id": one.id, "name": one.name, "hub": hub.name}
-
-
-def path_parts(path):
-    return [part.strip() for part in (path or "").replace("\\", "/").split("/") if part.strip()]
-
-
-def child(folder, name):
-    return next((child for child in folder.dataFolders if child.name.casefold() == name.casefold()), None)
-
-
-def folder(start, path):
-    """The folder at `path` below `start`."""
-    for name in path_parts(path):
-        below = child(start, name)
-        if not below:
-            raise CommandFailed(f"Cloud folder '{name}' not found in '{start.name}'.", "folder_not_found")
-        start = below
-    return start
-
-
-def make_folder(start, path):
-    """Like folder(), but makes what is missing. Returns the folder and whether all of it was there."""
-    existed = True
-    for name in path_parts(path):
-        below = child(start, name)
-        if not below:
-            below = start.dataFolders.add(name)
-            existed = False
-        start = below
-    return start, existed
+def file_id(urn):
+    """That of the file, also where the id of one of its versions was given."""
+    version = re.fullmatch(r"(urn:[^:]+):fs\.file:vf\.([^?]+)(\?.*)?", urn.strip())  # first the hub's region
+    return f"{version[1]}:dm.lineage:{version[2]}" if version else urn.strip()
 
 
 def file_by_id(app, urn):
     """The file with this id; the id of one of its versions will do."""
-    version = re.fullmatch(r"(urn:[^:]+):fs\.file:vf\.([^?]+)(\?.*)?", urn.strip())  # first the hub's region
     try:
-        file = app.data.findFileById(f"{version[1]}:dm.lineage:{version[2]}" if version else urn.strip())
+        file = app.data.findFileById(file_id(urn))
     except RuntimeError as error:
         raise CommandFailed(f"Cloud file {urn} not found: {error}", "file_not_found") from None
     if file is None:
         raise CommandFailed(f"Cloud file {urn} not found", "file_not_found")
     return file
+
+
+def asked_version(urn):
+    """The number of the version whose id was given; None for a file's id."""
+    number = re.search(r"\?version=(\d+)$", urn.strip())
+    return number and int(number[1])
+
+
+def own_name(name):
+    """A file's name as Fusion keeps it: without the ending of its own kinds, which answers tell of it."""
+    stem, dot, ending = name.strip().rpartition(".")
+    return stem if dot and stem and ending.lower() in (*ELECTRONICS_DESIGNS, *OWN_FILES) else name.strip()
 
 
 def row(file):
@@ -105,8 +57,8 @@ def place_row(file):
     """For a caller who has to tell it from its namesakes."""
     return {
         "fileId": file.id,
-        "name": f"{file.name}.{file.fileExtension}",
-        "folder": folder_of(file),
+        "name": full_name(file),
+        **told(file.parentFolder),
         "versionNumber": file.latestVersionNumber,
         "modifiedAt": int(file.dateModified),
     }
@@ -123,21 +75,21 @@ class Walk:
         self.complete = False
 
     def files(self, folders):
-        """Every (path of the folder, file)."""
+        """Every ({project, folder}, file)."""
         global walk_progress
         walk_progress = {"folders": 0, "files": 0, "at": ""}
-        waiting = [(folder, "") for folder in reversed(folders)]
+        waiting = [(folder, told(folder)) for folder in reversed(folders)]
         try:
             while waiting:
                 if clock.now() > self._deadline:
                     return
-                folder, path = waiting.pop()
+                folder, place = waiting.pop()
                 walk_progress["folders"] += 1
-                walk_progress["at"] = path or folder.name
+                walk_progress["at"] = place["folder"] or folder.name
                 for file in folder.dataFiles:
                     walk_progress["files"] += 1
-                    yield path, file
-                waiting += [(below, f"{path}/{below.name}".lstrip("/")) for below in reversed(list(folder.dataFolders))]
+                    yield place, file
+                waiting += [(below, inside(place, below)) for below in reversed(list(folder.dataFolders))]
                 adsk.doEvents()
             self.complete = True
         finally:

@@ -6,12 +6,12 @@ names nothing.
 
 import re
 
+from .cloud_places import told
 from .design_documents import design_of, is_electronics
 from .open_documents import (
     MODEL,
     PROJECT,
     file_of,
-    folder_of,
     identity,
     kind_of,
     open_tabs,
@@ -150,7 +150,7 @@ def told_apart(app, document):
         "documentId": identity(document),
         "name": document.name,
         "kind": kind_of(document),
-        "folder": file and folder_of(file),
+        **(told(file.parentFolder) if file else {"project": None, "folder": None}),
         "openedFrom": opened_from(document),
         "isModified": document.isModified,
         "inFront": document == app.activeDocument,

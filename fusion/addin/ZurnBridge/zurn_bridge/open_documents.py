@@ -86,18 +86,6 @@ def file_of(document):
     return document.dataFile if document.isSaved else None
 
 
-def folder_of(file):
-    """Where a file lies in the cloud, as "Project/folder"; None while the cloud is out of reach."""
-    try:
-        names, folder = [], file.parentFolder
-        while folder and not folder.isRoot:
-            names.insert(0, folder.name)
-            folder = folder.parentFolder
-        return "/".join([file.parentProject.name, *names])
-    except RuntimeError:
-        return None
-
-
 def plain_name(document):
     """Without the version that Fusion puts behind the name of a saved document.
 

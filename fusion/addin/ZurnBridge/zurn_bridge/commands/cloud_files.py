@@ -23,7 +23,8 @@ A file: name, id, fileExtension, versionNumber. A walk that takes too long ends 
 
 import re
 
-from .. import arguments, cloud, design_views, documents, opened_by_verbs, unsaved_work
+from .. import arguments, cloud, cloud_places, design_views, documents, opened_by_verbs, unsaved_work
+from ..argument_values import ignore
 from ..design_documents import design_of, is_view
 from ..front_tab import wait_until
 from ..meant_by_name import told_apart
@@ -53,33 +54,27 @@ MOVED = "The open document is '{}' now: what is changed next belongs to that. '{
 def list_cloud_projects(app, args):
     hubs = [
         {"id": hub.id, "name": hub.name, "projects": [{"id": one.id, "name": one.name} for one in hub.dataProjects]}
-        for hub in cloud.hubs(app)
+        for hub in cloud_places.hubs(app)
     ]
     return success({"hubs": hubs, "projects": [project for hub in hubs for project in hub["projects"]]})
 
 
-def place(app, args):
-    """Project and folder that the arguments name."""
-    project = cloud.project(app, arguments.text(args, "projectName", default=None))
-    return project, cloud.folder(project.rootFolder, arguments.text(args, "folderPath", default=""))
+def asked_place(args):
+    """What cloud_places takes: the words for a project and a folder in it."""
+    return [arguments.text(args, key, default=None) for key in ("projectName", "folderPath")]
 
 
 def list_cloud_files(app, args):
-    project, folder = place(app, args)
-    return success(
-        {
-            "files": [cloud.row(file) for file in folder.dataFiles],
-            "folders": [below.name for below in folder.dataFolders],
-            "project": project.name,
-            "folder": folder.name,
-        }
-    )
+    folder = cloud_places.folder(app, *asked_place(args))
+    place = cloud_places.told(folder)
+    folders = [cloud_places.inside(place, below)["folder"] for below in folder.dataFolders]
+    return success({"files": [cloud.row(file) for file in folder.dataFiles], "folders": folders, **place})
 
 
 def create_cloud_folder(app, args):
-    project = cloud.project(app, arguments.text(args, "projectName", default=None))
-    folder, existed = cloud.make_folder(project.rootFolder, arguments.text(args, "folderName"))
-    return success({"existed": existed, "id": folder.id, "folder": folder.name, "project": project.name})
+    project = arguments.text(args, "projectName", default=None)
+    folder, existed = cloud_places.make_folder(app, project, arguments.text(args, "folderName"))
+    return success({"existed": existed, "id": folder.id, **cloud_places.told(folder)})
 
 
 def save_to_cloud(app, args):
@@ -88,11 +83,11 @@ def save_to_cloud(app, args):
     is_ours = all(opened_by_verbs.is_made(one) and not unsaved_work.holds_work(app, one) for one in design)
     description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
     old_file = next(filter(None, map(file_of, design)), None)
-    name, project, folder = place_to_save(app, args, document, old_file)
+    name, folder = place_to_save(app, args, document, old_file)
     covered = [covered_by_saving(one) for one in design if is_file(one, name, folder)]
     save_design(document, design, name, folder, description)
 
-    saved = {"project": project.name, "folder": folder.name, **saved_file(document)}
+    saved = {**cloud_places.told(folder), **saved_file(document)}
     names = {"documentName": plain_name(document), "documentId": identity(document)}
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     warnings += filter(None, covered)
@@ -115,16 +110,41 @@ def document_to_save(app, args):
 
 
 def place_to_save(app, args, document, old_file):
-    """Name, project and folder: those of the design's file, unless the arguments ask for others."""
-    name = arguments.text(args, "name", default=plain_name(document)).strip().rstrip("*")
-    if old_file and is_place_of(app, old_file, args):
-        if name.casefold() in (old_file.name.casefold(), document.name.casefold()):
-            return old_file.name, old_file.parentProject, old_file.parentFolder
-    project = cloud.project(app, arguments.text(args, "projectName", default=None))
-    folder, _ = cloud.make_folder(project.rootFolder, arguments.text(args, "folderPath", default=""))
+    """Name and folder: those of the design's file, unless the arguments ask for others."""
+    earlier = arguments.text(args, "nextVersionOf", default=None)
+    if earlier and product_type(document) in ELECTRONICS:
+        return place_of_earlier(app, args, cloud.file_by_id(app, earlier))
+    if earlier:
+        ignore("nextVersionOf")  # Fusion makes a second file of that name of anything else
+    name = cloud.own_name(arguments.text(args, "name", default=plain_name(document)))
+    if old_file and is_named(app, args, old_file, name):
+        return old_file.name, old_file.parentFolder
+    folder, _ = cloud_places.make_folder(app, *asked_place(args), old_file and old_file.parentProject)
     if product_type(document) in ELECTRONICS:
-        refuse_to_join(folder, name, arguments.text(args, "nextVersionOf", default=None))
-    return name, project, folder
+        refuse_to_join(folder, name)
+    return name, folder
+
+
+def is_named(app, args, file, name):
+    """Whether the arguments name the file's project and folder, or none. A copy would tear a design apart."""
+    if name.casefold() != file.name.casefold():
+        return False
+    project, path = asked_place(args)
+    if not path:
+        return not project or cloud_places.project(app, project).id == file.parentProject.id
+    folder = cloud_places.find_folder(app, project, path, file.parentProject)
+    return folder is not None and folder.id == file.parentFolder.id
+
+
+def place_of_earlier(app, args, file):
+    """Of the design that gets a next version. A name or a place that is given beside it must be its own."""
+    if not is_named(app, args, file, cloud.own_name(arguments.text(args, "name", default=file.name))):
+        raise CommandFailed(
+            f"nextVersionOf is {cloud_places.path_of(file)}, and another name or place was given. Nothing was saved.",
+            "bad_args",
+            "Without name, projectName and folderPath, it is saved there.",
+        )
+    return file.name, file.parentFolder
 
 
 def save_design(document, design, name, folder, description):
@@ -150,16 +170,17 @@ def refuse_namesake(app, document, name):
         )
 
 
-def refuse_to_join(folder, name, wanted):
+def refuse_to_join(folder, name):
     """Files of one name and folder are one design: these would become another's next versions, or its other half."""
     there = [file for file in folder.dataFiles if file.name.casefold() == name.casefold()]
     there = [file for file in there if file.fileExtension in cloud.ELECTRONICS_DESIGNS]
-    if there and wanted not in [file.id for file in there]:
+    if there:
         raise CommandFailed(
             f"The folder '{folder.name}' has a design named '{name}' already. Nothing was saved.",
             "name_taken",
-            "Pass another name or folderPath. To make this the next version of that design, pass the fileId of one of "
-            "its files as nextVersionOf.",
+            "If this is its next version, post the same again with this nextVersionOf. Else pass another name or "
+            "folderPath.",
+            nextVersionOf=there[0].id,
             candidates=[cloud.place_row(file) for file in there],
         )
 
@@ -172,18 +193,6 @@ def is_file(document, name, folder):
 def behind_view(app, document):
     """A 3D board without a file stands for the board that it shows: Fusion has made it to look at."""
     return is_view(document) and design_views.member(app, document, BOARD) or document
-
-
-def is_place_of(app, file, args):
-    """Whether the arguments name the file's project and folder, or none. A copy would tear a design apart."""
-    project = arguments.text(args, "projectName", default=None)
-    if project and cloud.project(app, project).id != file.parentProject.id:
-        return False
-    path = arguments.text(args, "folderPath", default=None)
-    try:
-        return not path or cloud.folder(file.parentProject.rootFolder, path).id == file.parentFolder.id
-    except CommandFailed:
-        return False  # there is no such folder yet
 
 
 def saved_file(document):
@@ -207,7 +216,7 @@ def saved_file(document):
 
 
 def walk_cloud_tree(app, args):
-    _, folder = place(app, args)
+    folder = cloud_places.folder(app, *asked_place(args))
     return found_files([folder], lambda file: True, arguments.number(args, "limit", 500))
 
 
@@ -226,15 +235,16 @@ def list_installed_libraries(app, args):
 def roots(app, args):
     """The root folder of the project that is named, else of every project."""
     name = arguments.text(args, "projectName", default=None)
-    return [project.rootFolder for project in ([cloud.project(app, name)] if name else cloud.projects(app))]
+    projects = [cloud_places.project(app, name)] if name else cloud_places.projects(app)
+    return [project.rootFolder for project in projects]
 
 
 def found_files(folders, wanted, limit):
     walk = cloud.Walk()
     found = []
-    for path, file in walk.files(folders):
+    for place, file in walk.files(folders):
         if wanted(file):
-            found.append({**cloud.row(file), "folder": path, "project": file.parentProject.name})
+            found.append({**cloud.row(file), **place})
             if len(found) >= limit:
                 break
     return success({"files": found, "count": len(found), "complete": walk.complete})

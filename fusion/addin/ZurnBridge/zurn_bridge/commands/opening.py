@@ -20,7 +20,7 @@ design that weren't.
 
 import os
 
-from .. import arguments, closing, cloud, documents, drawing_files, safe_opening
+from .. import arguments, closing, cloud, cloud_places, documents, drawing_files, safe_opening
 from ..design_documents import design_of as documents_of_design
 from ..front_tab import bring_forward
 from ..meant_by_name import find_document
@@ -189,8 +189,9 @@ def files_of(app, args):
     project = arguments.text(args, "projectName", default=None)
     path = arguments.text(args, "folderPath", default=None)
     if path:
-        return list(cloud.folder(cloud.project(app, project).rootFolder, path).dataFiles), True
-    roots = [one.rootFolder for one in ([cloud.project(app, project)] if project else cloud.projects(app))]
+        return list(cloud_places.folder(app, project, path).dataFiles), True
+    projects = [cloud_places.project(app, project)] if project else cloud_places.projects(app)
+    roots = [one.rootFolder for one in projects]
     walk = cloud.Walk()
     return [file for _, file in walk.files(roots)], walk.complete
 
