@@ -2,8 +2,8 @@
 
 handle(app, {entity, fields, limit, documentName or expectDocument (else the design in front)}) -> items, total
   entity "Instance": the symbols on the schematic's sheets; "Element": the parts on the board
-  fields: which of name, value, x, y, rotation, library, package and, for the schematic, sheet, gate, for the board,
-  side; all when absent. Millimetres and degrees.
+  fields: which of name, value, x, y, rotation, library, package and, for the schematic, product, sheet, gate, for the
+  board, side; all when absent. Millimetres and degrees.
 """
 
 import re
@@ -13,6 +13,7 @@ from eagle_copy import eagle_copy
 from eagle_form import parse
 from open_design import asked_design, told
 from refusals import Refused
+from sch_library import Lib
 
 ENTITIES = {"instance": "schematic", "element": "board"}
 
@@ -40,36 +41,20 @@ def handle(app, args, action):
 
 
 def instances(drawing):
-    schematic = drawing.find("schematic")
-    parts = {part.get("name"): part for part in schematic.findall("parts/part")}
-    for number, sheet in enumerate(schematic.findall("sheets/sheet"), 1):
+    lib = Lib(drawing.find("schematic"))
+    for number, sheet in enumerate(drawing.findall("schematic/sheets/sheet"), 1):
         for instance in sheet.findall("instances/instance"):
-            part = parts[instance.get("part")]
-            # A part without a value of its own shows its device.
-            value = part.get("value", part.get("deviceset") + part.get("device", ""))
+            part = lib.parts[instance.get("part")]
             yield {
                 **placement(instance),
                 "name": part.get("name"),
-                "value": value,
+                "value": lib.label(part),
                 "library": part.get("library"),
-                "package": package_of(schematic, part),
+                "package": lib.package(part),
+                "product": lib.product_name(part),
                 "sheet": number,
                 "gate": instance.get("gate"),
             }
-
-
-def package_of(schematic, part):
-    """None when the schematic's libraries don't tell."""
-    for library in named(schematic, "libraries/library", part.get("library")):
-        if library.get("urn") == part.get("library_urn"):
-            for deviceset in named(library, "devicesets/deviceset", part.get("deviceset")):
-                for device in named(deviceset, "devices/device", part.get("device", "")):
-                    return device.get("package")
-    return None
-
-
-def named(parent, path, name):
-    return [element for element in parent.findall(path) if element.get("name", "") == name]
 
 
 def elements(drawing):

@@ -12,7 +12,7 @@ from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_editor import show_sheet
 from sch_order_numbers import is_quantity
-from sch_products import attribute_command, attributes_after, dropped, value_command
+from sch_products import attribute_command, attributes_after, dropped, meant_value, value_command
 from sch_reading import sfail
 from sch_sheet import Sheet, all_sheets, sheets_with
 from sch_sheet_reads import PAGE_KEYS
@@ -74,12 +74,14 @@ def sheet_params(edit, args):
     missing = [name for name in designators if name not in lib.parts]
     if not names:
         sfail("designator_not_found", f"None of {', '.join(missing)} is in the schematic")
-    value = wanted.get("VALUE")  # the part's own: as an attribute it would be on no bill
-    if value is not None:
-        edit.commands = [value_command(name, value) for name in names]
+    values = {}  # the parts' own: as attributes they would be on no bill
+    if "VALUE" in wanted:
+        values = {name: meant_value(lib.parts[name].get("deviceset", ""), wanted["VALUE"]) for name in names}
+    edit.commands = [value_command(name, value) for name, value in values.items()]
     due_of, lost = {}, []  # {designator: {attribute: text}}, and whose order numbers go
     for name in names:
-        has, after = lib.attributes(lib.parts[name]), attributes_after(lib, lib.parts[name], wanted)
+        asked = wanted | {"VALUE": values[name]} if values else wanted
+        has, after = lib.attributes(lib.parts[name]), attributes_after(lib, lib.parts[name], asked)
         due_of[name] = _to_set(has, after, wanted)
         edit.commands += [attribute_command(quoted(name), key, text) for key, text in due_of[name].items()]
         not_given_anew = {key: text for key, text in has.items() if key not in wanted}
@@ -87,14 +89,14 @@ def sheet_params(edit, args):
             lost.append({"designator": name, **numbers})
     told = {"orderedAnew": lost} if lost else {}
     hints = [_ORDERED_ANEW] if lost else []
-    if value is None and is_quantity(wanted.get("COMMENT", "")):
+    if not values and is_quantity(wanted.get("COMMENT", "")):
         hints.append(_COMMENT)
     if hints:
         told["_hint"] = " ".join(hints)
     if edit.dry_run:
         return edit.plan(updated=names, notFound=missing, **told)
     edit.run()
-    wrong = [key for name in names for key in _not_as_due(edit.after.lib, name, value, due_of[name])]
+    wrong = [key for name in names for key in _not_as_due(edit.after.lib, name, values.get(name), due_of[name])]
     if wrong:
         edit.undo(f"attributes {', '.join(wrong[:5])} did not read back")
     by_sheet = {}

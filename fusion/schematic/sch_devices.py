@@ -10,7 +10,6 @@ from front_tab import in_front
 from refusals import the_one
 from sch_device_diff import BoardFacts
 from sch_library import device_pins
-from sch_order_numbers import order_numbers
 from sch_products import is_product, products_of, the_product
 from sch_reading import sfail
 from use_library import use_library
@@ -149,7 +148,7 @@ class Device:
             "not_supported",
             f"Fusion's ADD and REPLACE take no names with parentheses, such as {self.product.full_name}, and "
             f"{self.name} has no variant without them that could be made this one (plain ones: "
-            f"{', '.join(repr(one.device) for one in plain) or 'none'}). Place it from Fusion's library panel, or use "
+            f"{', '.join(one.full_name for one in plain) or 'none'}). Place it from Fusion's library panel, or use "
             "a library whose variants have plain names",
         )
 
@@ -173,8 +172,7 @@ class Device:
     @property
     def is_generic(self):
         """A resistor of any value, say: what it is called says what it is to do, not what to buy."""
-        takes_values = self.deviceset.get("uservalue") == "yes"
-        return takes_values and not self.product.value and not order_numbers(self.product.attributes)
+        return self.deviceset.get("uservalue") == "yes" and self.product.is_blank
 
     def commands_after(self, name):
         """What makes the part that ADD or REPLACE gave this very variant."""

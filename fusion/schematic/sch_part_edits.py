@@ -17,7 +17,7 @@ from sch_followers import Motion, commands_along
 from sch_geometry import MIL, at, rounded, shifted
 from sch_order_numbers import order_numbers
 from sch_placing import check_designator
-from sch_products import attribute_commands, attributes_after, dropped, value_command
+from sch_products import attribute_commands, attributes_after, dropped, meant_value, value_command
 from sch_reading import sfail
 from sch_room import Room
 from sch_sheet import Sheet, all_sheets
@@ -53,6 +53,7 @@ class _Part:
 
     old_name: str
     name: str
+    component: str
     value: str
     gates: list  # those that are placed
     deleted: bool = False
@@ -146,7 +147,10 @@ def _what_lies_under(edit, planned):
 
 
 def _parts_of(snapshot):
-    parts = {name: _Part(name, name, part.get("value", ""), []) for name, part in snapshot.lib.parts.items()}
+    parts = {
+        name: _Part(name, name, part.get("deviceset", ""), part.get("value", ""), [])
+        for name, part in snapshot.lib.parts.items()
+    }
     for number, sheet in enumerate(snapshot.sheets, 1):
         for instance in sheet.findall("instances/instance"):
             placement = Placement.of(instance)
@@ -203,7 +207,7 @@ def _commands(parts, part, gates, row):
     if action == "comment":
         if row.get("text") is None:
             sfail("bad_args", 'text is the new value ("" for none)')
-        part.value = text_of(row["text"])
+        part.value = meant_value(part.component, text_of(row["text"]))
         return [value_command(part.old_name, part.value)]
     part.deleted = True
     return [confirmed("YES", f"DELETE {quoted(part.old_name)}")]

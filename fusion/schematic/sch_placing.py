@@ -19,7 +19,7 @@ from sch_extent import text_corners
 from sch_geometry import MIL, at
 from sch_library import named, pin_side, transform
 from sch_order_numbers import order_numbers
-from sch_products import attributes_after, dropped, give, value_command
+from sch_products import attributes_after, dropped, give, meant_value, value_command
 from sch_reading import sfail
 from sch_room import GRID, Room
 from sch_sheet import gates_placed, pin_name
@@ -36,9 +36,10 @@ _WIRE_IT = (
 
 def sch_place_part(edit, args):
     require(args, "symbol")
-    lib, wanted, value = edit.before.lib, str(args.get("designator") or ""), text_of(args.get("comment"))
+    lib, wanted, comment = edit.before.lib, str(args.get("designator") or ""), text_of(args.get("comment"))
     placed = lib.parts.get(wanted)
-    device = Device(library_source(lib, args), args, value, placed)
+    device = Device(library_source(lib, args), args, comment, placed)
+    value = meant_value(device.name, comment)
     gate = _gate(device, 1 if args.get("partId") is None else args["partId"])
     adds_gate = placed is not None and device.is_of(placed) and gate not in gates_placed(edit.before, wanted)
     name = wanted if adds_gate else _designator(lib.parts, wanted, device.deviceset.get("prefix") or "U")

@@ -1,7 +1,7 @@
 """Which product of a component is meant, and what it is bought as.
 
-The variants of a component differ in footprint and pads, its technologies in ratings. Several can share a footprint,
-as regulators for 3.3 V and for 5 V do.
+A product is one entry of a library: a component in one variant, which has the footprint, and in one rating, which
+EAGLE calls its technology. 78* with the variant T and the rating 12 is the 7812T. Several can share a footprint.
 """
 
 import re
@@ -9,13 +9,14 @@ from typing import NamedTuple
 from xml.etree.ElementTree import Element
 
 from editor_commands import confirmed, quoted
-from refusals import the_one
+from refusals import Refused, the_one
 from sch_library import attributes_of, full_device_name
 from sch_order_numbers import is_quantity, means_the_same, numbers_lost, order_numbers, same_value
 from sch_reading import sfail
 
 # Of a component that is called by its value, as 10KOHM and 0.1UF are.
 _QUANTITY = re.compile(r"[\d.]+[PNUMKG]?(?:OHM|F|H)(?![A-Z])", re.IGNORECASE)
+_HINT = "Pass `device` as one of these has it; `footprint` alone does where only one is left."
 
 
 class Product(NamedTuple):
@@ -27,6 +28,7 @@ class Product(NamedTuple):
 
     @property
     def device(self):
+        """The variant's own name, which products of several ratings share."""
         return self.variant.get("name", "")
 
     @property
@@ -39,7 +41,7 @@ class Product(NamedTuple):
 
     @property
     def full_name(self):
-        """In one word, as the editor writes it."""
+        """In one word, as the editor writes it: what answers call it, and `device` takes."""
         return full_device_name(self.component, self.device, self.rating)
 
     @property
@@ -51,16 +53,47 @@ class Product(NamedTuple):
         """What Fusion gives a part of it as its value. Generic resistors have a blank there."""
         return self.attributes.get("VALUE", "").strip()
 
+    @property
+    def bought_value(self):
+        """The value of what its order numbers buy, or ""."""
+        return _bought_value(self.component, self.attributes)
+
+    @property
+    def is_blank(self):
+        """Whether it is nothing that one could buy until somebody gives it a value."""
+        return not self.bought_value and not order_numbers(self.attributes)
+
+    def has_name(self, text):
+        """Whether that is its full name, also as lists of a library write it: 78*T12."""
+        return text.lower() in (self.full_name.lower(), f"{self.component}{self.device}{self.rating}".lower())
+
+    def is_called(self, text):
+        """The same for all that people call it: 7812 without its variant, 1N4148 by its variant, its order numbers."""
+        names = [full_device_name(self.component, "", self.rating), self.device.strip("-_ ")]
+        names += order_numbers(self.attributes).values()
+        return self.has_name(text) or text.lower() in [name.strip().lower() for name in names]
+
+    def stands_for(self, other, by_variant):
+        """Whether a part that was the `other` one keeps its rating, and its value unless a variant is named."""
+        if self.rating.lower() != other.rating.lower():
+            return False
+        mine, others = self.bought_value, other.bought_value
+        if by_variant or same_value(mine, others):
+            return True
+        if mine and others:
+            return False
+        return self.is_blank or not is_quantity(mine + others)  # "Green" and nothing are one
+
     def attributes_with(self, value):
         """Of a part with this value: without the order numbers when the product has another one."""
-        has = self.attributes | {"VALUE": _bought_value(self.component, self.attributes)}
+        has = self.attributes | {"VALUE": self.bought_value}
         lost = numbers_lost(has, {"VALUE": value}, self.full_name)
         return {name: text for name, text in self.attributes.items() if name not in lost}
 
     def told(self, value="", numbers=None):
         """As answers name it; `value` and `numbers` are those of a part that has others than the product."""
         return {
-            "device": self.device,
+            "device": self.full_name,
             "footprint": self.footprint or "-",
             "value": value or self.value,
             "numbers": order_numbers(self.attributes) if numbers is None else numbers,
@@ -75,53 +108,80 @@ def products_of(deviceset):
     ]
 
 
+def product_of(lib, part):
+    """What a part of the schematic is; None when a damaged file lacks it."""
+    deviceset = lib.deviceset(part)
+    products = [] if deviceset is None else products_of(deviceset)
+    return next((one for one in products if is_product(part, one)), None)
+
+
 def the_product(deviceset, args, value, part):
     """Of those that `device`, `footprint` and the value name: what `part`, if there is one, is already; else the first.
 
-    Where those differ in their own values, as regulators do, the caller is asked.
+    A part that gets another footprint keeps its rating and its value. Where none of those that fit has them, or where
+    they differ in either, the caller is asked.
     """
     products = products_of(deviceset)
-    fitting = _named_products(deviceset.get("name"), products, args)
-    if value and args.get("device") is None:
-        rated = [one for one in fitting if one.value and means_the_same(value, one.value, one.full_name)]
-        fitting = [one for one in fitting if same_value(one.value, value)] or rated or fitting
-    if part is not None:
-        fitting = [one for one in fitting if is_product(part, one)] or fitting
-    values = [one.value for one in fitting if one.value]
-    if all(same_value(value, values[0]) for value in values):
-        return fitting[0]
-    devices = [one.device for one in products]
-
-    def told(product):
-        names_it_alone = product.device and devices.count(product.device) == 1
-        return {**product.told(), "device": product.device if names_it_alone else product.full_name}
-
+    fitting, is_named = _named_products(deviceset.get("name"), products, args)
+    own = None if part is None else next((one for one in products if is_product(part, one)), None)
+    left = _of_value(fitting, value or (own and part.get("value"))) or fitting
+    if own in left:
+        return own
     asked = f"{deviceset.get('name')} {args.get('footprint') or ''}".strip()
-    hint = "Pass `device` as one of these has it; `footprint` alone does where only one is left."
-    return the_one("part", asked, fitting, told, hint)
+    if own is not None and not is_named:
+        left = [one for one in left if one.stands_for(own, args.get("device") is not None)]
+        if not left:
+            error = f"{asked} has nothing with the rating and value of {part.get('name')}, which is a {own.full_name}."
+            raise Refused("ambiguous_part", error, candidates=[one.told() for one in fitting], _hint=_HINT)
+    if _are_alike(left):
+        return left[0]
+    return the_one("part", asked, left, Product.told, _HINT)
 
 
 def _named_products(component, products, args):
-    """Those that `footprint` and `device` name, one at least; without either, all."""
+    """Those that `footprint` and `device` name, one at least, and whether the latter is a product's full name."""
     footprint, device = str(args.get("footprint") or ""), args.get("device")
     found = [one for one in products if footprint.lower() in ("", one.footprint.lower())]
     if not found:
         packages = ", ".join(dict.fromkeys(one.footprint or "-" for one in products))
         sfail("unknown_footprint", f"{component} has no variant with package {footprint} (packages: {packages})")
     if device is None:
-        return found
-    named = [one for one in found if str(device).lower() in (one.device.lower(), one.full_name.lower())]
-    if not named:
-        where = f" on {footprint}" if footprint else ""
-        known = ", ".join(repr(one.device) for one in found)
-        sfail("unknown_device", f"{component} has no device {device!r}{where} ({known})")
-    return named
+        return found, False
+    if named := [one for one in found if one.has_name(str(device))]:
+        return named, True
+    if named := [one for one in found if one.device.lower() == str(device).lower()]:
+        return named, False
+    where = f" on {footprint}" if footprint else ""
+    known = ", ".join(one.full_name for one in found)
+    sfail("unknown_device", f"{component} has no device {device!r}{where} ({known})")
+
+
+def _of_value(products, value):
+    """Those that the value names, or that have it; else those that it only says more of, as 10uF/25V does."""
+    if not value:
+        return []
+    return [one for one in products if one.is_called(value) or same_value(one.value, value)] or [
+        one for one in products if one.value and means_the_same(value, one.value, one.full_name)
+    ]
+
+
+def _are_alike(products):
+    """Whether they differ neither in their rating nor in their value, where they have one."""
+    values = [one.bought_value for one in products if one.bought_value]
+    ratings = {one.rating.lower() for one in products}
+    return len(ratings) == 1 and all(same_value(value, values[0]) for value in values)
 
 
 def is_product(part, product):
     """Whether a part of that component is this variant of it, in this technology."""
     has = part.get("device") or "", part.get("technology") or ""
     return [one.lower() for one in has] == [product.device.lower(), product.rating.lower()]
+
+
+def meant_value(component, text):
+    """The value that a caller means. Reads have 78* as the `comment` of a part without one, which is no value."""
+    has_signs = full_device_name(component, "", "") != component
+    return "" if has_signs and text.startswith(component) else text
 
 
 # Order numbers

@@ -14,7 +14,7 @@ from sch_library import attributes_of
 from sch_order_numbers import is_order_number, order_numbers
 from sch_pin_names import fitting
 from sch_placing import new_parts
-from sch_products import dropped, give
+from sch_products import dropped, give, product_of
 from sch_reading import sfail
 from sch_rewiring import bring_nets, moved_nets, pins_on_pins
 from sch_routes import same_net
@@ -80,12 +80,11 @@ def sch_swap_part(edit, args):
 
 
 def _new_device(source, args, value, part):
-    """Of several products that fit, the one that the part is already.
-
-    Not where their values differ, as the part may have the wrong one: then the caller is asked.
-    """
-    Device(source, args, value)  # refuses what isn't clear without the part
-    return Device(source, args, value, part)
+    """A part that would stay what it is shall become something else: where products differ, the caller is asked."""
+    device = Device(source, args, value, part)
+    if device.is_of(part):
+        Device(source, args, value)
+    return device
 
 
 def _part_on_sheet(edit, wanted):
@@ -107,11 +106,16 @@ def _work_either_way(old, lib, part, device):
 
 
 def _value_that_stays(lib, part, device):
-    """What somebody called the part says what it is to do, unless the new product has another value than the old."""
-    value, product_value = lib.given_value(part), lib.product_attributes(part).get("VALUE", "").strip()
-    if value == product_value:  # nobody has called it anything
+    """What somebody called the part says what it is to do, unless it names the old product, or the new one is another.
+
+    A value that the part had from its old product stays where the new one has none.
+    """
+    value, old, new = lib.given_value(part), product_of(lib, part), device.product
+    is_same_but_for_footprint = old is not None and device.is_component_of(part) and new.stands_for(old, False)
+    if old is not None and value in ("", old.value):
+        return old.value if is_same_but_for_footprint and new.is_blank else ""
+    if old is not None and old.is_called(value) and not new.is_called(value):
         return ""
-    is_same_but_for_footprint = device.name == part.get("deviceset") and device.product.value in ("", product_value)
     return value if is_same_but_for_footprint or device.is_generic else ""
 
 

@@ -44,6 +44,16 @@ SUPPLIES = f"""<library name="supplies">
 <deviceset name="78*05?" prefix="U"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("D", "DPAK", ("L", {}), ("M", {"MPN": "78M05"}))}
 </devices></deviceset>
+<deviceset name="78*" prefix="U"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("T", "SOT223", ("05", {}), ("12", {"MPN": "L7812"}), ("15", {}))}
+{_device("DT", "DPAK", ("05", {}), ("12", {"MPN": "L7812D"}), ("15", {}))}
+{_device("S", "SOT23", ("05", {}))}
+</devices></deviceset>
+<deviceset name="BEAD" prefix="L"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("-30R", "SOT223", ("", {"VALUE": "30Ω/1A"}))}
+{_device("", "DPAK", ("", {}))}
+{_device("-60R", "SOT23", ("", {"VALUE": "60Ω"}))}
+</devices></deviceset>
 <deviceset name="RES" prefix="R"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("", "SOT23", ("", {"COMMENT": "1k", "MPN": "RC-1K"}))}
 </devices></deviceset>
@@ -67,26 +77,32 @@ class ProductsTest(PartsTest):
 
 class Choosing(ProductsTest):
     def test_what_fits_alone_is_placed_and_named(self):
-        ic_50 = ("-5", "5V", {"PROD_ID": "IC-50"})
+        ic_50 = ("REG-5", "5V", {"PROD_ID": "IC-50"})
         cases = [
             ({}, "ambiguous_part"),
             ({"footprint": "SOT223"}, "ambiguous_part"),
-            ({"footprint": "dpak"}, ("-5DPAK", "5V", {"PROD_ID": "IC-51"})),
+            ({"footprint": "dpak"}, ("REG-5DPAK", "5V", {"PROD_ID": "IC-51"})),
             ({"device": "-5"}, ic_50),
             ({"device": "REG-5", "footprint": "SOT223"}, ic_50),
-            ({"comment": "3.3v"}, ("-3.3", "3.3v", {"PROD_ID": "IC-33"})),
+            ({"comment": "3.3v"}, ("REG-3.3", "3.3v", {"PROD_ID": "IC-33"})),
             ({"comment": "5V"}, ic_50),
-            ({"comment": "5V, 1 A", "device": "-5"}, ("-5", "5V, 1 A", {"PROD_ID": "IC-50"})),
-            ({"comment": "3.3V", "device": "-5"}, ("-5", "3.3V", {})),  # never ordered as one for 5 V
+            ({"comment": "5V, 1 A", "device": "-5"}, ("REG-5", "5V, 1 A", {"PROD_ID": "IC-50"})),
+            ({"comment": "3.3V", "device": "-5"}, ("REG-5", "3.3V", {})),  # never ordered as one for 5 V
             ({"device": "-12"}, "unknown_device"),
             ({"device": "-5", "footprint": "DPAK"}, "unknown_device"),
-            ({"symbol": "78*05?"}, ("D", "", {})),
-            ({"symbol": "78*05?", "device": "78M05D", "comment": "5V"}, ("D", "5V", {"MPN": "78M05"})),
-            ({"symbol": "RES", "comment": "1 kOhm"}, ("", "1 kOhm", {"MPN": "RC-1K"})),
-            ({"symbol": "RES", "comment": "4.7k"}, ("", "4.7k", {})),
-            ({"symbol": "10UF", "comment": "10uF"}, ("-6.3V", "10uF", {"MPN": "C-6"})),
-            ({"symbol": "10UF", "comment": "10uF 25V"}, ("-25V", "10uF 25V", {"MPN": "C-25"})),
-            ({"symbol": "10UF", "comment": "10uF 50V"}, ("-6.3V", "10uF 50V", {})),
+            ({"symbol": "78*05?"}, "ambiguous_part"),
+            ({"symbol": "78*05?", "device": "D"}, "ambiguous_part"),
+            ({"symbol": "78*05?", "comment": "78*05?"}, "ambiguous_part"),
+            ({"symbol": "78*05?", "device": "78L05D", "comment": "78*05?"}, ("78L05D", "", {})),  # as reads have it
+            ({"symbol": "78*05?", "device": "78*05?DM"}, ("78M05D", "", {"MPN": "78M05"})),  # as lists of libraries do
+            ({"symbol": "78*05?", "device": "78M05D", "comment": "5V"}, ("78M05D", "5V", {"MPN": "78M05"})),
+            ({"symbol": "78*05?", "comment": "78M05"}, ("78M05D", "78M05", {"MPN": "78M05"})),
+            ({"symbol": "RES", "comment": "1 kOhm"}, ("RES", "1 kOhm", {"MPN": "RC-1K"})),
+            ({"symbol": "RES", "comment": "4.7k"}, ("RES", "4.7k", {})),
+            ({"symbol": "10UF", "comment": "10uF"}, ("10UF-6.3V", "10uF", {"MPN": "C-6"})),
+            ({"symbol": "10UF", "comment": "C-25"}, ("10UF-25V", "C-25", {"MPN": "C-25"})),
+            ({"symbol": "10UF", "comment": "10uF 25V"}, ("10UF-25V", "10uF 25V", {"MPN": "C-25"})),
+            ({"symbol": "10UF", "comment": "10uF 50V"}, ("10UF-6.3V", "10uF 50V", {})),
         ]
         for row, (args, expected) in enumerate(cases):
             with self.subTest(args):
@@ -97,7 +113,7 @@ class Choosing(ProductsTest):
                     continue
                 self.assertEqual((answer["device"], answer["value"], answer["numbers"]), expected)
                 value, numbers = self.bought_as(answer["designator"])
-                self.assertEqual((value, numbers), (expected[1] or "78L05D", expected[2]))
+                self.assertEqual((value, numbers), (expected[1] or expected[0], expected[2]))
 
     def test_each_one_listed_can_be_had_by_its_own_words(self):
         regulator = {"library": "supplies", "symbol": "REG"}
@@ -115,7 +131,31 @@ class Choosing(ProductsTest):
         self.open("gates.sch", chip.replace('deviceset="LMV321" device=""', 'deviceset="LMV321" device="B"'))
         amplifier = {"library": "chips", "symbol": "LMV321", "designator": "U7"}
         self.verb("sch_place_part", **amplifier, device="B", x=5000)
-        self.assertEqual(self.verb("sch_place_part", **amplifier, partId=2, x=6000)["device"], "B")
+        self.assertEqual(self.verb("sch_place_part", **amplifier, partId=2, x=6000)["device"], "LMV321B")
+
+    def test_another_footprint_makes_no_other_product(self):
+        cases = [  # what the part is, and is called; how it is replaced; what it is then
+            ("7815T", "", {"footprint": "DPAK"}, ("7815DT", "7815DT")),
+            ("7815T", "", {"device": "DT"}, ("7815DT", "7815DT")),
+            ("7815T", "", {"footprint": "SOT23"}, "ambiguous_part"),  # which has one for 5 V alone
+            ("7815T", "", {"device": "S"}, "ambiguous_part"),
+            ("7815T", "", {"device": "7805S"}, ("7805S", "7805S")),
+            ("7815T", "MAIN", {"footprint": "DPAK"}, ("7815DT", "MAIN")),
+            ("7812T", "7812", {"footprint": "DPAK"}, ("7812DT", "7812")),
+            ("7812T", "7812", {"device": "7805T"}, ("7805T", "7805T")),
+            ("7812T", "L7812", {"footprint": "DPAK"}, ("7812DT", "7812DT")),
+            ("7812T", "7805", {"footprint": "DPAK"}, "ambiguous_part"),  # nobody knows what it is to be
+            ("BEAD-30R", "", {"footprint": "DPAK"}, ("BEAD", "30Ω/1A")),
+            ("BEAD-30R", "", {"footprint": "SOT23"}, "ambiguous_part"),
+        ]
+        for row, (device, value, args, expected) in enumerate(cases):
+            with self.subTest(device=device, value=value, args=args):
+                component = "BEAD" if "BEAD" in device else "78*"
+                part = {"library": "supplies", "symbol": component, "designator": f"U{row + 20}"}
+                self.verb("sch_place_part", **part, device=device, comment=value, x=1000 * row, y=4000)
+                answer = self.run_verb("sch_swap_part", **part, **args)
+                now = self.part(part["designator"])
+                self.assertEqual(answer.get("errorCode") or (now["product"], now["value"]), expected)
 
 
 class Ordering(ProductsTest):
