@@ -122,10 +122,9 @@ Json open_found_file(const Json& args, HandlerContext& context) {
   return args["wait"].is_true() ? open_and_wait(file, context) : open_in_background(file, context);
 }
 
-}  // namespace
-
-Json handle_open_cloud_file(const Json& args, HandlerContext& context) {
-  Json reply = context.addin("open_cloud_file", args);
+/// With either of the add-in's commands that open a cloud file.
+Json open_with_pictures(std::string_view command, const Json& args, HandlerContext& context) {
+  Json reply = context.addin(command, args);
   const bool opened = reply["success"].is_true();
   if (is_about_design(args, reply)) reply.set("openedDesign", true);
   if (!opened) report_blocking_dialogs(reply, context);
@@ -133,11 +132,15 @@ Json handle_open_cloud_file(const Json& args, HandlerContext& context) {
   return reply;
 }
 
+}  // namespace
+
+Json handle_open_cloud_file(const Json& args, HandlerContext& context) {
+  return open_with_pictures("open_cloud_file", args, context);
+}
+
 Json handle_aps_open(const Json& args, HandlerContext& context) { return refuses<open_found_file>(args, context); }
 
 Json show_cloud_design(const std::string& urn, const std::string& name, HandlerContext& context) {
   if (!urn.empty()) return context.addin("open_by_urn", Json::object({{"urn", urn}, {"intent", "electronics"}}));
-  const Json shown = context.addin("activate_document", Json::object({{"name", name}}));
-  if (shown["success"].is_true() || shown["errorCode"] == Json("ambiguous_document")) return shown;
-  return handle_open_cloud_file(Json::object({{"fileName", name}, {"wait", false}}), context);
+  return open_with_pictures("open_design", Json::object({{"fileName", name}, {"wait", false}}), context);
 }

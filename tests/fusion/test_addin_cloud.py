@@ -150,6 +150,31 @@ class Cloud(CommandsTest):
         saved = self.ask("save_to_cloud", folderPath="Audio", nextVersionOf=refusal["nextVersionOf"])
         self.assertEqual((saved["fileId"], saved["versionNumber"]), (audio["fileId"], 2))
 
+    def test_a_name_opens_what_is_called_exactly_so(self):
+        places = [("Old", "amp"), ("Old", "psu"), ("", "psu"), *(("Boards", name) for name in ("amp", "Amp", "amp v2"))]
+        ids = {place: hub_designs.put(self.home / "cloud", place[1], folder=place[0]).id for place in places}
+        cases = [
+            (("Old", "amp"), {"name": "amp"}, ("Old", "amp")),
+            (("Old", "amp"), {"name": "amp", "folderPath": "Boards"}, ("Boards", "amp")),
+            (("Old", "amp"), {"name": "amp v2"}, ("Boards", "amp v2")),
+            (("Old", "amp"), {"name": "Amp"}, ("Boards", "Amp")),
+            (("Old", "amp"), {"name": "AMP"}, ("Old", "amp")),
+            (("Old", "amp"), {"name": "psu", "folderPath": ""}, ("", "psu")),
+        ]
+        for is_open, args, opened in cases:
+            with self.subTest(args):
+                self.ask("open_by_urn", urn=ids[is_open])
+                self.ask("open_design", **args)
+                file = self.app.activeDocument.dataFile
+                self.assertEqual((file.parentFolder.id, file.name), self.place_of(ids[opened]))
+                self.ask("close_all_documents")
+        self.assertEqual(self.refused("open_design", name="amp")["errorCode"], "ambiguous_cloud_file")
+        self.assertEqual(self.refused("open_design", name="amp v3")["errorCode"], "file_not_found")
+
+    def place_of(self, urn):
+        file = self.app.data.findFileById(urn)
+        return file.parentFolder.id, file.name
+
     def test_of_projects_that_share_a_name_one_is_asked_for(self):
         for name in ("Audio", "audio"):
             self.app.data.dataProjects.add(name)

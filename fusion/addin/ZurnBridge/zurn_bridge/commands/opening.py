@@ -9,7 +9,8 @@
                      all), folderPath?, fileExtension? ("fprj" is a design); wait? false answers before the file is
                      open. A name that several files have is refused, unless they are one design, or one of them is;
                      complete false tells that not all folders could be looked at
-    open_design      any of the above: filePath, urn, fileId, or fileName; an open document of that name comes forward
+    open_design      any of the above: filePath, urn, fileId, or fileName. A name alone may also be an open document's,
+                     which then comes forward
 
 A schematic or board of which an older version is open is refused (older_version_open).
 
@@ -46,6 +47,8 @@ DRAWINGS = {
     ".fsch": SCHEMATIC,
 }
 ELECTRONICS_FILES = (".sch", ".brd", ".lbr", ".fsch", ".fbrd", ".flbr", ".fprj")
+# Whoever says where it lies, or of which kind it is, means a file there, whatever is open.
+MEANS_A_CLOUD_FILE = ("urn", "fileId", "projectName", "folderPath", "fileExtension")
 WHICH_FILE = "Pass the fileId of the one that you mean, or its projectName and folderPath."
 
 
@@ -141,37 +144,48 @@ def open_cloud_file(app, args):
         file = cloud.file_by_id(app, arguments.text(args, "fileId", "urn"))
         # A 3D model of the same name may be another thing.
         files = design_of(file) if file.fileExtension in cloud.ELECTRONICS_DESIGNS else [file]
-    else:
-        files, complete = files_by_name(app, args)
-        if not complete:
-            return open_files(app, files, complete=False)
+        return open_meant(app, files, args)
+    name = arguments.text(args, "fileName", "name").strip()
+    files, complete = files_of(app, args)
+    return open_meant(app, the_one_called(name, files, args), args, complete)
+
+
+def open_by_name(app, name, args):
+    """What is called exactly so, open or else in the cloud; then what is open under a similar name."""
+    is_open = any(name in (plain_name(tab), identity(tab)) for tab in open_tabs(app))
+    files, complete = ([], True) if is_open else files_of(app, args)
+    document = None if called(name, files) else find_document(app, name)
+    if document:
+        bring_forward(app, document)
+        return success(documents.state(app))
+    return open_meant(app, the_one_called(name, files, args), args, complete)
+
+
+def open_meant(app, files, args, complete=True):
+    if not complete:
+        return open_files(app, files, complete=False)
     if args.get("wait") is False:
         refuse_older_version(app, files)
         return AnswerFirst(success({"opening": cloud.row(files[-1])}), lambda: open_files(app, files))
     return open_files(app, files)
 
 
-def files_by_name(app, args):
-    """Those of the one design or other file that is meant, and whether all folders were looked at."""
-    name = arguments.text(args, "fileName", "name").strip()
-    extension = arguments.text(args, "fileExtension", default="").lstrip(".").lower()
-    files, complete = files_of(app, args)
-    files = [file for file in files if extension in ("", file.fileExtension.lower())]
-    meant = what_opens(with_name(files, name))
+def the_one_called(name, files, args):
+    """Those of the one design or other file that is meant; in another letter case only if none is called so."""
+    meant = what_opens(called(name, files) or called(name, files, str.casefold))
+    if args.get("folderPath") == "":  # so answers tell the project's top
+        meant = [files for files in meant if files[0].parentFolder.isRoot] or meant
     found = the_one("cloud_file", name, meant, lambda files: cloud.place_row(files[-1]), WHICH_FILE)
     if not found:
+        extension = wanted_extension(args)
         kind = f" of the kind .{extension}" if extension else ""
         raise CommandFailed(f"Cloud file '{name}'{kind} not found.", "file_not_found")
-    return found, complete
+    return found
 
 
-def with_name(files, name):
-    """Those that are called so, with or without their extension; in another letter case only if none is."""
-
-    def called(fold):
-        return [file for file in files if fold(name) in (fold(file.name), fold(f"{file.name}.{file.fileExtension}"))]
-
-    return called(str) or called(str.casefold)
+def called(name, files, fold=str):
+    """With or without their extension."""
+    return [file for file in files if fold(name) in (fold(file.name), fold(f"{file.name}.{file.fileExtension}"))]
 
 
 def what_opens(files):
@@ -185,7 +199,20 @@ def what_opens(files):
 
 
 def files_of(app, args):
-    """Those of the folder that is named, or of everything below the project, or below all projects."""
+    """Those of the folder that is named, or of everything below the project, or below all projects.
+
+    And whether all folders were looked at.
+    """
+    extension = wanted_extension(args)
+    files, complete = files_at(app, args)
+    return [file for file in files if extension in ("", file.fileExtension.lower())], complete
+
+
+def wanted_extension(args):
+    return arguments.text(args, "fileExtension", default="").lstrip(".").lower()
+
+
+def files_at(app, args):
     project = arguments.text(args, "projectName", default=None)
     path = arguments.text(args, "folderPath", default=None)
     if path:
@@ -200,13 +227,9 @@ def open_design(app, args):
     if arguments.text(args, "filePath", "path", default=None):
         return open_local_file(app, arguments.existing_file(args, "filePath", "path"), args.get("beside") is True)
     name = arguments.text(args, "fileName", "name", "documentName", default=None)
-    if name and not (args.get("urn") or args.get("fileId")):
-        found = find_document(app, name)
-        if found:
-            bring_forward(app, found)
-            return success(documents.state(app))
-        args = {**args, "fileName": name}
-    return open_cloud_file(app, args)
+    if not name or any(map(args.get, MEANS_A_CLOUD_FILE)):
+        return open_cloud_file(app, {**args, "fileName": name})
+    return open_by_name(app, name.strip(), args)
 
 
 def open_local_file(app, path, beside):
