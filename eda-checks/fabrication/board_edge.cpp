@@ -1,8 +1,10 @@
 #include "eda-checks/fabrication/board_edge.h"
 
 #include <algorithm>
+#include <numeric>
 #include <set>
 
+#include "eda-checks/base/box_index.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/fabrication/copper_points.h"
 
@@ -17,6 +19,13 @@ double ring_gap(const CopperShape& copper, const Ring& ring) {
   for (std::size_t i = 0; i < ring.size(); ++i)
     gap = min_number(gap, probe_segment_distance(copper, ring[i], ring[(i + 1) % ring.size()]));
   return gap;
+}
+
+double line_distance(Point p, const Ring& line) {
+  double least = kFarAway;
+  for (std::size_t i = 1; i < line.size(); ++i)
+    least = min_number(least, point_segment_distance(p, line[i - 1], line[i]));
+  return least;
 }
 
 // ---- slots
@@ -36,26 +45,81 @@ bool is_plated(const BoardModel& board, const Ring& slot) {
 }
 
 /// The rectangle that a line covers, as wide as it is drawn.
-Ring drawn_line(const OutlineLine& line) {
-  const double length = distance(line.start, line.end);
-  const double dx = (line.end.y - line.start.y) / length * line.width / 2;
-  const double dy = (line.start.x - line.end.x) / length * line.width / 2;
-  return {{line.start.x + dx, line.start.y + dy},
-          {line.end.x + dx, line.end.y + dy},
-          {line.end.x - dx, line.end.y - dy},
-          {line.start.x - dx, line.start.y - dy}};
+Ring drawn_line(Point start, Point end, double width) {
+  const double length = distance(start, end);
+  const double dx = (end.y - start.y) / length * width / 2;
+  const double dy = (start.x - end.x) / length * width / 2;
+  return {
+      {start.x + dx, start.y + dy}, {end.x + dx, end.y + dy}, {end.x - dx, end.y - dy}, {start.x - dx, start.y - dy}};
 }
 
-/// Lines of the edge's layer that belong to no closed one. The fab mills them as slots, as wide as they are drawn.
-std::vector<Ring> open_slots(const BoardModel& board) {
-  std::vector<Ring> closed = board.cutouts, slots;
+/// Lines of the edge's layer that belong to no closed one.
+struct LooseLines {
+  std::vector<Ring> slots;  // the fab mills them, as wide as they are drawn
+  std::vector<Ring> edges;  // others meet both their ends, as at a panel's V-cuts and the round corners between them
+};
+
+struct LooseLine {
+  Ring points;
+  double width;
+  bool is_slot = false;
+};
+
+std::vector<LooseLine> read_loose_lines(const BoardModel& board) {
+  std::vector<Ring> closed = board.cutouts;
   closed.push_back(board.outline);
-  for (const OutlineLine& line : board.outline_lines) {
-    const CopperShape middle = CopperShape::disc(segment_box(line.start, line.end).center(), 0);
+  std::vector<LooseLine> loose;
+  for (const Json& record : (*board.json)["outlineLines"].items()) {
+    const Ring points = json_point_list(record["points"]);
+    if (points.size() < 2) continue;
+    const std::size_t half = points.size() / 2;
+    const CopperShape middle = CopperShape::disc(segment_box(points[half - 1], points[half]).center(), 0);
     const auto has_line = [&](const Ring& ring) { return ring_gap(middle, ring) < kSameEdge; };
-    if (distance(line.start, line.end) > 0 && std::ranges::none_of(closed, has_line)) slots.push_back(drawn_line(line));
+    if (std::ranges::none_of(closed, has_line)) loose.push_back({points, record["width"].as_double()});
   }
-  return slots;
+  return loose;
+}
+
+/// A line with a free end is a slot, and then so is one that only meets it.
+void find_slots(const BoardModel& board, std::vector<LooseLine>& lines) {
+  std::vector<Box> boxes;
+  for (const LooseLine& line : lines) boxes.push_back(ring_bounds(line.points).grown(kSameEdge));
+  const BoxIndex index(std::move(boxes));
+  const auto meets_other = [&](std::size_t i, Point end) {
+    const auto is_on = [&](const Ring& ring) { return ring_distance(end, ring) < kSameEdge; };
+    return is_on(board.outline) || std::ranges::any_of(board.cutouts, is_on) ||
+           index.any_near({end.x, end.y, end.x, end.y}, [&](int other) {
+             const auto j = static_cast<std::size_t>(other);
+             return j != i && !lines[j].is_slot && line_distance(end, lines[j].points) < kSameEdge;
+           });
+  };
+  std::vector<std::size_t> waiting(lines.size());
+  std::iota(waiting.begin(), waiting.end(), 0);
+  while (!waiting.empty()) {
+    const std::size_t i = waiting.back();
+    waiting.pop_back();
+    LooseLine& line = lines[i];
+    if (line.is_slot || (meets_other(i, line.points.front()) && meets_other(i, line.points.back()))) continue;
+    line.is_slot = true;
+    for (const int near : index.near(index[static_cast<int>(i)])) waiting.push_back(static_cast<std::size_t>(near));
+  }
+}
+
+LooseLines loose_lines(const BoardModel& board) {
+  std::vector<LooseLine> lines = read_loose_lines(board);
+  find_slots(board, lines);
+  LooseLines found;
+  for (const LooseLine& line : lines) {
+    for (std::size_t i = 1; i < line.points.size(); ++i) {
+      const Point a = line.points[i - 1], b = line.points[i];
+      if (!(distance(a, b) > 0)) continue;
+      if (line.is_slot)
+        found.slots.push_back(drawn_line(a, b, line.width));
+      else
+        found.edges.push_back({a, b});
+    }
+  }
+  return found;
 }
 
 // ---- the nearest copper
@@ -65,9 +129,11 @@ std::vector<Ring> open_slots(const BoardModel& board) {
 class NearestToEdge {
  public:
   explicit NearestToEdge(const BoardModel& board) : outline_(board.outline), cutouts_(board.cutouts) {
-    std::ranges::copy(open_slots(board), std::back_inserter(cutouts_));
+    const LooseLines loose = loose_lines(board);
+    std::ranges::copy(loose.slots, std::back_inserter(cutouts_));
     std::erase_if(cutouts_, [&](const Ring& cutout) { return is_plated(board, cutout); });
     edges_ = cutouts_;
+    std::ranges::copy(loose.edges, std::back_inserter(edges_));
     edges_.push_back(outline_);
   }
 

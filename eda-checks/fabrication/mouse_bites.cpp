@@ -155,14 +155,19 @@ class TabRouter {
     cut_edge({kRight, right, y, top}, copy, col == grid_.cols - 1 ? rails_ : copy + 1);
   }
 
+  /// Where a copy leaves that side of its box, at a round corner or a notch.
+  std::vector<Interval> off_box(Side side, double length) const {
+    std::vector<Interval> gaps = segment_minus_gaps({0, length}, straight_[side]);
+    std::erase_if(gaps, [](const Interval& gap) { return gap.to - gap.from <= kOnBox; });
+    return gaps;
+  }
+
   /// A tab between two copies needs a straight edge of both.
   std::vector<Interval> tabs_along(const Edge& edge, bool is_outer) {
     constexpr Side kFacing[] = {kTop, kBottom, kRight, kLeft};
-    const double length = edge.side == kBottom || edge.side == kTop ? grid_.board_width : grid_.board_height;
-    std::vector<Interval> blocked;
-    for (const Side side : {edge.side, is_outer ? edge.side : kFacing[edge.side]})
-      for (const Interval& gap : segment_minus_gaps({0, length}, straight_[side]))
-        if (gap.to - gap.from > kOnBox) blocked.push_back(gap);
+    const double length = edge.to - edge.from;
+    std::vector<Interval> blocked = off_box(edge.side, length);
+    if (!is_outer) std::ranges::copy(off_box(kFacing[edge.side], length), std::back_inserter(blocked));
     std::vector<Interval> tabs = tab_intervals(length, blocked);
     layout_.left_out += tabs_on(length) - static_cast<int>(tabs.size());
     for (Interval& tab : tabs) tab = {edge.from + tab.from, edge.from + tab.to};
@@ -175,7 +180,11 @@ class TabRouter {
     if (is_outer && !(grid_.rail > 0)) return;  // the panel's own edge
     const std::vector<Interval> tabs = tabs_along(edge, is_outer);
     if (!tabs.empty()) pieces_.join(copy, beyond);
-    add_pieces(edge, tabs);
+    // Off its box a copy brings its own outline along, which closes the path.
+    std::vector<Interval> uncut = off_box(edge.side, edge.to - edge.from);
+    for (Interval& gap : uncut) gap = {edge.from + gap.from, edge.from + gap.to};
+    std::ranges::copy(tabs, std::back_inserter(uncut));
+    add_pieces(edge, uncut);
     // Both copies at a gap have its tabs, and only the lower or left one draws their ends across it.
     const bool draws_ends = is_outer || edge.side == kTop || edge.side == kRight;
     for (const Interval& tab : tabs) {
@@ -199,8 +208,8 @@ class TabRouter {
     }
   }
 
-  void add_pieces(const Edge& edge, const std::vector<Interval>& tabs) {
-    for (const Interval& piece : segment_minus_gaps({edge.from, edge.to}, tabs)) {
+  void add_pieces(const Edge& edge, const std::vector<Interval>& uncut) {
+    for (const Interval& piece : segment_minus_gaps({edge.from, edge.to}, uncut)) {
       add_line(edge.point(piece.from), edge.point(piece.to));
     }
   }

@@ -92,6 +92,16 @@ TEST(panelize, RoutesSlotsWithTabs) {
   EXPECT_EQ(plain(railed["outlineLayer"]["lines"][28]), "{x1:5.0,y1:5.0,x2:14.5,y2:5.0,width:0.1}");
 }
 
+TEST(panelize, LeavesCornersToTheCopiesOwnOutline) {
+  // It closes the slots there; a line round the square corner would cross its end.
+  const Json answer = run("panelize", json("{'board': {'outline': [[0, 0], [20, 0], [20, 26], [16, 30], [0, 30]], "
+                                           "'pads': []}, 'args': {'separation': 'tabs', 'cols': 1}}"));
+  std::string top;
+  for (const Json& line : answer["outlineLayer"]["lines"].items())
+    if (line["y1"] == Json(37.0) && line["y2"] == Json(37.0)) top += plain(line["x1"]) + ".." + plain(line["x2"]) + " ";
+  EXPECT_EQ(top, "7.0..9.5 14.5..18.0 ") << "behind the second tab the corner begins";
+}
+
 TEST(panelize, HoldsThePlanAgainstTheFabsRules) {
   const char* const copper = "'vias': [{'net': 'A', 'size': 0.5, 'position': {'x': 1.7, 'y': 9}}]";
   const Json good = panelize("{'rows': 2, 'cols': 2, 'separation': 'vscore'}", copper, ", 'stack': {'totalUm': 800}");
