@@ -3,15 +3,13 @@
 #include <re2/re2.h>
 
 #include <algorithm>
-#include <cmath>
-#include <cstdio>
 #include <iterator>
 #include <set>
 #include <string>
 #include <utility>
 
-#include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "core/base/value_words.h"
 #include "embedded/order_rules.h"
 
 namespace lbr {
@@ -21,9 +19,6 @@ namespace {
 struct Rules {
   Json json = parse_json(embedded_file(embedded_order_rules(), "order_rules.json")).value();
   re2::RE2 order_number{json["ORDER_NUMBER"].as_text()};
-  re2::RE2 quantity{json["QUANTITY"].as_text()};
-  re2::RE2 quantity_around_letter{json["QUANTITY_AROUND_LETTER"].as_text()};
-  re2::RE2 space_in_quantity{json["SPACE_IN_QUANTITY"].as_text()};
 };
 
 const Rules& rules() {
@@ -31,15 +26,11 @@ const Rules& rules() {
   return *kRules;
 }
 
-bool is_ascii_alnum(char letter) {
-  return (letter >= '0' && letter <= '9') || (letter >= 'A' && letter <= 'Z') || (letter >= 'a' && letter <= 'z');
-}
-bool is_digit(char letter) { return letter >= '0' && letter <= '9'; }
-
 /// Whose number an attribute holds: MAKER, STORE or a shop, as MOUSER; MOUSER2 is that of a second product. Else "".
 std::string source(std::string_view attribute) {
   std::string name = upper(attribute), shop, store, rank;
-  std::erase_if(name, [](char letter) { return !is_ascii_alnum(letter); });
+  std::erase_if(name,
+                [](char letter) { return !((letter >= '0' && letter <= '9') || (letter >= 'A' && letter <= 'Z')); });
   if (!re2::RE2::FullMatch(name, rules().order_number, &shop, &store, &rank)) return {};
   if (const Json* same = rules().json["SAME_SHOP"].find(shop)) shop = same->as_text();
   return (!shop.empty() ? shop : !store.empty() ? "STORE" : "MAKER") + rank;
@@ -47,45 +38,11 @@ std::string source(std::string_view attribute) {
 
 bool is_link(std::string_view text) { return contains(text, "://"); }
 
-/// A quantity as a number, with the unit of a rating; all else in capitals.
-using Word = std::pair<std::string, std::string>;
+using Words = std::set<ValueWord>;
 
-Word read_word(std::string word) {
-  const Rules& known = rules();
-  std::string whole, letter, rest, number, power, unit;
-  if (re2::RE2::FullMatch(word, known.quantity_around_letter, &whole, &letter, &rest))  // 4k7, 3V3
-    word = fill("{}.{}{}", {whole, rest, letter});
-  if (!re2::RE2::FullMatch(word, known.quantity, &number, &power, &unit)) return {upper(word), ""};
-  const Json* exponent = known.json["POWERS"].find(power == "m" ? power : upper(power));
-  char amount[32];
-  std::snprintf(amount, sizeof amount, "%.6g",
-                parse_number(number).value_or(0) * std::pow(10, exponent ? exponent->as_double() : 0));
-  unit = upper(unit);
-  return {amount, std::ranges::count(known.json["RATINGS"].items(), Json(unit)) ? unit : ""};
-}
-
-std::set<Word> read_words(std::string_view value) {
-  std::string text(value);
-  // The micro and the ohm sign each have a Greek letter that looks the same.
-  for (const auto& [sign, plain] : {std::pair("µ", "u"), {"μ", "u"}, {"Ω", "ohm"}, {"\u2126", "ohm"}, {"±", " "}})
-    text = replace_all(text, sign, plain);
-  re2::RE2::GlobalReplace(&text, rules().space_in_quantity, "\\1\\2");
-  std::set<Word> words;
-  std::string word;
-  for (std::size_t at = 0; at <= text.size(); ++at) {
-    const char letter = at < text.size() ? text[at] : ' ';
-    const bool is_point = (letter == '.' || letter == ',') && at + 1 < text.size() && is_digit(text[at + 1]) &&
-                          (word.empty() ? letter == '.' : is_digit(word.back()));
-    if (is_point) {
-      word += '.';
-    } else if (is_ascii_alnum(letter) || letter == '%' || static_cast<unsigned char>(letter) >= 0x80) {
-      word += letter;
-    } else if (!word.empty()) {
-      words.insert(read_word(word));
-      word.clear();
-    }
-  }
-  return words;
+Words read_words(std::string_view value) {
+  const std::vector<ValueWord> words = value_words(value);
+  return {words.begin(), words.end()};
 }
 
 /// Whether both say the same, as 100nF and 0.1uF do.
@@ -126,23 +83,26 @@ bool replaces_number(const LbrParameters::value_type& given, const LbrParameters
 
 bool lbr_is_quantity(std::string_view text) {
   const auto is_letter = [](char letter) {
-    return (is_ascii_alnum(letter) && !is_digit(letter)) || static_cast<unsigned char>(letter) >= 0x80;
+    return (letter >= 'A' && letter <= 'Z') || (letter >= 'a' && letter <= 'z') ||
+           static_cast<unsigned char>(letter) >= 0x80;
   };
-  return std::ranges::any_of(text, is_letter) && std::ranges::all_of(read_words(text), [](const Word& word) {
-           return is_digit(word.first[0]) && word.first.find_first_not_of("0123456789.e+-") == std::string::npos;
-         });
+  return std::ranges::any_of(text, is_letter) &&
+         std::ranges::all_of(value_words(text), [](const ValueWord& word) { return word.quantity.has_value(); });
 }
 
 bool lbr_is_order_number(std::string_view attribute) { return !source(attribute).empty(); }
 
 bool lbr_means_the_same(std::string_view value, std::string_view old, std::string_view product) {
-  const std::set<Word> now = read_words(value), before = read_words(old), known = read_words(product);
-  if (std::ranges::includes(before, now)) return true;
-  const auto fits = [&](const Word& word) {
-    const auto has_unit = [&](const Word& each) { return !word.second.empty() && each.second == word.second; };
-    return before.contains(word) || known.contains(word) || std::ranges::none_of(known, has_unit);
-  };
-  return std::ranges::includes(now, before) && std::ranges::all_of(now, fits);
+  const Words had = read_words(old);
+  Words said = read_words(product);
+  said.insert(had.begin(), had.end());
+  return std::ranges::all_of(value_words(value), [&](const ValueWord& word) {
+    const auto is_replaced = [&](const ValueWord& each) { return each.quantity && each.rating == word.rating; };
+    const auto says_more = [&](const ValueWord& each) { return !each.quantity && each.text.starts_with(word.text); };
+    if (had.contains(word)) return true;
+    if (word.quantity && std::ranges::any_of(had, is_replaced)) return false;
+    return said.contains(word) || (word.rating.empty() && std::ranges::any_of(said, says_more));
+  });
 }
 
 Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_view called) {
@@ -152,11 +112,8 @@ Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_
     const std::string &name = each["name"].as_text(), &text = each["value"].as_text();
     if (trim(text).empty()) continue;
     present.emplace_back(name, text);
-    if (lbr_is_order_number(name)) {
-      numbers.emplace_back(name, text);
-    } else if (!is_link(text)) {
-      product += " " + text;
-    }
+    if (lbr_is_order_number(name)) numbers.emplace_back(name, text);
+    if (!is_link(text)) product += " " + text;
   }
 
   const auto [old, now] = values_of(present, wanted);

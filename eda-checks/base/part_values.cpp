@@ -4,26 +4,12 @@
 #include <cmath>
 
 #include "core/base/numbers.h"
+#include "core/base/one_of.h"
 #include "core/base/text.h"
+#include "core/base/value_words.h"
 
 namespace eda {
 namespace {
-
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-
-std::string_view without_trailing(std::string_view text, char c) {
-  return text.substr(0, text.find_last_not_of(c) + 1);
-}
-
-std::optional<double> unit_factor(char letter) {
-  switch (letter) {
-    case 'm': return 1e-3;
-    case 'u': return 1e-6;
-    case 'n': return 1e-9;
-    case 'p': return 1e-12;
-    default: return std::nullopt;
-  }
-}
 
 /// Without a letter nobody knows its unit: "100" may be ohms or picofarads.
 struct Amount {
@@ -31,57 +17,23 @@ struct Amount {
   bool has_unit;
 };
 
-/// The first word, with one letter for "micro".
-std::string amount_text(std::string_view value) {
-  const std::string text = replace_all(replace_all(std::string(trim(value)), "\u00b5", "u"), "\u03bc", "u");
-  return text.substr(0, text.find_first_of(" /,"));
-}
-
-/// `factor_of` tells what a letter multiplies by. It may stand in the place of the point: 4u7 is 4.7 micro.
-std::optional<Amount> read_amount(std::string_view text, std::optional<double> (*factor_of)(char)) {
-  std::string number;
-  std::optional<double> factor;
-  for (const char c : text) {
-    if (is_digit(c) || c == '.') {
-      number += c;
-      continue;
-    }
-    if (factor) return std::nullopt;  // a second letter
-    factor = factor_of(c);
-    if (!factor) return std::nullopt;
-    if (!contains(number, ".")) number += '.';
-  }
-  const std::optional<double> parsed = parse_number(without_trailing(number, '.'));
-  if (!parsed) return std::nullopt;
-  return Amount{*parsed * factor.value_or(1), factor.has_value()};
-}
-
-/// What a part's value begins with: 4k7, 100R, 15nH, 10uF/50V.
+/// What a part's value begins with: 4k7, 100R, "15 nH", 10uF/50V. Nothing for a rating, as of a fuse.
 std::optional<Amount> parse_amount(std::string_view value) {
-  std::string text = amount_text(value);
-  for (const std::string_view unit : {"F", "f", "H", "h", "\u03a9", "\u2126", "Ohm", "ohm", "OHM"})
-    if (text.ends_with(unit)) {
-      text.resize(text.size() - unit.size());
-      break;
-    }
-  return read_amount(text, [](char letter) -> std::optional<double> {
-    switch (letter) {
-      case 'R':
-      case 'r': return 1;
-      case 'K':
-      case 'k': return 1e3;
-      case 'M': return 1e6;  // "m" is a thousandth
-      default: return unit_factor(ascii_lower(std::string_view(&letter, 1))[0]);
-    }
-  });
+  const std::vector<ValueWord> words = value_words(value);
+  if (words.empty() || !words.front().quantity || !words.front().rating.empty()) return std::nullopt;
+  const ValueWord::Quantity& quantity = *words.front().quantity;
+  return Amount{quantity.number, !(quantity.prefix + quantity.unit).empty()};
 }
 
 }  // namespace
 
 std::optional<double> parse_capacitance(std::string_view value) {
-  const std::string text = ascii_lower(amount_text(value));
-  const std::optional<Amount> amount = read_amount(without_trailing(text, 'f'), unit_factor);
-  return amount && amount->has_unit ? std::optional(amount->number) : std::nullopt;
+  if (trim(value).starts_with('-')) return std::nullopt;
+  const std::vector<ValueWord> words = value_words(ascii_lower(value));  // nobody has megafarads
+  if (words.empty() || !words.front().quantity) return std::nullopt;
+  const auto& [farads, prefix, unit] = *words.front().quantity;
+  const bool is_capacitance = is_one_of(prefix, {"m", "u", "n", "p"}) && is_one_of(unit, {"", "F"});
+  return is_capacitance ? std::optional(farads) : std::nullopt;
 }
 
 std::optional<double> value_amount(std::string_view value) {

@@ -13,7 +13,7 @@ from order_rules import (
     QUANTITY_AROUND_LETTER,
     RATINGS,
     SAME_SHOP,
-    SPACE_IN_QUANTITY,
+    SPELLINGS,
 )
 
 
@@ -60,7 +60,7 @@ def _is_other_value(has, wanted, called):
     old, new = _values(has, wanted)
     if not old or not new:
         return False
-    described = [text for name, text in has.items() if not is_order_number(name) and not _is_link(text)]
+    described = [text for text in has.values() if not _is_link(text)]
     return not means_the_same(new, old, " ".join([called, *described]))
 
 
@@ -98,35 +98,52 @@ def same_value(one, other):
     return _words(one) == _words(other)
 
 
-def means_the_same(value, old, product):
-    """Whether what was bought as `old` is still right for another value, as 10k is for "10k 1%".
+def means_the_same(value, old, product=""):
+    """Whether what was bought as `old` is still right for another value: it says the same or less, as 10k and "10k 1%".
 
-    A rating that is added must be that of the `product`, where this text about it tells one: 10uF/25V isn't 10UF-6.3V.
+    What it adds must be said by the `product`, this text about it: 10uF/25V isn't 10UF-6.3V, but LM358 the LM358DR.
     """
-    new, old, known = _words(value), _words(old), _words(product)
-    if new <= old:
-        return True
-    told_units = {unit for _, unit in known if unit}
-    return old <= new and all(word in known for word in new - old if word[1] in told_units)
+    had = _words(old)
+    said = had | _words(product)
+
+    def fits(word):
+        text, unit = word
+        if word in had:
+            return True
+        if _is_number(text) and any(_is_number(other) for other, rated in had if rated == unit):
+            return False  # another one in its place
+        says_more = not unit and any(other.startswith(text) for other, _ in said if not _is_number(other))
+        return word in said or says_more
+
+    return all(fits(word) for word in _words(value))
+
+
+def says_all_of(value, other):
+    """Whether it says what the other one does, and maybe more: "5V, 1 A" and 5V."""
+    return _words(other) <= _words(value)
 
 
 def is_quantity(text):
     """Whether it is one with a letter, as 4k7 and "100 nF" are, and nothing else."""
     has_letter = re.search(r"[^\W\d_]", text) is not None
-    return has_letter and all(re.fullmatch(r"\d[\d.e+-]*", word) for word, _ in _words(text))
+    return has_letter and all(_is_number(word) for word, _ in _words(text))
+
+
+def _is_number(word):
+    return re.fullmatch(r"\d[\d.e+-]*", word) is not None
 
 
 def _words(text):
     """{(word, unit)}: quantities as numbers, with the unit of a rating; all else in capitals."""
-    text = re.sub("[\u2126\u03a9]", "ohm", re.sub("[\u00b5\u03bc]", "u", text))  # either has two codes
-    text = re.sub(SPACE_IN_QUANTITY, r"\1\2", text)
+    for pattern, plain in SPELLINGS:
+        text = re.sub(pattern, plain, text)
     letter, point = r"[^\W_]|%", r"(?<!\w)\.(?=\d)|(?<=\d)[.,](?=\d)"
     return {_word(word.replace(",", ".")) for word in re.findall(f"(?:{letter}|{point})+", text)}
 
 
 def _word(word):
     if split := re.fullmatch(QUANTITY_AROUND_LETTER, word):  # 4k7, 3V3
-        word = f"{split[1]}.{split[3]}{split[2]}"
+        word = f"{split[1]}.{split[3]}{split[2]}{split[4]}"
     quantity = re.fullmatch(QUANTITY, word)
     if not quantity:
         return word.upper(), ""

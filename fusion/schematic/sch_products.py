@@ -11,7 +11,7 @@ from xml.etree.ElementTree import Element
 from editor_commands import confirmed, quoted
 from refusals import Refused, the_one
 from sch_library import attributes_of, full_device_name
-from sch_order_numbers import is_quantity, means_the_same, numbers_lost, order_numbers, same_value
+from sch_order_numbers import is_quantity, means_the_same, numbers_lost, order_numbers, same_value, says_all_of
 from sch_reading import sfail
 
 # Of a component that is called by its value, as 10KOHM and 0.1UF are.
@@ -86,7 +86,7 @@ class Product(NamedTuple):
 
     def attributes_with(self, value):
         """Of a part with this value: without the order numbers when the product has another one."""
-        has = self.attributes | {"VALUE": self.bought_value}
+        has = self.attributes | {"VALUE": self.bought_value or _name_replaced_by(value, self.full_name)}
         lost = numbers_lost(has, {"VALUE": value}, self.full_name)
         return {name: text for name, text in self.attributes.items() if name not in lost}
 
@@ -160,9 +160,12 @@ def _of_value(products, value):
     """Those that the value names, or that have it; else those that it only says more of, as 10uF/25V does."""
     if not value:
         return []
-    return [one for one in products if one.is_called(value) or same_value(one.value, value)] or [
-        one for one in products if one.value and means_the_same(value, one.value, one.full_name)
-    ]
+    valued = [one for one in products if one.value]
+    return (
+        [one for one in products if one.is_called(value) or same_value(one.value, value)]
+        or [one for one in valued if means_the_same(value, one.value, one.full_name)]
+        or [one for one in valued if says_all_of(value, one.value)]
+    )
 
 
 def _are_alike(products):
@@ -194,17 +197,24 @@ def attributes_after(lib, part, wanted):
     """
     has, of_product, name = lib.attributes(part), lib.product_attributes(part), lib.product_name(part)
     product_value = _bought_value(part.get("deviceset", ""), of_product)
+    deviceset = lib.deviceset(part)
+    takes_values = deviceset is not None and deviceset.get("uservalue") == "yes"
+    if not product_value and (order_numbers(of_product) or not takes_values):
+        product_value = name
     value = lib.given_value(part) or product_value
     new_value = wanted.get("VALUE", value) or product_value
+    if value == name:
+        value = _name_replaced_by(new_value, name)
     wanted = {**wanted, "VALUE": new_value}
     due = has | {key: text for key, text in wanted.items() if key != "VALUE"}
     for key in numbers_lost(has | {"VALUE": value}, wanted, name):
         due[key] = ""
-    if product_value and not means_the_same(new_value, value, name):
-        lost = numbers_lost(of_product | {"VALUE": product_value}, wanted, name)
-        for key, number in order_numbers(of_product).items():
-            if key not in lost and key not in wanted:
-                due[key] = number
+    of_product = of_product | {"VALUE": product_value}
+    was_other = numbers_lost(of_product, {"VALUE": value}, name)
+    is_other = numbers_lost(of_product, wanted, name)
+    for key, number in was_other.items():
+        if key not in is_other and key not in wanted and not due.get(key):
+            due[key] = number
     return due
 
 
@@ -220,6 +230,14 @@ def _bought_value(component, attributes):
         return comment
     in_name = _QUANTITY.match(component)
     return in_name[0] if in_name else ""
+
+
+def _name_replaced_by(value, name):
+    """The name of a product without a value, where the value may be that of another one, as 2N2907 for a 2N2222.
+
+    "" where it says what a part is for: a switch that is called Boot is the same switch.
+    """
+    return name if re.search(r"\d", value) else ""
 
 
 def dropped(has, due):

@@ -86,7 +86,8 @@ class Choosing(ProductsTest):
             ({"device": "REG-5", "footprint": "SOT223"}, ic_50),
             ({"comment": "3.3v"}, ("REG-3.3", "3.3v", {"PROD_ID": "IC-33"})),
             ({"comment": "5V"}, ic_50),
-            ({"comment": "5V, 1 A", "device": "-5"}, ("REG-5", "5V, 1 A", {"PROD_ID": "IC-50"})),
+            ({"comment": "IC-50, 5V", "device": "-5"}, ("REG-5", "IC-50, 5V", {"PROD_ID": "IC-50"})),
+            ({"comment": "5V, 1 A", "footprint": "SOT223"}, ("REG-5", "5V, 1 A", {})),  # the library says no ampere
             ({"comment": "3.3V", "device": "-5"}, ("REG-5", "3.3V", {})),  # never ordered as one for 5 V
             ({"device": "-12"}, "unknown_device"),
             ({"device": "-5", "footprint": "DPAK"}, "unknown_device"),
@@ -95,7 +96,7 @@ class Choosing(ProductsTest):
             ({"symbol": "78*05?", "comment": "78*05?"}, "ambiguous_part"),
             ({"symbol": "78*05?", "device": "78L05D", "comment": "78*05?"}, ("78L05D", "", {})),  # as reads have it
             ({"symbol": "78*05?", "device": "78*05?DM"}, ("78M05D", "", {"MPN": "78M05"})),  # as lists of libraries do
-            ({"symbol": "78*05?", "device": "78M05D", "comment": "5V"}, ("78M05D", "5V", {"MPN": "78M05"})),
+            ({"symbol": "78*05?", "device": "78M05D", "comment": "7812"}, ("78M05D", "7812", {})),
             ({"symbol": "78*05?", "comment": "78M05"}, ("78M05D", "78M05", {"MPN": "78M05"})),
             ({"symbol": "RES", "comment": "1 kOhm"}, ("RES", "1 kOhm", {"MPN": "RC-1K"})),
             ({"symbol": "RES", "comment": "4.7k"}, ("RES", "4.7k", {})),
@@ -165,12 +166,16 @@ class Ordering(ProductsTest):
         mpn = {"MPN": "RC0603"}
         cases = [
             ("R1", "10k", mpn, None),  # as it was
-            ("R1", "10 kΩ, 1%", mpn, None),
-            ("R1", "10K", mpn, None),
-            ("R1", "100k", {}, mpn),
-            ("U5", "5V, 1 A", {"PROD_ID": "IC-50"}, None),
-            ("U5", "3.3V", {}, {"PROD_ID": "IC-50"}),
+            ("R1", "10 kΩ", mpn, None),
+            ("R1", "10K DNP", mpn, None),
+            ("R1", "10k 1%", {}, mpn),
+            ("U5", "REG", {"PROD_ID": "IC-50"}, None),
+            ("U5", "REG 3.3V", {}, {"PROD_ID": "IC-50"}),
             ("U5", "5V", {"PROD_ID": "IC-50"}, {}),  # the library's is right again
+            # Its component has no value.
+            ("U1", "Amplifier", {"MPN": "LMV321"}, None),
+            ("U1", "TLV9001", {}, {"MPN": "LMV321"}),
+            ("U1", "LMV321", {"MPN": "LMV321"}, {}),
         ]
         for name, value, numbers, dropped in cases:
             with self.subTest(name=name, value=value):

@@ -218,7 +218,7 @@ TEST(lbr_create_component, DropsNumbersOfAnotherProduct) {
       {"MP", "JLCPCB", "LCSC_PN=C2", R"({"MP":"old","JLCPCB":"C1"})"},
       {"MPN", "LCSC", "VALUE=4.7k", R"({"MPN":"old","LCSC":"C1"})"},
       {"MPN", "LCSC", "VALUE=4.7k;MPN=new;LCSC=C2", "null"},
-      {"MPN", "LCSC", "VALUE=10 kΩ, 1%", "null"},
+      {"MPN", "LCSC", "VALUE=10 kΩ", "null"},
       {"MPN", "LCSC", "VALUE=2.10K", R"({"MPN":"old","LCSC":"C1"})"},
   };
   for (const auto& c : cases)

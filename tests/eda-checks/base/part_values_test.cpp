@@ -10,11 +10,10 @@ struct CapacitanceCase {
 };
 
 const CapacitanceCase kCapacitances[] = {
-    {"100n", 1e-7},        {"0.1uF/50V", 0.1e-6},    {"4u7", 4.7e-6},        {"10µF", 10e-6},
-    {"10μF", 10e-6},       {"22pF 5%", 22e-12},      {"1m", 1e-3},           {"u1", 0.1e-6},
-    {" 4.7uF ", 4.7e-6},   {"4.7 uF", std::nullopt}, {"10uu", std::nullopt}, {"10k", std::nullopt},
-    {"10", std::nullopt},  {"1F", std::nullopt},     {"n", std::nullopt},    {"1.0.1u", std::nullopt},
-    {"-1u", std::nullopt}, {"", std::nullopt},
+    {"100n", 1e-7},           {"0.1uF/50V", 0.1e-6}, {"4u7", 4.7e-6},      {"10µF", 10e-6},      {"10μF", 10e-6},
+    {"22pF 5%", 22e-12},      {"1m", 1e-3},          {"u1", 0.1e-6},       {" 4.7uF ", 4.7e-6},  {"4.7 uF", 4.7e-6},
+    {"10uu", std::nullopt},   {"10k", std::nullopt}, {"10", std::nullopt}, {"1F", std::nullopt}, {"n", std::nullopt},
+    {"1.0.1u", std::nullopt}, {"-1u", std::nullopt}, {"", std::nullopt},
 };
 
 TEST(parse_capacitance, ReadsValuesAsPeopleWriteThem) {
@@ -35,6 +34,7 @@ TEST(amounts_differ, OnlyWhereNoReadingMakesThemTheSame) {
       {{"100", "100n"}, false},  // a capacitor's "100"
       {{"MCU", "ATSAMD21", "10uF"}, false},
       {{"3.9nH", "MLP2016", "10uH"}, true},
+      {{"10 nF", "10 µF"}, true},
       {{"1m", "1M"}, true},
       {{"100", "220"}, true},
       {{"0", "10"}, true},
