@@ -79,15 +79,12 @@ bool counts_more(const VerbSpec& entry, const Json& args, const std::string& nam
   return counts;
 }
 
-/// Whether the open document with that id is called so, with or without its version; false when that can't be told.
-bool is_called(HandlerContext& context, const Json& id, const std::string& name) {
+/// Whether the open document with that id is called so; false when that can't be told.
+bool is_name_of(HandlerContext& context, const Json& id, const std::string& name) {
   const Json listed = addin_probe(context, "document_info", Json::object(), kListSeconds);
-  for (const Json& row : listed["data"]["openDocuments"].items()) {
-    if (row["documentId"] != id) continue;
-    const std::string its_name = document_name_key(row["name"].as_text()), wanted = document_name_key(name);
-    return its_name == wanted || its_name.starts_with(wanted + " v");
-  }
-  return false;
+  return std::ranges::any_of(listed["data"]["openDocuments"].items(), [&](const Json& document) {
+    return document["documentId"] == id && is_called(document, name);
+  });
 }
 
 }  // namespace
@@ -100,7 +97,7 @@ Json without_repeated_names(const VerbSpec& entry, const Json& args, HandlerCont
   for (const auto& [name, value] : args.members()) {
     const bool names_document = name != "documentId" && first_name(entry, name) == document;
     if (!names_document || value.as_text().empty() || value == id) continue;
-    if (is_called(context, id, value.as_text())) rest.erase(name);
+    if (is_name_of(context, id, value.as_text())) rest.erase(name);
   }
   return rest;
 }

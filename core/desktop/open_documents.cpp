@@ -24,16 +24,25 @@ bool is_bridge_made(const Json& document) { return document["bridgeMade"].is_tru
 
 bool has_changes(const Json& document) {
   return json_truthy(document["isModified"]) || json_truthy(document["modified"]) ||
-         document["name"].as_text().ends_with('*');
+         document_title(document).ends_with('*');
 }
 
-std::string without_change_mark(std::string_view document_name) {
-  std::string_view name = trim(document_name);
+bool is_called(const Json& document, std::string_view name) {
+  const auto key = [](std::string_view text) { return replace_all(lower(trim(text)), " ", "_"); };
+  return key(document["name"].as_text()) == key(name);
+}
+
+const std::string& document_title(const Json& document) {
+  return document[document["title"].is_text() ? "title" : "name"].as_text();  // an older add-in tells no title
+}
+
+std::string without_change_mark(std::string_view document_title) {
+  std::string_view name = trim(document_title);
   while (name.ends_with('*')) name.remove_suffix(1);
   return std::string(trim(name));
 }
 
-std::string document_name_key(std::string_view document_name) { return lower(without_change_mark(document_name)); }
+std::string document_title_key(std::string_view document_title) { return lower(without_change_mark(document_title)); }
 
 std::string document_in_title(std::string_view main_window_title) {
   return std::string(main_window_title.substr(0, main_window_title.rfind(" - Autodesk Fusion")));

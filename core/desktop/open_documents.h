@@ -28,10 +28,15 @@ bool has_changes(const Json& document);
 /// Whether the program began the document as its own scratch, whatever has become of it.
 bool is_bridge_made(const Json& document);
 
-/// The name as Fusion lists it without the "*" of unsaved changes.
-std::string without_change_mark(std::string_view document_name);
-/// The same in lower case, to compare open documents by.
-std::string document_name_key(std::string_view document_name);
+/// Whether somebody who says `name` may mean the document: letter case aside, and with "_" for a blank.
+bool is_called(const Json& document, std::string_view name);
 
-/// The active document's name in the title of Fusion's main window ("Amp v3* - Autodesk Fusion").
+/// What Fusion's window and its prompts call the document, which its name isn't: a version may stand behind that.
+const std::string& document_title(const Json& document);
+/// A title without the "*" of unsaved changes.
+std::string without_change_mark(std::string_view document_title);
+/// The same in lower case, to compare titles by.
+std::string document_title_key(std::string_view document_title);
+
+/// The active document's title in that of Fusion's main window ("Amp v3* - Autodesk Fusion").
 std::string document_in_title(std::string_view main_window_title);

@@ -57,7 +57,7 @@ std::string_view without_version(std::string_view name) {
 }  // namespace
 
 std::vector<std::string> discardable_names(const Json::Array& documents) {
-  const auto key_of = [](const Json& document) { return document_name_key(document["name"].as_text()); };
+  const auto key_of = [](const Json& document) { return document_title_key(document_title(document)); };
   std::vector<std::string> names;
   for (const Json& document : documents)
     if (has_changes(document)) names.push_back(key_of(document));
@@ -76,6 +76,6 @@ std::optional<std::string> discardable_in_prompt(const std::vector<std::string>&
   std::string name = quoted_name(text);
   // The title comes last: the active document may be the program's while the prompt is about another one.
   if (name.empty()) name = names_no_document(text) ? document_in_title(main_window_title) : name_after_changes_to(text);
-  const auto found = std::ranges::find(discardable, document_name_key(name));
+  const auto found = std::ranges::find(discardable, document_title_key(name));
   return name.empty() || found == discardable.end() ? std::nullopt : std::optional(*found);
 }

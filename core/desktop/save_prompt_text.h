@@ -8,7 +8,7 @@
 
 #include "core/base/json.h"
 
-/// The names that stand for scratch with changes and for nobody's work, as `document_name_key` gives them.
+/// The names that stand for scratch with changes and for nobody's work, as `document_title_key` gives them.
 std::vector<std::string> discardable_names(const Json::Array& documents);
 
 /// The one of `discardable` that a save prompt is about. A prompt whose text names no

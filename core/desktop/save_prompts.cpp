@@ -144,7 +144,7 @@ std::optional<SentinelAnswer> discard_own_scratch(HandlerContext& context, const
   const Json status = addin_status_get(context, 2).value_or(Json());
   if (!is_addins_fusion(context, prompt.pid, status)) return std::nullopt;
   const Json& closing = status["discarding"];
-  if (closing.is_text()) discardable.push_back(document_name_key(closing.as_text()));
+  if (closing.is_text()) discardable.push_back(document_title_key(closing.as_text()));
   const auto document = discardable_in_prompt(discardable, prompt.text, main_window_title);
   return document ? std::optional(click_dont_save(context, prompt, *document)) : std::nullopt;
 }

@@ -42,20 +42,20 @@ struct AtStake {
 
 AtStake what_is_at_stake(HandlerContext& context) {
   AtStake stake;
-  std::vector<std::string> changed;  // scratch too, which is changed from its first moment
+  const std::string in_front = document_in_title(fusion_windows(context).main_title.value_or(""));
+  const std::string title_in_front = without_change_mark(in_front);
+  bool is_told = !in_front.ends_with('*');  // scratch is changed, too, from its first moment
   if (const std::optional<ListedDocuments> listed = documents_listed_last(context)) {
     stake.seen_at = listed->at;
     for (const Json& document : listed->rows) {
       const std::string name = without_change_mark(document["name"].as_text());
-      if (has_changes(document)) changed.push_back(name);
+      if (has_changes(document)) is_told |= without_change_mark(document_title(document)) == title_in_front;
       // Nobody can compare them now, and a file that a verb has opened may have been worked in since.
       const bool may_hold_work = has_changes(document) && !is_bridge_made(document);
       if (may_hold_work || holds_work(document)) stake.documents.push_back(name);
     }
   }
-  const std::string in_front = document_in_title(fusion_windows(context).main_title.value_or(""));
-  const std::string name = without_change_mark(in_front);
-  if (in_front.ends_with('*') && std::ranges::count(changed, name) == 0) stake.documents.push_back(name);
+  if (!is_told) stake.documents.push_back(title_in_front);
   return stake;
 }
 

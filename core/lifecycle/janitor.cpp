@@ -54,12 +54,12 @@ void tend_driving_badge(HandlerContext& context, const FusionWindows& fusion) {
 
 /// A document in which the user was seen stays open: it may have been opened for him.
 void note_work_of_user(const FusionWindows& fusion, JanitorState& state) {
-  if (fusion.main_title) state.used_by_user.insert(document_name_key(document_in_title(*fusion.main_title)));
+  if (fusion.main_title) state.used_by_user.insert(document_title_key(document_in_title(*fusion.main_title)));
 }
 
 void forget_closed_documents(const Json::Array& open, JanitorState& state) {
   std::set<std::string> still_open;
-  for (const Json& document : open) still_open.insert(document_name_key(document["name"].as_text()));
+  for (const Json& document : open) still_open.insert(document_title_key(document_title(document)));
   std::erase_if(state.used_by_user, [&](const std::string& name) { return !still_open.contains(name); });
 }
 
@@ -71,8 +71,8 @@ void close_own_documents(HandlerContext& context, JanitorState& state) {
     const std::string& name = document["name"].as_text();
     // What a verb was asked to make, or to open, is its caller's. Scratch counts as changed from its first moment; what
     // is unchanged was saved since.
-    if (!is_bridge_made(document) || !has_changes(document) || state.used_by_user.contains(document_name_key(name)))
-      continue;
+    const bool is_used = state.used_by_user.contains(document_title_key(document_title(document)));
+    if (!is_bridge_made(document) || !has_changes(document) || is_used) continue;
     if (!close_documents_when_idle(context, document, kDocumentSeconds, context.addin_call())["closed"].is_true())
       continue;
     log_line(fill("janitor: closed dirty bridge doc {} (verified gone)", {py_str_literal(name)}));

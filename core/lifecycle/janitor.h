@@ -13,7 +13,7 @@ struct Program;
 /// What the janitor remembers between sweeps.
 struct JanitorState {
   double last_auto_update_at = 0;
-  /// The documents in which the user may have worked, as `document_name_key` names them.
+  /// The documents in which the user may have worked, as `document_title_key` names them.
   std::set<std::string> used_by_user;
 };
 

@@ -9,7 +9,7 @@ from board_rules import DesignRules
 from eagle_copy import eagle_copy
 from eagle_form import parse
 from open_design import asked_design, design_key, told
-from open_documents import file_of, identity
+from open_documents import file_of, identity, plain_name
 from refusals import Refused
 
 
@@ -26,7 +26,7 @@ def find_board(app, args):
 
 def _open(app):
     front = app.activeDocument
-    return f"The document in front is named {front.name!r}." if front else "No document is open."
+    return f"The document in front is named {plain_name(front)!r}." if front else "No document is open."
 
 
 class OpenBoard:

@@ -7,13 +7,17 @@ A component that is placed twice counts twice.
 """
 
 import adsk.fusion
+from open_documents import plain_name
 
 WIDTH, HEIGHT = 1600, 1000
 
 
 def handle(app, args, action):
     document, product = app.activeDocument, app.activeProduct
-    answer = {"document": document.name if document else None, "productType": product.productType if product else None}
+    answer = {
+        "document": plain_name(document) if document else None,
+        "productType": product.productType if product else None,
+    }
     design = adsk.fusion.Design.cast(product)
     if design:
         try:

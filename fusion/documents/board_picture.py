@@ -19,7 +19,7 @@ from board_arguments import bad_args, number_of, texts
 from front_tab import in_front, serve_the_user, wait_until
 from meant_by_name import verbs_design
 from open_design import asked_name, partner
-from open_documents import identity
+from open_documents import identity, plain_name
 from output_files import output_path, written_whole
 from refusals import Refused
 
@@ -123,7 +123,7 @@ def board_in_3d(app, name):
     board = partner(app, anchor, "model")
     if not board:
         hint = "show it once with fusion_show_3d_board"
-        raise Refused("no_3d_board", f"The design {anchor.name} has no 3D PCB open: {hint}")
+        raise Refused("no_3d_board", f"The design {plain_name(anchor)} has no 3D PCB open: {hint}")
     return anchor, board
 
 

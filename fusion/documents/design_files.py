@@ -21,7 +21,7 @@ def project_files(app, args):
     name = asked_name(args)
     anchor = verbs_design(app, name) or (verbs_document(app, name) if name else app.activeDocument)
     if not anchor:
-        names = sorted({document.name for document in open_tabs(app)})
+        names = sorted({plain_name(document) for document in open_tabs(app)})
         raise Refused("not_open", f"No open design is named {name}", open=names)
     documents = same_design(app, anchor).values()
     rows = [open_row(tab, document) for tab, document in enumerate(open_tabs(app)) if document in documents]
@@ -42,7 +42,7 @@ def open_row(tab, document):
     file = file_of(document)
     row = {
         "kind": kind_of(document),
-        "name": document.name,
+        "name": plain_name(document),
         "open": True,
         "saved": file is not None,
         "modified": document.isModified,

@@ -31,7 +31,7 @@ def document_info(app, args):
         raise Refused("no_document", "No document is open")
     file = file_of(document)
     return {
-        "name": document.name,
+        "name": plain_name(document),
         "kind": kind_of(document),
         "productType": product_type(document),
         "saved": file is not None,

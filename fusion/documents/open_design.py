@@ -28,12 +28,12 @@ def asked_design(app, args):
     if document:
         return same_design(app, document)
     if name:
-        named = [tab.name for tab in open_tabs(app)]
+        named = [plain_name(tab) for tab in open_tabs(app)]
         raise Refused("wrong_document", f"No open design is named {name}{told_closed(name)}", openDocuments=named)
     front = app.activeDocument
     if not front:
         raise Refused("no_document", "No document is open")
-    raise Refused("not_an_electronics_design", f"{front.name} is no schematic, board or electronics design")
+    raise Refused("not_an_electronics_design", f"{plain_name(front)} is no schematic, board or electronics design")
 
 
 def told(document):

@@ -80,9 +80,9 @@ def save(document, kind, comment):
     try:
         saved = document.save(comment)
     except RuntimeError as error:
-        raise Refused("save_failed", f"Fusion did not save the {kind} of {document.name}: {error}") from None
+        raise Refused("save_failed", f"Fusion did not save the {kind} of {plain_name(document)}: {error}") from None
     if not saved:
-        raise Refused("save_failed", f"Fusion did not save the {kind} of {document.name}")
+        raise Refused("save_failed", f"Fusion did not save the {kind} of {plain_name(document)}")
 
 
 def version(document):

@@ -3,6 +3,7 @@
   sch_batch   ops [{op: an edit verb, ... its arguments}], expectedRevision?, dryRun? -> results [{op, output}]
 """
 
+from open_documents import plain_name
 from refusals import Refused
 from sch_arguments import errors_of, rows_of
 from sch_editor import TakenBack, take_back
@@ -65,8 +66,8 @@ def _refuse_other_designs(app, ops, shared, start):
         if sch_doc(app, {**shared, **own_args}) != start.document:
             sfail(
                 "bad_args",
-                f"op {index} ({name}) names another design than {start.document.name}: a batch edits one schematic, "
-                "which its own expectDocument names",
+                f"op {index} ({name}) names another design than {plain_name(start.document)}: a batch edits one "
+                "schematic, which its own expectDocument names",
             )
 
 

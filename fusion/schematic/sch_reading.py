@@ -10,7 +10,7 @@ from eagle_copy import eagle_copy
 from eagle_form import parse
 from meant_by_name import verbs_design
 from open_design import asked_name, partner, told
-from open_documents import SCHEMATIC, open_tabs
+from open_documents import SCHEMATIC, open_tabs, plain_name
 from opened_by_verbs import told_closed
 from refusals import Refused
 from sch_library import Lib
@@ -35,7 +35,7 @@ def sch_doc(app, args):
     expected = asked_name(args)
     anchor = verbs_design(app, expected, or_only=SCHEMATIC)
     if expected and not anchor:
-        named = [tab.name for tab in open_tabs(app)]
+        named = [plain_name(tab) for tab in open_tabs(app)]
         raise SchError(
             "wrong_document", f"No open document is named {expected}{told_closed(expected)}", openDocuments=named
         )
@@ -46,7 +46,7 @@ def sch_doc(app, args):
     if not found:
         sfail(
             "no_schematic",
-            f"{anchor.name} has no schematic open beside it: open the electronics design (its project document)",
+            f"{plain_name(anchor)} has no schematic open beside it: open the electronics design (its project document)",
         )
     return found
 
@@ -101,7 +101,7 @@ def sch_snapshot(app, args):
 
 
 def read_document(app, document):
-    return Snapshot(_parsed(eagle_copy(app, document), document.name), document)
+    return Snapshot(_parsed(eagle_copy(app, document), plain_name(document)), document)
 
 
 def sch_root_from_file(path):

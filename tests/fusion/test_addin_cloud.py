@@ -286,7 +286,7 @@ class OlderVersion(CommandsTest):
         self.change()
         self.assertIn("version 2", str(self.run_command("save_to_cloud", documentId=self.older)["warnings"]))
         self.assertNotIn("warnings", self.run_command("save_to_cloud", documentId=self.older))
-        self.assertEqual(self.ask("open_by_urn", urn=self.urn)["activeDocument"], "amp v4")
+        self.assertEqual(self.ask("open_by_urn", urn=self.urn)["activeDocument"], "amp")
 
 
 if __name__ == "__main__":

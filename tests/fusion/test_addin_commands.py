@@ -79,7 +79,7 @@ class Electronics(CommandsTest):
     def test_the_way_back_from_the_3d_board_of_a_saved_design(self):
         self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
         self.show("3d_board")
-        self.assertEqual(self.show("2d_board"), ("charger v1", "BoardProductType"))
+        self.assertEqual(self.show("2d_board"), ("charger", "BoardProductType"))
 
     def test_editor_commands(self):
         error = self.refused("electron_run", command="EDIT x.sym")["error"]

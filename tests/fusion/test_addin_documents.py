@@ -24,6 +24,9 @@ class Documents(CommandsTest):
         self.assertIn("Schematic", state["activeWorkspace"])
         row = self.ask("document_info")["openDocuments"][1]
         self.assertEqual((row["name"], row["isSaved"], row["isModified"]), ("amp", False, True))
+        self.ask("save_to_cloud", name="amp")
+        row = self.ask("document_info")["openDocuments"][1]
+        self.assertEqual((row["name"], row["title"]), ("amp", "amp v1"))
 
     def test_a_document_is_found_as_callers_write_its_name(self):
         self.open("Amp.sch", SCHEMATIC_FILE)
@@ -35,7 +38,7 @@ class Documents(CommandsTest):
         self.ask("save_to_cloud", documentName="Amp", name="Amp v2")
         for name in ["amp v2", "Amp v2 v1", "AMP v2 v1"]:
             self.ask("activate_document", name="Other")
-            self.assertEqual(self.ask("activate_document", name=name)["activeDocument"], "Amp v2 v1")
+            self.assertEqual(self.ask("activate_document", name=name)["activeDocument"], "Amp v2")
 
     def test_closing_loses_nothing_that_was_not_given_up(self):
         cases = [
@@ -60,7 +63,7 @@ class Documents(CommandsTest):
         self.ask("show_3d_board")
         self.assertEqual(self.ask("save_to_cloud", name="amp")["fileName"], "amp.fbrd")
         self.assertEqual(self.ask("close_document")["closed"], "his")
-        self.assertEqual(self.ask("close_document")["closed"], "amp v1")
+        self.assertEqual(self.ask("close_document")["closed"], "amp")
 
     def test_where_the_user_draws_only_a_document_id_closes(self):
         cases = [
@@ -155,13 +158,13 @@ class Documents(CommandsTest):
         self.session.mark_modified(self.session.active)
         self.open("drawn.sch", SCHEMATIC_FILE)
         drawn = self.id_in_front()
-        for force, saved, version in [(False, [], 1), (True, ["kept v1"], 2)]:
+        for force, saved, version in [(False, [], 1), (True, ["kept"], 2)]:
             with self.subTest(force=force):
                 answer = self.ask("close_all_documents", save=True, force=force)
                 self.assertEqual(answer, {"closed": [], "saved": saved, "wouldPrompt": ["drawn"]})
                 self.assertEqual(self.ask("list_cloud_files")["files"][0]["versionNumber"], version)
         self.ask("close_document", documentId=drawn, save=False)
-        self.assertIn("kept v2", self.ask("close_all_documents", save=True)["closed"])
+        self.assertIn("kept", self.ask("close_all_documents", save=True)["closed"])
 
     def test_what_fusion_only_says_it_saved_stays_open(self):
         self.open("kept.sch", SCHEMATIC_FILE)
@@ -177,16 +180,16 @@ class Documents(CommandsTest):
         self.ask("show_schematic")
         self.ask("show_2d_board")
         self.app.executeTextCommand("Electron.run MOVE 'U1' (3 3);")
-        design = [row for row in self.ask("document_info")["openDocuments"] if row["name"] == "charger v1"]
+        design = [row for row in self.ask("document_info")["openDocuments"] if row["name"] == "charger"]
         self.assertEqual([row["isModified"] for row in design].count(False), 2)
         for row in design:
             self.refused("close_document", documentId=row["documentId"])
         self.ask("activate_document", name="Untitled")
         for flags in [{}, {"save": False, "saveToClose": True}]:
             self.refused("close_document", name="charger", **flags)  # the project, which stands first
-        self.assertEqual(self.ask("close_all_documents")["wouldPrompt"], ["charger v1"])
+        self.assertEqual(self.ask("close_all_documents")["wouldPrompt"], ["charger"])
         self.assertEqual(self.names().count("charger v1"), 3)
-        self.assertEqual(self.ask("close_all_documents", save=True)["closed"].count("charger v1"), 3)
+        self.assertEqual(self.ask("close_all_documents", save=True)["closed"].count("charger"), 3)
 
     def test_a_hubs_design_closes_with_its_schematic_and_board(self):
         self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)

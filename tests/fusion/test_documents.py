@@ -55,7 +55,7 @@ class Facts(DocumentsTest):
         self.assertEqual((schematic["kind"], schematic["open"], schematic["tab"]), ("schematic", True, 1))
         self.assertEqual((board["kind"], board["open"], board["version"]), ("board", False, 1))
         self.assertGreater(board["modifiedAt"], 0)
-        self.assertEqual(self.act("project_files", expectDocument="nope")["open"], ["Untitled", "amp v1"])
+        self.assertEqual(self.act("project_files", expectDocument="nope")["open"], ["Untitled", "amp"])
 
     def test_the_files_of_a_design_bear_versions_of_their_own(self):
         self.open_saved(("amp.sch", SCHEMATIC_FILE), ("amp.brd", BOARD))

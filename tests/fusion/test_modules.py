@@ -30,7 +30,7 @@ class PassedOnVerbs(ModulesTest):
 class Checks(ModulesTest):
     def test_whoever_only_checks_a_design_changes_nothing(self):
         project = hub_designs.put(self.home / "cloud", "charger")
-        cases = [("", {}, []), ("", {"save": True}, []), ("MOVE 'U1' (3 3);", {"save": True}, ["charger v1"])]
+        cases = [("", {}, []), ("", {"save": True}, []), ("MOVE 'U1' (3 3);", {"save": True}, ["charger"])]
         for edit, flags, saved in cases:
             with self.subTest(edit, **flags):
                 self.ask("open_by_urn", urn=project.id)

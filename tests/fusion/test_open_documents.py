@@ -316,7 +316,7 @@ class Turns(OpenDocumentsTest):
         self.assertEqual(self.step("board_info")["documentId"], self.board)
         self.open("amp.brd", BOARD_FILE)  # which the name fits as well from now on
         namesake = self.in_front()
-        self.assertEqual(self.step("board_info", expectDocument="amp")["data"]["summary"]["name"], "amp v1")
+        self.assertEqual(self.step("board_info", expectDocument="amp")["data"]["summary"]["name"], "amp")
         self.ask("close_document", name=self.board)
         self.assertEqual(self.step("board_info")["errorCode"], "document_not_open")
         self.assertEqual(self.found("amp"), namesake)

@@ -128,7 +128,7 @@ TEST(build_board, TakesThePlaceOfWhatItMadeBefore) {
   program.run("electron_run", *parse_json(R"({"command": "MOVE 'R4' (9 9);"})"));
   program.run("save_to_cloud", *parse_json(R"({"documentName": "Buck", "name": "Buck 2"})"));
   const Json fifth = build("R5");
-  EXPECT_TRUE(contains(fifth["_hint"].as_text(), "'Buck 2 v1', which was opened from its file before")) << fifth;
+  EXPECT_TRUE(contains(fifth["_hint"].as_text(), "'Buck 2', which was opened from its file before")) << fifth;
 }
 
 TEST(build_board, ReadsItsOwnBoardBackWhenTheUserTurnsToItsNamesake) {

@@ -62,8 +62,8 @@ TEST_F(DocumentVerbs, CloseOnlyWhatNobodyWouldMissAndCopyWhatIsGivenUp) {
   const auto closed_with = [&](const char* flags) {
     return json_text(program.run("close_all_documents", *parse_json(flags))["closed"]);
   };
-  EXPECT_EQ(closed_with("{}"), R"(["kept v1"])");
-  EXPECT_EQ(closed_with(R"({"save": true})"), R"(["edited v1"])");
+  EXPECT_EQ(closed_with("{}"), R"(["kept"])");
+  EXPECT_EQ(closed_with(R"({"save": true})"), R"(["edited"])");
   const auto left_by = [&](const char* flags) {
     return program.run("close_all_documents", *parse_json(flags))["keptOpen"];
   };
@@ -99,7 +99,7 @@ TEST_F(DocumentVerbs, LeaveThePersonTheTabInWhichHeDraws) {
   const Json all = program.run("close_all_documents", *parse_json(R"({"save": true, "includeScratch": true})"));
   ASSERT_EQ(all["keptOpen"].size(), 1u) << all;
   const Json& his = all["keptOpen"][0];
-  EXPECT_EQ(his["name"], Json("his v1"));
+  EXPECT_EQ(his["name"], Json("his"));
   const auto closes = [&](Json args) {
     args.set("save", true);
     return program.run("close_document", args)["errorCode"];

@@ -41,7 +41,7 @@ class ManagedLibraryTest : public testing::Test {
 
 TEST_F(ManagedLibraryTest, IsTheOneInFrontUnlessAPersonHasBroughtItThere) {
   open_saved_library();
-  EXPECT_EQ(run("managed_library_unlink")["library"], Json("parts v1"));
+  EXPECT_EQ(run("managed_library_unlink")["library"], Json("parts"));
   fusion.control("open_document", library_file("other"));
   for (const char* verb : {"push", "create", "pull", "unlink"}) {
     const Json which = run(fill("managed_library_{}", {verb}).c_str());
@@ -49,7 +49,7 @@ TEST_F(ManagedLibraryTest, IsTheOneInFrontUnlessAPersonHasBroughtItThere) {
     EXPECT_EQ(which["candidates"].size(), 2);
   }
   EXPECT_NE(run("managed_library_link")["errorCode"], Json("document_not_named")) << "it only lists";
-  EXPECT_EQ(run("managed_library_unlink", R"({"expectDocument":"parts"})")["library"], Json("parts v1"));
+  EXPECT_EQ(run("managed_library_unlink", R"({"expectDocument":"parts"})")["library"], Json("parts"));
   EXPECT_EQ(run("managed_library_push", R"({"expectDocument":"parts"})")["errorCode"], Json("not_linked_yet"));
   EXPECT_EQ(run("managed_library_push", R"({"expectDocument":"other"})")["errorCode"], Json("not_in_hub"));
 }

@@ -98,16 +98,16 @@ TEST_F(CloudDesigns, AreOpenedWithTheirSchematicInFront) {
   for (const Json& args : cases) {
     const Json opened = program.run("schematic", args);
     EXPECT_TRUE(opened["success"].is_true() && opened["via"].as_text().ends_with(" + show_schematic")) << opened;
-    EXPECT_EQ(document_in_front(), "Preamp v1");
+    EXPECT_EQ(document_in_front(), "Preamp");
     close("Preamp");
   }
   EXPECT_TRUE(run("show_project", R"({"query": "preamp"})")["success"].is_true());
-  EXPECT_EQ(document_in_front(), "Preamp v1");
+  EXPECT_EQ(document_in_front(), "Preamp");
 }
 
 TEST_F(CloudDesigns, AreOpenedInTheBackgroundUnlessTheCallerWaits) {
   EXPECT_TRUE(run("aps_open", R"({"query": "preamp"})")["data"]["opening"].is_true());
-  EXPECT_TRUE(eventually([&] { return document_in_front() == "Preamp v1"; })) << document_in_front();
+  EXPECT_TRUE(eventually([&] { return document_in_front() == "Preamp"; })) << document_in_front();
 }
 
 TEST_F(CloudDesigns, AreFoundWhereverTheUserGoesMeanwhile) {

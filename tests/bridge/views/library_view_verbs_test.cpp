@@ -179,7 +179,7 @@ TEST(open_lbr, ReplacesOnlyItsOwnCopyOfThatFile) {
     if (folder == "cloud") ASSERT_TRUE(desk.run("save_to_cloud", {{"name", "parts"}})["success"].is_true());
   }
   for (int time = 1; time <= 2; ++time) ASSERT_TRUE(desk.run("open_lbr", {{"lbrPath", path}})["success"].is_true());
-  EXPECT_EQ(desk.documents(), "Untitled:Desi parts v1:Elec parts:Elec parts:Elec");
+  EXPECT_EQ(desk.documents(), "Untitled:Desi parts:Elec parts:Elec parts:Elec");
 }
 
 TEST(open_lbr, FindsTheLibraryBehindTheTabToWhichTheUserWent) {

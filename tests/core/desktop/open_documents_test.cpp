@@ -15,7 +15,7 @@ TEST(holds_work, IsFalseOnlyWhereTheAddinSaysSo) {
       {"changed since", scratch_row("amp", R"({"asOpened": false})"), true},
       {"saved since", scratch_row("amp", R"({"isSaved": true})"), true},
       {"unchanged", *parse_json(R"({"name": "amp", "isSaved": true, "isModified": false})"), false},
-      {"marked in its name only", *parse_json(R"({"name": "amp*", "isModified": false})"), true},
+      {"marked in its title only", *parse_json(R"({"name": "amp", "title": "amp v2*", "isModified": false})"), true},
       {"named like a sample", *parse_json(R"({"name": "zurn-test-1", "isSaved": false, "isModified": true})"), true},
       {"a row that tells nothing", *parse_json(R"({"name": "amp"})"), true},
       {"no row", Json(), true},

@@ -6,7 +6,7 @@
 
 TEST(discardable_names, LeaveOutANameThatWorkBearsToo) {
   EXPECT_EQ(discardable_names({scratch_row("Amp"), scratch_row("Mixer*"), scratch_row("amp", R"({"asOpened": false})"),
-                               scratch_row("Coil"), scratch_row("Coil v12*", R"({"isSaved": true})")}),
+                               scratch_row("Coil"), scratch_row("Coil", R"({"title": "Coil v12*", "isSaved": true})")}),
             std::vector<std::string>{"mixer"});
 }
 

@@ -12,7 +12,7 @@ discarding = None  # the name under which Fusion may be told "Don't Save" at thi
 
 def close(app, document):
     """Closes it without a question, and returns its name. Documents of its design may go with a drawing or project."""
-    name, file = document.name, opened_from(document)
+    name, file = plain_name(document), opened_from(document)
     with leaving_copies(app, [document, *design_views.rest_of_circuit(app, document)]):
         with _being_discarded(app, document):
             if not document.close(False):

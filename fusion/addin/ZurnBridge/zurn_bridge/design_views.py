@@ -7,7 +7,7 @@ from .design_documents import design_of, is_view_of, note_view
 from .front_tab import bring_forward, wait_until
 from .meant_by_name import verbs_design
 from .meant_without_name import refuse_if_another_is_meant
-from .open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, file_of, open_tabs, product_type
+from .open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, file_of, open_tabs, plain_name, product_type
 from .replies import CommandFailed, Refused
 
 SELECT = "SelectCommand"  # what runs while no other command does
@@ -93,7 +93,7 @@ def require_drawing(app, start, kind):
     if kind in design or any(lies_beside(file_of(document), extension) for document in design.values()):
         return
     raise CommandFailed(
-        f"'{start.name}' has no {NAMES[kind]}, and none was made.",
+        f"'{plain_name(start)}' has no {NAMES[kind]}, and none was made.",
         code,
         f'{verb} with "make": true has Fusion make one.',
     )

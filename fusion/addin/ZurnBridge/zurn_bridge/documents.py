@@ -56,7 +56,7 @@ def of_kind(app, kind):
 def row(document):
     changed = document.isModified
     return {
-        "name": document.name,
+        "name": plain_name(document),
         "isSaved": document.isSaved,
         "isModified": changed,
         "modified": changed,
@@ -85,7 +85,7 @@ def state(app, document=None):
     front = app.activeDocument
     document = document or front
     return {
-        "activeDocument": front.name if front else None,
+        "activeDocument": plain_name(front) if front else None,
         "documentId": identity(document) if document else None,
         "documentName": plain_name(document) if document else None,
         "activeWorkspace": workspace(app),
@@ -109,6 +109,6 @@ def find_to_close(app, name):
 
 
 def _not_open(app, name):
-    names = [document.name for document in open_tabs(app)]
+    names = [plain_name(document) for document in open_tabs(app)]
     error = f"No open document is named '{name}'{told_closed(name)}."
     raise CommandFailed(error, "document_not_open", openDocuments=names)

@@ -10,7 +10,7 @@ import zipfile
 
 from .front_tab import in_front
 from .host_files import plain_temp_folder
-from .open_documents import BOARD, LIBRARIES, SCHEMATIC, product_type
+from .open_documents import BOARD, LIBRARIES, SCHEMATIC, plain_name, product_type
 from .refusals import Refused
 
 # Extension of the copy, and of the EAGLE file in it.
@@ -36,7 +36,7 @@ def copied(app, document):
         with in_front(app, document):
             app.executeTextCommand(f"Document.CopyToDesktop {path}")
         if not os.path.exists(path):
-            raise Refused("export_failed", f"Fusion did not write a copy of '{document.name}'.")
+            raise Refused("export_failed", f"Fusion did not write a copy of '{plain_name(document)}'.")
         yield path
 
 

@@ -5,7 +5,7 @@ import time
 
 from .clock import real, sleep
 from .kept_in_fusion import kept_in_fusion
-from .open_documents import open_tabs
+from .open_documents import open_tabs, plain_name
 from .refusals import Refused
 from .verb_steps import ended, note_move, running_turn
 
@@ -43,7 +43,7 @@ def bring_forward(app, document):
     if document == before:
         return
     if not _switch_to_tab(app, document):
-        raise Refused("tab_not_shown", f"Fusion did not bring '{document.name}' forward.")
+        raise Refused("tab_not_shown", f"Fusion did not bring '{plain_name(document)}' forward.")
     note_move(before, document)
 
 

@@ -87,12 +87,13 @@ def file_of(document):
 
 
 def plain_name(document):
-    """Without the version that Fusion puts behind the name of a saved document.
+    """What a document is called, wherever somebody names one: as its file.
 
-    Each file of a design has its own version, and another one after the next save.
+    Fusion's own name for it is the title of its tab. That ends in the file's version, another one after each save, and
+    so may be the name of another design.
     """
     file = file_of(document)
-    return file.name if file else document.name
+    return file.name if file else document.name.rstrip("*")
 
 
 def newer_version(document):
@@ -111,8 +112,8 @@ def covered_by_saving(document):
     if not version:
         return None
     return (
-        f"{document.name} was no longer the newest: version {version} had come after it, and what was saved lacks what "
-        "that changed."
+        f"{plain_name(document)} was no longer the newest: version {version} had come after it, and what was saved "
+        "lacks what that changed."
     )
 
 

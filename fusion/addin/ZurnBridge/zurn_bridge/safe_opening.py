@@ -30,6 +30,7 @@ from .open_documents import (
     note_file,
     open_tabs,
     opened_from,
+    plain_name,
 )
 from .replies import CommandFailed
 
@@ -135,10 +136,10 @@ def refuse_to_hide_changes(app, kind, file):
 
 def _not_opened(app, file, document, why, hint):
     return CommandFailed(
-        f"{file} was not opened: the open document '{document.name}' {why}",
+        f"{file} was not opened: the open document '{plain_name(document)}' {why}",
         "open_document_has_changes",
         hint,
-        documentName=document.name,
+        documentName=plain_name(document),
         documentId=identity(document),
         candidates=[told_apart(app, document)],
     )
@@ -154,7 +155,7 @@ def _is_changed_copy(app, document):
 
 def _is_changed_namesake(document, file):
     name = os.path.splitext(os.path.basename(file))[0]
-    return document.name.casefold() == name.casefold() and not document.isSaved and document.isModified
+    return plain_name(document).casefold() == name.casefold() and not document.isSaved and document.isModified
 
 
 def unchanged_copy(app, kind, file):

@@ -57,10 +57,10 @@ def copy_work(app, at_stake):
             folder = os.path.dirname(copies[0].path) if copies else folders.new_rescue_folder()
             file = file_of(document)
             version = file and file.latestVersionNumber
-            copies.append(Copy(document, document.name, copy_into(app, document, folder), file, version))
+            copies.append(Copy(document, plain_name(document), copy_into(app, document, folder), file, version))
         except (Refused, RuntimeError, OSError) as error:
             raise CommandFailed(
-                f"'{document.name}' has changes, and no copy of them could be written: {error}",
+                f"'{plain_name(document)}' has changes, and no copy of them could be written: {error}",
                 "changes_not_copied",
                 "Nothing was closed. Save the document, or make room for the copy, then call again.",
             ) from error

@@ -14,7 +14,7 @@ import adsk.fusion
 from . import design_views, front_tab, opened_by_verbs
 from .design_contents import DesignContents
 from .eagle_copy import FORMS, eagle_copy
-from .open_documents import BOARD, MODEL, SCHEMATIC, identity, opened_from, product_type
+from .open_documents import BOARD, MODEL, SCHEMATIC, identity, opened_from, plain_name, product_type
 from .replies import CommandFailed
 
 AIRWIRE_LAYER = "19"
@@ -152,7 +152,7 @@ def _content(app, document):
     drawing = ElementTree.fromstring(eagle_copy(app, document)).find("drawing")
     content = [_drawn(part) for part in drawing if part.tag in ("library", "schematic", "board")]
     if not content:
-        raise CommandFailed(f"Fusion's copy of '{document.name}' holds no drawing.", "export_failed")
+        raise CommandFailed(f"Fusion's copy of '{plain_name(document)}' holds no drawing.", "export_failed")
     return hashlib.sha256(repr(content).encode()).hexdigest()
 
 

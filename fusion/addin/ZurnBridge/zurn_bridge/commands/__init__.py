@@ -121,9 +121,10 @@ def version_warning(app, command):
     design = design_of(app, document)
     drawings = [design[kind] for kind in (SCHEMATIC, BOARD) if kind in design]
     try:
-        newer = [f"{one.name} is open, and version {new} is newer" for one in drawings if (new := newer_version(one))]
+        versions = [(plain_name(one), newer_version(one)) for one in drawings]
     except RuntimeError:  # the cloud is out of reach
         return None
+    newer = [f"{name} is open, and version {version} is newer" for name, version in versions if version]
     return f"This is not the newest version in the cloud: {', '.join(newer)}." if newer else None
 
 

@@ -20,7 +20,7 @@
 A row: name, isSaved (it has a place in the cloud), isModified, modified, isCloudDocument, productType, documentId,
 bridgeMade (it began as the program's scratch), asOpened (its content was noted, and no change has been found so far;
 with compare true, up to now), openedFrom (the file from which the program opened it, or null), fileIsNewer (which
-holds something else by now).
+holds something else by now), title (what Fusion's window and its prompts call it).
 
 Closing never loses work that the caller did not give up. close_document closes a document without work at once
 (unsaved_work.py tells). For another, save true saves it in place first, and save false drops the changes, if the
@@ -45,6 +45,7 @@ from ..open_documents import (
     newer_version,
     open_tabs,
     opened_from,
+    plain_name,
     product_type,
 )
 from ..replies import AnswerFirst, CommandFailed, Refused, success
@@ -67,6 +68,7 @@ def row(app, document, compare):
         "asOpened": unsaved_work.is_as_opened(document) and not (compare and unsaved_work.holds_work(app, document)),
         "openedFrom": opened_from(document),
         "fileIsNewer": file_was_corrected(document),
+        "title": document.name,
     }
 
 
@@ -80,7 +82,7 @@ def get_app_state(app, args):
 def document_info(app, args):
     active = app.activeDocument
     data = {
-        "activeDocument": active.name if active else None,
+        "activeDocument": plain_name(active) if active else None,
         "openDocuments": rows(app, args),
         "invisibleChanges": any(document.isModified and not document.isVisible for document in app.documents),
     }
@@ -145,7 +147,7 @@ def save_changed(app, found, halves):
     changed += [one for one in halves if not is_view(one) and unsaved_work.holds_work(app, one)]
     for document in changed:
         refuse_to_cover_newer(document)
-    names = [document.name for document in changed]
+    names = [plain_name(document) for document in changed]
     for document in changed:
         if document.isModified:  # saving one can save the others with it
             save_in_place(document)
@@ -156,10 +158,10 @@ def refuse_to_take_users_tab(app, found):
     """He would lose it in the middle of his work, and what is half done would become the newest version."""
     if any(document in found for document in users_tab(app)):
         raise CommandFailed(
-            f"'{found[0].name}' was not closed: the user is at work in it.",
+            f"'{plain_name(found[0])}' was not closed: the user is at work in it.",
             "user_at_work",
             "If it is the one that you mean, pass its documentId.",
-            documentName=found[0].name,
+            documentName=plain_name(found[0]),
             documentId=identity(found[0]),
         )
 
@@ -180,7 +182,7 @@ def refuse_to_leave_work(app, document):
     """Closing one document of a design can take the others along."""
     if unsaved_work.serves_work(app, document):
         raise CommandFailed(
-            f"The design of '{document.name}' has unsaved changes.",
+            f"The design of '{plain_name(document)}' has unsaved changes.",
             "unsaved_changes",
             "fusion_save_document saves all of it.",
         )
@@ -190,10 +192,10 @@ def refuse_to_lose_work(app, document):
     if unsaved_work.holds_work(app, document):
         to_save = "Pass save true to save it in place" if document.isSaved else "fusion_save_to_cloud gives it a place"
         raise CommandFailed(
-            f"'{document.name}' has unsaved changes, which may be a person's.",
+            f"'{plain_name(document)}' has unsaved changes, which may be a person's.",
             "unsaved_changes",
             f"{to_save} first. To lose the changes, pass save false with this documentId.",
-            documentName=document.name,
+            documentName=plain_name(document),
             documentId=identity(document),
         )
 
@@ -203,7 +205,8 @@ def refuse_to_cover_newer(document):
     version = document.isModified and newer_version(document)
     if version:
         raise CommandFailed(
-            f"'{document.name}' has changes, and its file has a newer version, {version}, which saving would cover.",
+            f"'{plain_name(document)}' has changes, and its file has a newer version, {version}, which saving would "
+            "cover.",
             "newer_version",
             "To give the changes up, pass save false with this documentId; a copy stays. fusion_save_to_cloud with it "
             "makes this the newest version all the same.",
@@ -214,18 +217,18 @@ def refuse_to_cover_newer(document):
 def save_in_place(document):
     if not document.isSaved:
         raise CommandFailed(
-            f"'{document.name}' was never saved, so it has no place to be saved to.",
+            f"'{plain_name(document)}' was never saved, so it has no place to be saved to.",
             "not_saved_yet",
             "fusion_save_to_cloud gives it a name and a folder.",
         )
     # Fusion can say yes and save nothing: then closing would lose the changes.
     if not (document.save(SAVED_BEFORE_CLOSE) and wait_until(lambda: not document.isModified, SAVE_SECONDS)):
-        raise CommandFailed(f"Fusion did not save '{document.name}'.", "save_failed")
+        raise CommandFailed(f"Fusion did not save '{plain_name(document)}'.", "save_failed")
 
 
 def prompt_shown(document):
     return CommandFailed(
-        f"'{document.name}' has unsaved changes: Fusion asks whether to save them.", "save_prompt_shown"
+        f"'{plain_name(document)}' has unsaved changes: Fusion asks whether to save them.", "save_prompt_shown"
     ).answer
 
 
@@ -239,7 +242,7 @@ def noting_failure(failed, name):
 
 def close_all_documents(app, args):
     force = args.get("force") is True
-    tabs = [(document, document.name) for document in open_tabs(app)]  # a closed one has no name any more
+    tabs = [(document, plain_name(document)) for document in open_tabs(app)]  # a closed one has no name any more
     changed = [(document, name) for document, name in tabs if unsaved_work.holds_work(app, document)]
     to_save = [(document, name) for document, name in changed if args.get("save") is True and document.isSaved]
     would_prompt = [name for document, name in changed if (document, name) not in to_save]

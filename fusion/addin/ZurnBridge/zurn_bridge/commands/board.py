@@ -29,7 +29,7 @@ from ..eagle_board import Board
 from ..eagle_copy import eagle_copy
 from ..front_tab import in_front
 from ..meant_without_name import DESIGN, meant_in_front
-from ..open_documents import BOARD
+from ..open_documents import BOARD, plain_name
 from ..replies import CommandFailed, success
 
 JLCPCB = os.path.join(os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__)))), "jlcpcb")
@@ -67,7 +67,7 @@ def board_info(app, args):
     document, board = read(app, args)
     parts = board.parts()
     summary = {
-        "name": document.name,
+        "name": plain_name(document),
         "componentCount": len(parts),
         "components": [part.row() for part in parts],
         "netCount": board.net_count(),

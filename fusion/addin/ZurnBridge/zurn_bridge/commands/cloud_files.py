@@ -154,7 +154,7 @@ def save_design(document, design, name, folder, description):
         if is_there and one != document and not one.isModified:
             continue  # Fusion may have saved it with the others
         if not (one.save(description) if is_there else one.saveAs(name, folder, description, "")):
-            raise CommandFailed(f"Fusion did not save '{one.name}'.", "save_failed")
+            raise CommandFailed(f"Fusion did not save '{plain_name(one)}'.", "save_failed")
 
 
 def refuse_namesake(app, document, name):
@@ -164,7 +164,8 @@ def refuse_namesake(app, document, name):
     if named and not any(tab in (document, *design_of(app, document).values()) for tab in named):
         raise Refused(
             "document_not_named",
-            f"'{document.name}' is in front, and '{name}' is the name of another open document. Nothing was saved.",
+            f"'{plain_name(document)}' is in front, and '{name}' is the name of another open document. Nothing was "
+            "saved.",
             candidates=[told_apart(app, one) for one in (*named, document)],
             _hint="Pass the documentId of the one that you mean. `name` is the name under which that is saved.",
         )

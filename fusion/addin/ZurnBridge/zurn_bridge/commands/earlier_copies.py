@@ -17,7 +17,7 @@ from .. import arguments, closing, documents, opened_by_verbs, unsaved_work
 from ..design_documents import design_of, is_view
 from ..eagle_copy import eagle_copy
 from ..front_tab import bring_forward
-from ..open_documents import file_of, full_path, identity, open_tabs, opened_from, product_type
+from ..open_documents import file_of, full_path, identity, open_tabs, opened_from, plain_name, product_type
 from ..replies import CommandFailed, success
 
 SAVED_BEFORE = (
@@ -32,7 +32,7 @@ def replace_earlier(app, args):
     document_id = identity(document)
     came_late = not opened_from(document)
     if came_late and parts(eagle_copy(app, document)) != parts(Path(file).read_bytes()):
-        raise CommandFailed(f"'{document.name}' came up, which has other parts than {file}.", "another_document")
+        raise CommandFailed(f"'{plain_name(document)}' came up, which has other parts than {file}.", "another_document")
     staying, warnings = replace(app, document, full_path(file))
     told = {"documentId": document_id, "earlierCopies": staying, "warnings": warnings}
     return success({**told, "openedId": document_id} if came_late else told)
@@ -53,7 +53,7 @@ def replace(app, document, path):
         if unsaved_work.has_own_changes(app, earlier) or any(unsaved_work.holds_work(app, one) for one in others):
             if earlier.name == document.name:
                 rename(app, [earlier, *others])
-            staying.append({"documentId": identity(earlier), "name": earlier.name})
+            staying.append({"documentId": identity(earlier), "name": plain_name(earlier)})
         else:
             warnings += close(app, earlier, others)
     bring_forward(app, document)
@@ -64,7 +64,7 @@ def close(app, earlier, others):
     """Returns a warning for each document with corrections that only the cloud has."""
     going = [one for one in others if goes_with(earlier, one)] + [earlier]
     saved = [one for one in going if unsaved_work.was_saved_with_changes(app, one)]
-    warnings = [SAVED_BEFORE.format(one.name, file_of(one).id) for one in saved]
+    warnings = [SAVED_BEFORE.format(plain_name(one), file_of(one).id) for one in saved]
     for one in going:
         if one.isValid:  # a project takes others along
             closing.close(app, one)
@@ -78,7 +78,7 @@ def goes_with(earlier, other):
 
 def rename(app, design):
     """Its documents keep one name, by which they find each other."""
-    taken = {document.name for document in open_tabs(app)}
+    taken = {plain_name(document) for document in open_tabs(app)}
     name, number = f"{design[0].name} (earlier)", 2
     while name in taken:
         name, number = f"{design[0].name} (earlier {number})", number + 1

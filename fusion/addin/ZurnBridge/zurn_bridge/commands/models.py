@@ -23,7 +23,7 @@ import adsk.fusion
 from .. import arguments, clock, design_views, documents, editor, safe_opening
 from ..editor_commands import quoted
 from ..meant_by_name import verbs_design
-from ..open_documents import ELECTRONICS, MODEL, product_type
+from ..open_documents import ELECTRONICS, MODEL, plain_name, product_type
 from ..replies import CommandFailed, success
 from ..verb_steps import running_turn
 
@@ -35,7 +35,7 @@ def design(app, args=None):
     document = app.activeDocument if args is None else _meant(app, args)
     found = adsk.fusion.Design.cast(document.products.item(0)) if document else None
     if not found:
-        what = f"'{document.name}' is no 3D design" if document else "The design has no 3D board open"
+        what = f"'{plain_name(document)}' is no 3D design" if document else "The design has no 3D board open"
         raise CommandFailed(f"{what}.", "no_3d_design", "fusion_show_3d_board shows one.")
     return found
 

@@ -128,7 +128,7 @@ def refuse_older_version(app, files):
             design = documents_of_design(app, document)
             whole = design.get(PROJECT, document)  # without its project, the other half would stay behind
             raise CommandFailed(
-                f"'{document.name}' is open, which is older than the file's newest version, {version}.",
+                f"'{plain_name(document)}' is open, which is older than the file's newest version, {version}.",
                 "older_version_open",
                 "To work with the newest, close that design without saving it (fusion_close_document with this "
                 "documentId and save false; ask first where it may be a person's), then post this again. To work with "

@@ -13,15 +13,7 @@ import re
 from .. import arguments, design_views, documents, editor
 from ..eagle_copy import FORMS, eagle_copy
 from ..editor_commands import quoted
-from ..open_documents import (
-    BOARD,
-    LIBRARIES,
-    SCHEMATIC,
-    file_state,
-    full_path,
-    opened_from,
-    product_type,
-)
+from ..open_documents import BOARD, LIBRARIES, SCHEMATIC, file_state, full_path, opened_from, plain_name, product_type
 from ..replies import CommandFailed, success
 from ..safe_opening import note_own_file
 
@@ -45,7 +37,7 @@ def source_document(app, args, extension):
     name = arguments.text(args, "documentName", "expectDocument", default=None)
     document = documents.find(app, name) if name else documents.active(app)
     if product_type(document) not in FORMS:
-        raise CommandFailed(f"'{document.name}' is no schematic, board or library.", "no_eagle_source")
+        raise CommandFailed(f"'{plain_name(document)}' is no schematic, board or library.", "no_eagle_source")
     return document
 
 

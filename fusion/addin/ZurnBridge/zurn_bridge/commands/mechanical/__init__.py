@@ -66,7 +66,7 @@ def run_once(app, args):
         operation = operation_of(args)
         refuse_in_users_command(app.userInterface)  # first, since its preview is a part of the design
         model = prepare(app, operation, args)
-        observed = model and {**model.target(), "name": model.document.name}
+        observed = model and {**model.target(), "name": model.name}
         dispatch.claim(dispatch_id, {**names, "observedDocument": observed})
     except Exception as error:
         return dispatch_answer(dispatch_id, False, None, failure_of(error))

@@ -60,7 +60,7 @@ def inspect(model, args):
     }
     target, limit = model.target(), args.get("limit", 200)
     return {
-        "name": model.document.name,
+        "name": model.name,
         "isSaved": model.document.isSaved,
         "isModified": model.document.isModified,
         "parametric": model.has_timeline,

@@ -2,7 +2,7 @@
 
 from .. import models
 from ...design_contents import DesignContents
-from ...open_documents import identity
+from ...open_documents import identity, plain_name
 from ...replies import CommandFailed
 
 LOOK_AGAIN = 'Look at the design again with {"op": "inspect"}; a write then needs a new operationId.'
@@ -13,6 +13,7 @@ class Model(DesignContents):
         super().__init__(models.design(app))
         self.app = app
         self.document = self.design.parentDocument
+        self.name = plain_name(self.document)
 
     def target(self):
         return {"documentId": identity(self.document), "revision": self.revision()}
@@ -23,10 +24,10 @@ class Model(DesignContents):
             raise CommandFailed("target must hold documentId and revision.", "invalid_input", LOOK_AGAIN)
         now = self.target()
         if seen["documentId"] != now["documentId"]:
-            error = f"The design in front, '{self.document.name}', is not the one that was meant."
+            error = f"The design in front, '{self.name}', is not the one that was meant."
             raise CommandFailed(error, "document_mismatch", "fusion_activate_document brings that one forward.")
         if seen["revision"] != now["revision"]:
-            raise CommandFailed(f"'{self.document.name}' has changed since it was seen.", "stale_revision", LOOK_AGAIN)
+            raise CommandFailed(f"'{self.name}' has changed since it was seen.", "stale_revision", LOOK_AGAIN)
 
     def entity(self, reference, kind=None):
         """What a reference stands for; `kind` is the class that it must have."""

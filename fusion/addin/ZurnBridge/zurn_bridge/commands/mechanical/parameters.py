@@ -9,7 +9,7 @@ from .transactions import all_or_nothing
 
 def require_timeline(model, args):
     if not model.has_timeline:
-        raise CommandFailed(f"'{model.document.name}' is a direct design, which has no parameters.", "not_parametric")
+        raise CommandFailed(f"'{model.name}' is a direct design, which has no parameters.", "not_parametric")
 
 
 def named(parameters, name, what="parameter"):
