@@ -13,6 +13,14 @@ namespace {
 
 constexpr std::array<std::string_view, 3> kDocumentNames = {"expectDocument", "documentName", "documentId"};
 
+/// What answers call a thing in the cloud, so that callers post it by the same name. A verb that has one of the first
+/// two takes them all; `project` and `folder` alone may be something on this computer.
+constexpr std::array<std::array<std::string_view, 5>, 3> kCloudNames = {{
+    {"projectName", "projectId", "project"},
+    {"folderPath", "folderId", "folder"},
+    {"urn", "fileId", "versionId", "itemUrn", "lineageUrn"},
+}};
+
 }  // namespace
 
 std::string_view first_name(const VerbSpec& verb, std::string_view name) {
@@ -55,6 +63,7 @@ Catalog::Catalog() {
     for (const Json& verb : (*parsed)["verbs"].items()) verbs.push_back(verb);
   }
   add_document_names();
+  add_cloud_names();
   add_standard_names();
   std::sort(verbs.begin(), verbs.end(),
             [](const Json& a, const Json& b) { return a["name"].as_text() < b["name"].as_text(); });
@@ -76,6 +85,18 @@ void Catalog::add_document_names() {
     for (const std::string_view name : kDocumentNames)
       if (!input.contains(name)) input.set(name, same);
   }
+}
+
+void Catalog::add_cloud_names() {
+  for (VerbSpec& verb : verbs)
+    for (const auto& names : kCloudNames) {
+      Json& input = verb.member("input");
+      const std::string_view known = input.contains(names[0]) ? names[0] : names[1];
+      if (!input.contains(known)) continue;
+      const Json same = Json::object({{"sameAs", first_name(verb, known)}, {"whichWins", true}});
+      for (const std::string_view name : names)
+        if (!name.empty() && !input.contains(name)) input.set(name, same);
+    }
 }
 
 void Catalog::add_standard_names() {

@@ -48,6 +48,7 @@ class Catalog {
 
  private:
   void add_document_names();
+  void add_cloud_names();
   /// A verb that has a standard name as well is listed under both.
   void add_standard_names();
 };

@@ -2,6 +2,7 @@
 // a folder's contents.
 
 #include "bridge/cloud/cloud.h"
+#include "bridge/cloud/cloud_place.h"
 #include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
 #include "core/base/text.h"
@@ -74,21 +75,17 @@ Json browse_project(HandlerContext& context, const std::optional<std::string>& a
     for (const Json& hub : aps_data_list(answer.body)) hub_ids.push_back(hub["id"].as_text());
   }
 
-  std::optional<std::vector<Json>> folders;
-  Json hub_id = hub_ids.empty() ? Json() : Json(hub_ids.front());  // where no hub has the project
-  for (const std::string& id : hub_ids) {
-    folders = aps_top_folders(context, id, project_id);
-    if (!folders) continue;
-    hub_id = id;
-    break;
-  }
+  const std::optional<CloudProject> project = find_cloud_project(context, hub_ids, project_id);
+  const Json first_hub = hub_ids.empty() ? Json() : Json(hub_ids.front());
+  const Json hub_id = project ? Json(project->hub_id) : first_hub;
   Json items = Json::array();
-  for (const Json& folder : folders.value_or(std::vector<Json>()))
-    items.push_back(Json::object({{"name", folder["attributes"]["name"]}, {"type", "folder"}, {"id", folder["id"]}}));
+  if (project)
+    for (const Json& folder : project->top_folders)
+      items.push_back(Json::object({{"name", folder["attributes"]["name"]}, {"type", "folder"}, {"id", folder["id"]}}));
   const Json reply =
       listed(std::to_string(items.size()) + " top folder(s)",
              Json::object({{"level", "project"}, {"hubId", hub_id}, {"projectId", project_id}, {"items", items}}));
-  return folders ? reply : not_listed(reply, "The project's top folders could not be listed.");
+  return project ? reply : not_listed(reply, "The project's top folders could not be listed.");
 }
 
 Json browse(const Json& args, HandlerContext& context) {

@@ -6,8 +6,10 @@
 #include <functional>
 #include <map>
 #include <ranges>
+#include <utility>
 
 #include "bridge/cloud/cloud.h"
+#include "bridge/cloud/cloud_place.h"
 #include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
 #include "core/base/choice.h"
@@ -24,6 +26,8 @@ namespace {
 constexpr std::int64_t kAllHits = 1'000'000;  // the file of exactly that name may be the oldest of them
 constexpr std::size_t kMostGuesses = 12;
 constexpr const char* kWhichFileHint = "Pass projectId and urn of the one that you mean.";
+constexpr const char* kWhoseFileHint =
+    "Pass the file's project as projectId: its id, or its name, which stands beside the file's id.";
 
 bool is_version(const std::string& id) { return contains(id, "?version=") || aps_file_id(id) != id; }
 
@@ -104,12 +108,9 @@ Json::Array one_of_each_design(const HandlerContext& context, const Json::Array&
 }
 
 /// Null when the cloud doesn't tell.
-Json folder_name(const HandlerContext& context, const Json& hit) {
+Json folder_path(const HandlerContext& context, const Json& hit) {
   const auto folder = folder_of_hit(context, hit);
-  if (!folder) return {};
-  const std::string project = aps_id(hit["projectId"].as_text());
-  const ApsResponse answer = aps_get(context, fill("/data/v1/projects/{}/folders/{}", {project, aps_id(*folder)}));
-  return answer.body["data"]["attributes"]["name"];
+  return folder ? cloud_folder_path(context, hit["projectId"].as_text(), *folder) : Json();
 }
 
 /// What an answer lists of one of several hits: {name, projectId, urn, projectName, lastModified}. Where others have
@@ -125,7 +126,7 @@ Json candidate_row(const HandlerContext& context, const Json& hit, const Json::A
   };
   if (std::ranges::count_if(hits, is_namesake) > 1) {
     row.set("name", full_name(context, hit));
-    row.set("folder", folder_name(context, hit));
+    row.set("folder", folder_path(context, hit));
   }
   return row;
 }
@@ -138,6 +139,14 @@ CloudMatch newest_of(const HandlerContext& context, Json::Array hits) {
   CloudMatch newest{hits.front(), {}};
   for (std::size_t i = 1; i < hits.size(); ++i) newest.also_found.push_back(candidate_row(context, hits[i], hits));
   return newest;
+}
+
+/// The file with that id, or the version, among those that the query finds.
+CloudFile with_id(HandlerContext& context, const std::string& query, const std::string& id) {
+  for (const Json& hit : files_containing(context, without_ending(query), {}))
+    if (aps_file_id(hit["id"].as_text()) == aps_file_id(id))
+      return {hit["projectId"].as_text(), id, opt_text_member(hit, "name")};
+  refuse_plainly(fill("No cloud file matching '{}' has the id {}.", {query, id}));
 }
 
 }  // namespace
@@ -157,10 +166,14 @@ CloudMatch find_cloud_file(HandlerContext& context, const std::string& asked, co
 }
 
 CloudFile resolve_cloud_file(HandlerContext& context, const Json& args) {
-  const auto project_id = arg_str(args, "projectId"), id = arg_str(args, "urn");
-  const std::string query(trim(text_arg(args, "query")));
+  const auto project_id = arg_str(args, "projectId");
+  auto id = arg_str(args, {"versionId", "urn"});
+  std::string query(trim(text_arg(args, "query")));
+  if (!id && query.starts_with("urn:")) id = std::exchange(query, "");
   if (project_id && id) return {*project_id, *id, arg_str(args, "name")};
+  if (query.empty() && id) refuse_plainly("Provide query, or projectId + urn.", {{"_hint", kWhoseFileHint}});
   if (query.empty()) refuse_plainly("Provide query, or projectId + urn.");
+  if (id) return with_id(context, query, *id);
   CloudMatch match = find_cloud_file(context, query, args["projectId"], kWhichFileHint);
   if (match.hit.is_null()) refuse_plainly(fill("No cloud file matching '{}'.", {query}));
   // The index may still know an older version.

@@ -1,6 +1,7 @@
 // Whether the cloud is set up, who is signed in, and how much of the month's requests is left.
 
 #include "bridge/cloud/cloud.h"
+#include "bridge/cloud/cloud_place.h"
 #include "bridge/common/refusal.h"
 #include "core/base/hashes.h"
 #include "core/base/members.h"
@@ -91,7 +92,12 @@ void require_cloud_sign_in(const HandlerContext& context) {
 
 Json run_signed_in(VerbHandler verb, const Json& args, HandlerContext& context) {
   const bool had_token = !aps_read_json(aps_dir(context), "tokens.json")["access_token"].as_text().empty();
-  Json reply = verb(args, context);
+  Json reply;
+  try {
+    reply = verb(with_place_ids(args, context), context);
+  } catch (Refusal& refusal) {  // for a word that names no folder
+    reply = std::move(refusal.reply);
+  }
   const bool signed_out = had_token && reply["success"].is_false() && !aps_access_token(context);
   return signed_out ? reply_aps_not_signed_in(context) : reply;
 }
