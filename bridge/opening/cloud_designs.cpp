@@ -12,6 +12,7 @@
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
+#include "core/cloud/hubs.h"
 #include "core/context.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/screenshots.h"
@@ -64,7 +65,8 @@ struct FoundFile {
   /// named one by its ending.
   Json urn_args() const {
     static const RE2 ending(R"(\.[A-Za-z][A-Za-z0-9]{1,4}$)");
-    return Json::object({{"urn", text_member(match, "id")},
+    // The index may still know an older version.
+    return Json::object({{"urn", aps_file_id(text_member(match, "id"))},
                          {"intent", RE2::PartialMatch(asked, ending) ? Json() : Json("electronics")}});
   }
   /// For the command "open_cloud_file".

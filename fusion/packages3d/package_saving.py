@@ -6,6 +6,8 @@ import time
 import adsk
 
 from clock import sleep
+from cloud_places import is_name_taken, made_child, make_folder, told
+from refusals import Refused
 
 _DESCRIPTION = "3d package (footprint+chip)"
 _NEW_PROJECT = "Zurn"
@@ -13,18 +15,19 @@ _NEW_PROJECT = "Zurn"
 
 def destination(app, args, report):
     """The task's folder, made when missing. What went wrong on the way is noted in `report`."""
-    if args["projectName"]:
-        project = _named_project(app, args["projectName"], report)
-        path = [name for name in args["folderPath"].replace("\\", "/").split("/") if name.strip()]
-    else:
+    task = args["task"]
+    if not args["projectName"]:
         project = _usual_project(app, args["defaultProjectId"], report)
-        path = []
-    path = (path or [args["workFolder"]]) + [args["task"]]
-    folder = project.rootFolder
-    for name in path:
-        folder = _subfolder(folder, name)
-    if args["projectName"]:
-        report["savedTo"] = {"project": project.name, "folder": "/".join(path)}
+        return made_child(made_child(project.rootFolder, args["workFolder"]), task)
+    try:
+        folder, _ = make_folder(app, args["projectName"], args["folderPath"].strip("/\\ ") or args["workFolder"])
+    except Refused as refused:
+        told_of = {key: refused.answer[key] for key in ("errorCode", "candidates") if key in refused.answer}
+        report.update(told_of, projectName=args["projectName"])
+        raise RuntimeError(str(refused)) from None
+    if folder.name != task:  # else it is the place that an earlier package was told to be in
+        folder = made_child(folder, task)
+    report["savedTo"] = told(folder)
     return folder
 
 
@@ -36,7 +39,7 @@ def save(document, name, folder, report):
             saved = document.saveAs(free_name, folder, _DESCRIPTION, "")
             break
         except Exception as error:
-            if not _is_name_taken(error):
+            if not is_name_taken(error):
                 raise
     else:
         raise RuntimeError(f"the folder has files called {name} already")
@@ -63,10 +66,6 @@ def _pause(seconds):
     sleep(seconds)
 
 
-def _is_name_taken(error):
-    return "CB_NAE" in str(error) or "same name" in str(error)
-
-
 @contextlib.contextmanager
 def _noting(report, key):
     try:
@@ -78,15 +77,6 @@ def _noting(report, key):
 def _projects(app):
     for hub in app.data.dataHubs:
         yield from hub.dataProjects
-
-
-def _named_project(app, name, report):
-    with _noting(report, "projErr"):
-        for project in _projects(app):
-            if project.name.casefold() == name.casefold():
-                return project
-    report.update(errorCode="project_not_found", projectName=name)
-    raise RuntimeError(f"no project named {name} in this hub")
 
 
 def _usual_project(app, default_id, report):
@@ -109,18 +99,3 @@ def _usual_project(app, default_id, report):
                     return project
     report["errorCode"] = "no_cloud_project"
     raise RuntimeError("no usable cloud project on this account")
-
-
-def _subfolder(parent, name):
-    """The cloud may know of a folder for some seconds before it lists it."""
-    for _ in range(4):
-        for folder in parent.dataFolders:
-            if folder.name.casefold() == name.casefold():
-                return folder
-        try:
-            return parent.dataFolders.add(name)
-        except Exception as error:
-            if not _is_name_taken(error):
-                raise
-        _pause(2)
-    raise RuntimeError(f"cloud folder {name} exists but cannot be resolved")

@@ -94,7 +94,7 @@ def make_folder(app, project_name=None, path=None, home=None):
         return found, True
     found = start.rootFolder
     for name in names:
-        found = child(found, name) or _add(found, name)
+        found = made_child(found, name)
     return found, False
 
 
@@ -151,11 +151,13 @@ def child(folder, name):
     return next(iter(exact or [one for one in folders if _same(one.name, name)]), None)
 
 
-def _add(folder, name):
-    """The cloud may know of a folder for some seconds before it lists it."""
+def made_child(folder, name):
+    """The same, made when it is missing. The cloud may know of a folder for some seconds before it lists it."""
     import adsk  # not at the top: this file's errors are answered where there is no Fusion too
 
     for _ in range(4):
+        if found := child(folder, name):
+            return found
         try:
             return folder.dataFolders.add(name)
         except RuntimeError as error:
@@ -163,8 +165,6 @@ def _add(folder, name):
                 raise
         adsk.doEvents()
         sleep(2)
-        if found := child(folder, name):
-            return found
     raise RuntimeError(f"cloud folder {name} exists but cannot be resolved")
 
 

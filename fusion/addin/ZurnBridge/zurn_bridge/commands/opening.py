@@ -49,6 +49,9 @@ DRAWINGS = {
 ELECTRONICS_FILES = (".sch", ".brd", ".lbr", ".fsch", ".fbrd", ".flbr", ".fprj")
 # Whoever says where it lies, or of which kind it is, means a file there, whatever is open.
 MEANS_A_CLOUD_FILE = ("urn", "fileId", "projectName", "folderPath", "fileExtension")
+OTHER_VERSION = (
+    "'{}' is open at version {}, its newest. The id was that of version {}: fusion_aps_download gets that as a file."
+)
 WHICH_FILE = "Pass the fileId of the one that you mean, or its projectName and folderPath."
 
 
@@ -83,8 +86,19 @@ def open_electronics_file(app, path, beside):
 
 
 def open_by_urn(app, args):
-    file = cloud.file_by_id(app, arguments.text(args, "urn", "fileId"))
-    return open_files(app, design_of(file) if args.get("intent") == "electronics" else [file])
+    urn = arguments.text(args, "urn", "fileId")
+    file = cloud.file_by_id(app, urn)
+    answer = open_files(app, design_of(file) if args.get("intent") == "electronics" else [file])
+    return told_version(answer, file, urn)
+
+
+def told_version(answer, file, urn):
+    """Fusion opens a file's newest version; who has named another one by its id learns that."""
+    version = cloud.asked_version(urn)
+    if version not in (None, file.latestVersionNumber):
+        told = answer.answer if isinstance(answer, AnswerFirst) else answer
+        told["warnings"] = [OTHER_VERSION.format(file.name, file.latestVersionNumber, version)]
+    return answer
 
 
 def design_of(file):
@@ -144,10 +158,17 @@ def open_cloud_file(app, args):
         file = cloud.file_by_id(app, arguments.text(args, "fileId", "urn"))
         # A 3D model of the same name may be another thing.
         files = design_of(file) if file.fileExtension in cloud.ELECTRONICS_DESIGNS else [file]
-        return open_meant(app, files, args)
+        return told_version(open_meant(app, files, args), file, arguments.text(args, "fileId", "urn"))
+    args = with_place(args)
     name = arguments.text(args, "fileName", "name").strip()
     files, complete = files_of(app, args)
     return open_meant(app, the_one_called(name, files, args), args, complete)
+
+
+def with_place(args):
+    """The file's name may be its whole path, as answers tell it."""
+    place, _, name = arguments.text(args, "fileName", "name", default="").rpartition("/")
+    return {**args, "folderPath": place, "fileName": name} if place else args
 
 
 def open_by_name(app, name, args):
@@ -227,7 +248,7 @@ def open_design(app, args):
     if arguments.text(args, "filePath", "path", default=None):
         return open_local_file(app, arguments.existing_file(args, "filePath", "path"), args.get("beside") is True)
     name = arguments.text(args, "fileName", "name", "documentName", default=None)
-    if not name or any(map(args.get, MEANS_A_CLOUD_FILE)):
+    if not name or "/" in name or any(map(args.get, MEANS_A_CLOUD_FILE)):
         return open_cloud_file(app, {**args, "fileName": name})
     return open_by_name(app, name.strip(), args)
 
