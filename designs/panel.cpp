@@ -23,9 +23,8 @@ namespace {
 
 constexpr std::string_view kIdentifier = "logical_identifier";
 constexpr double kEdgeTolerance = 0.05;  // mm
-// fusion/board/board_model.py reads them.
-constexpr std::string_view kOnePlateAttribute = "ZURN_ONE_PLATE", kNotesAttribute = "ZURN_PANEL_NOTES",
-                           kSourceAttribute = "ZURN_PANEL_OF";
+// fusion/board/panel_mark.py reads them.
+constexpr std::string_view kMark = "ZURN_PANEL", kCopyOf = "ZURN_COPY_OF";
 
 struct Shift {
   double x, y;
@@ -71,6 +70,18 @@ void rename(LbrElement& element, std::string_view key, const std::string& name) 
   if (lbr_attr(element.attributes, key)) lbr_element_set(element, key, name);
 }
 
+LbrElement* attribute(LbrElements& attributes, std::string_view name) {
+  const auto found = std::ranges::find_if(
+      attributes, [&](const LbrElement& one) { return one.tag == "attribute" && lbr_name(one) == name; });
+  return found == attributes.end() ? nullptr : &*found;
+}
+
+/// Among the attributes of the board, or of a part.
+void note(LbrElements& attributes, std::string_view name, const std::string& value) {
+  attributes.insert(attributes.begin(),
+                    lbr_element_with_attrs("attribute", {{"name", std::string(name)}, {"value", value}}));
+}
+
 /// The board's drawing, taken out of it, and put back as often as asked.
 class BoardCopies {
  public:
@@ -96,7 +107,9 @@ class BoardCopies {
       // Fusion's own names for a part are unique on a board too. Many parts go without a uuid.
       if (const std::string* identifier = lbr_attr(part.attributes, kIdentifier))
         rename(placed, kIdentifier, part_identifiers_.panel_copy_name(copy, *identifier));
-      if (copy > 0) remove_attribute(placed, "uuid");
+      if (copy == 0) continue;
+      remove_attribute(placed, "uuid");
+      if (!attribute(placed.children, kCopyOf)) note(placed.children, kCopyOf, lbr_name(part));
     }
     for (const LbrElement& net : nets_) {
       LbrElement& signal = signals_.emplace_back(shifted(net, shift));
@@ -278,32 +291,35 @@ void draw_fiducial(LbrElements& plain, const Json& at) {
                                                       {"layer", layer}}));
 }
 
-/// Notes on the panel what its drawing doesn't show, for whoever orders it.
-void mark(LbrElement& board, std::string_view name, const std::string& value) {
+/// What the panel's drawing doesn't show.
+void mark_panel(LbrElement& board, const Json& plan, const BuiltPanel& built, const Json& of) {
+  Json broken = Json::array();
+  for (const Json& rule : plan["jlcpcb"]["rules"].items())
+    if (!rule["ok"].is_true()) broken.push_back(rule);
   LbrElement* attributes = lbr_find_child(board.children, "attributes");
   if (!attributes) {
     const auto after = std::ranges::find(board.children, "libraries", &LbrElement::tag);
     attributes = &*board.children.insert(after == board.children.end() ? after : std::next(after),
                                          lbr_element_new("attributes"));
   }
-  attributes->children.push_back(lbr_element_with_attrs("attribute", {{"name", std::string(name)}, {"value", value}}));
-}
-
-/// What the fab won't make of the panel, or only in one of its services.
-std::string notes_text(const Json& plan, const BuiltPanel& built) {
-  std::vector<std::string> notes;
-  if (!built.parts_on_next_copy.empty())
-    notes.push_back(fill("{} reach onto the next copy, which {} mm between the copies would prevent",
-                         {join(built.parts_on_next_copy, ", "), num_text(built.gap_needed)}));
-  for (const Json& rule : plan["jlcpcb"]["rules"].items())
-    if (!rule["ok"].is_true())
-      notes.push_back(fill("{} ({})", {text_member(rule, "rule"), text_member(rule, "detail")}));
-  return join(notes, "; ");
+  // A panel of panels has no board with a schematic.
+  LbrElement* earlier = attribute(attributes->children, kMark);
+  const Json mark = Json::object({{"of", earlier ? Json() : of},
+                                  {"rows", plan["rows"]},
+                                  {"cols", plan["cols"]},
+                                  {"separation", plan["separation"]["kind"]},
+                                  {"rules", broken},
+                                  {"partsOnNextCopy", built.parts_on_next_copy},
+                                  {"gapNeeded", built.gap_needed}});
+  if (earlier)
+    lbr_element_set(*earlier, "value", json_text(mark));
+  else
+    note(attributes->children, kMark, json_text(mark));
 }
 
 }  // namespace
 
-BuiltPanel build_panel(LbrElement& document, const Json& plan, const std::string& source) {
+BuiltPanel build_panel(LbrElement& document, const Json& plan, const Json& of) {
   const std::vector<Shift> shifts = copy_shifts(plan);
   LbrElement& board = board_of(document);
   board.children.remove_if([](const LbrElement& child) { return child.tag == "boardshape"; });
@@ -320,10 +336,7 @@ BuiltPanel build_panel(LbrElement& document, const Json& plan, const std::string
   draw_cuts(plain, plan["outlineLayer"]);
   built.outline_left_out = copies.outline_left_out();
   built.one_plate = !are_cut && shifts.size() > 1;
-  if (built.one_plate)
-    mark(board, kOnePlateAttribute, fill("{} x {}", {json_text(plan["rows"]), json_text(plan["cols"])}));
-  if (const std::string notes = notes_text(plan, built); !notes.empty()) mark(board, kNotesAttribute, notes);
-  if (!source.empty()) mark(board, kSourceAttribute, source);
+  mark_panel(board, plan, built, of);
   built.copies = shifts.size();
   built.parts = board_section(board, "elements").children.size();
   built.holes = drill_holes(plain, plan["holes"]) + drill_holes(plain, plan["toolingHoles"]);

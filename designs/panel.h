@@ -29,7 +29,8 @@ struct BuiltPanel {
 
 /// Turns the board document into the panel. The first copy keeps the board's names; in
 /// copy k every part and net carries "_k". Throws LbrError when the plan can't be built.
-/// `source` says of which board. The panel keeps it: the board may be corrected before the panel is ordered.
-BuiltPanel build_panel(lbr::LbrElement& document, const Json& plan, const std::string& source = {});
+/// The panel's file notes of what it is made, for whoever orders it: `of` tells the board, which may be corrected by
+/// then, and each copied part its original.
+BuiltPanel build_panel(lbr::LbrElement& document, const Json& plan, const Json& of = {});
 
 }  // namespace designs

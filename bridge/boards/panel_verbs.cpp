@@ -7,6 +7,7 @@
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
+#include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
@@ -71,8 +72,8 @@ Panel make_panel(const Json& board, const Json& plan) {
       throw lbr::LbrError::refused("so many copies of this board make too large a file");
     lbr::LbrElement document = lbr::lbr_parse(source);
     Json of = Json::object();
-    for (const char* key : {"revision", "documentId", "design", "documentName"}) of.set(key, board[key]);
-    const designs::BuiltPanel built = designs::build_panel(document, plan, json_text(of));
+    copy_known(board, {"documentName", "documentId", "design", "drawing"}, of);
+    const designs::BuiltPanel built = designs::build_panel(document, plan, of);
     return {built, lbr::lbr_to_xml(document)};
   } catch (const lbr::LbrError& error) {
     throw Refusal{with_plan(failure("panel_refused", error.what()), plan)};
@@ -104,6 +105,8 @@ void add_warnings(const designs::BuiltPanel& built, Json& reply) {
 }
 
 Json handle_panelize(const Json& args, HandlerContext& context) {
+  // A pour that has no copper yet counts as drawn, which may be up to the edge.
+  live_module_call(context, "pour_for_export", Json::object({{"expectDocument", args["expectDocument"]}}));
   const Json plan = handle_native_check("panelize", args, context);
   if (!plan["success"].is_true() || args["dryRun"].is_true()) return plan;
   const Json board = read_open_board(args, plan, context);

@@ -91,7 +91,10 @@ std::optional<Json> add_missing_part_numbers(CheckRun& run) {
   Json request = run.args;
   request.erase("outputDir");  // this only reads: no files are asked for
   const Json bill = handle_board_bom(request, run.context);
-  if (!bill["lines"].is_array()) return {};
+  if (!bill["lines"].is_array()) {
+    engine_args(run).set("billProblem", bill["error"]);
+    return {};
+  }
   Json& missing = engine_args(run).set("lcscMissing", Json::array());
   for (const Json& line : bill["lines"].items()) {
     if (line["purchase"].is_false() || !trim(line["lcsc"].as_text()).empty()) continue;

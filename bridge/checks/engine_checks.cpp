@@ -4,6 +4,7 @@
 
 #include "bridge/checks/check_run.h"
 #include "bridge/common/board_edge.h"
+#include "bridge/common/panel_board.h"
 #include "bridge/common/run_engine.h"
 #include "core/base/json_copy.h"
 #include "core/channels/scripts.h"
@@ -67,6 +68,17 @@ Json engine_input(Json& live, const Json& args) {
   return input;
 }
 
+/// What needs a schematic is checked on the board that a panel was made of.
+Json check_board_of_panel(const CheckRun& run, Json failure) {
+  if (failure["errorCode"] != Json("no_schematic")) return failure;
+  const Json panel = Json::object({{"documentId", run.live["documentId"]}, {"panel", run.input["board"]["panel"]}});
+  const Json board = board_of_panel(run.context, panel);
+  if (board.is_null()) return failure;
+  Json args = run.args;
+  args.set("expectDocument", board["documentId"]);
+  return handle_native_check(run.check, args, run.context);
+}
+
 Json engine_check(const Json& args, HandlerContext& context) {
   return handle_native_check(context.verb, args, context);
 }
@@ -82,7 +94,7 @@ Json handle_native_check(std::string_view check, const Json& args, HandlerContex
   CheckRun run{context, check, args, std::move(live), std::move(input)};
   const EngineCheck& steps = find_check(check);
   for (const GatherStep gather : steps.gather)
-    if (std::optional<Json> failure = gather(run)) return *std::move(failure);
+    if (std::optional<Json> failure = gather(run)) return check_board_of_panel(run, *std::move(failure));
 
   Json result = run_engine(check, run.input);
   address_plans(run, result);

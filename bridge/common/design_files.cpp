@@ -136,6 +136,10 @@ void note_saved_as(HandlerContext& context, const std::string& design, const std
   if (!problem.empty()) log_line("saved-designs.json: " + problem);
 }
 
+std::string latest_design(const HandlerContext& context, const std::string& design) {
+  return text_member(read_json_file(saved_path(context)).value_or(Json::object()), design, design);
+}
+
 DesignFiles::DesignFiles(HandlerContext& context, const Json& answer)
     : context_(context),
       saved_as_(read_json_file(saved_path(context)).value_or(Json::object())),

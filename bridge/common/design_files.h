@@ -26,6 +26,8 @@ void add_copies(const Json& step, Json& reply);
 /// A design that was opened from a file is known by that file's path until it is saved to the cloud, and by its place
 /// there from then on. Both are the same design to all `DesignFiles`.
 void note_saved_as(HandlerContext& context, const std::string& design, const std::string& saved);
+/// What such a design is known by now.
+std::string latest_design(const HandlerContext& context, const std::string& design);
 
 /// The files of one design. Those of others are kept in copies as well.
 class DesignFiles {
@@ -35,9 +37,6 @@ class DesignFiles {
   ~DesignFiles();
   DesignFiles(const DesignFiles&) = delete;
   DesignFiles& operator=(const DesignFiles&) = delete;
-
-  /// Whether an earlier answer's `design` is this one.
-  bool is_of(const std::string& design) const;
 
   /// The caller's `outputDir`; else `folder` below the system's temporary one, with a number behind it where another
   /// design's files are in there. Absolute, with "/" between folders.
@@ -57,6 +56,8 @@ class DesignFiles {
   Json let_write(const std::vector<std::string>& paths, const std::function<Json()>& step);
 
  private:
+  /// Whether an earlier answer's `design` is this one.
+  bool is_of(const std::string& design) const;
   /// Whether a file with this note is this design's, and whether it is another's; it may be nobody's.
   bool is_own(const Json& note) const { return is_of(note["design"].as_text()); }
   bool is_others(const Json& note) const { return note["design"].is_text() && !is_own(note); }

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "bridge/checks/engine_checks.h"
-#include "bridge/common/design_files.h"
+#include "bridge/common/panel_board.h"
 #include "bridge/common/run_engine.h"
 #include "bridge/schematic/design_comparison.h"
 #include "core/base/text.h"
@@ -23,6 +23,9 @@ constexpr const char* kNewerFileHint =
     "To have it made as the file is now, open that again (with beside true where the open one has changes) and name "
     "it by its documentId. To have it made as it is open, write that to the file first: fusion_export_eagle_source.";
 constexpr const char* kPanelAnewHint = "fusion_panelize makes the panel anew.";
+constexpr const char* kBoardNotOpen =
+    "This is a panel of {}, which isn't open. So it isn't known whether that was changed since, nor what only its "
+    "schematic tells, such as the parts' order numbers: open it, and order again";
 
 /// What the review calls an error may be meant so: many chips pull their reset themselves, and many symbols call an
 /// open drain an output.
@@ -65,32 +68,20 @@ void add_newer_files(HandlerContext& context, const Json& board, BoardFaults& fo
           kNewerFileHint);
 }
 
-/// A panel holds its board as that was when it was made. Once that board's document is closed, only its name is left to
-/// find it by, and another design may have the same.
-void add_panel_change(HandlerContext& context, const Json& panel, BoardFaults& found) {
-  const Json of = parse_json(panel["panelOf"].as_text()).value_or(Json());
-  if (!of.is_object()) return;
-  const auto read = [&](const Json& document) {
-    return live_module_call(context, "routing_state", Json::object({{"expectDocument", document}}));
-  };
-  const std::string& name = of["documentName"].as_text();
-  Json board = read(of["documentId"]);
-  const bool is_still_open = board["success"].is_true();
-  if (!is_still_open) board = read(name);
-  if (!board["success"].is_true()) {
-    found.notes.push_back(fill("Whether {} was changed after this panel was made of it isn't known: {}",
-                               {name, board["error"].as_text()}));
+/// A panel holds its board as that was when it was made. `of` is that board, null while it isn't open.
+void add_panel_change(HandlerContext& context, const Json& panel, const Json& of, BoardFaults& found) {
+  const Json& made_of = panel["panel"]["of"];
+  if (made_of.is_null()) return;
+  const std::string& name = made_of["documentName"].as_text();
+  if (of.is_null()) {
+    found.notes.push_back(fill(kBoardNotOpen, {name}));
     return;
   }
-
-  const bool is_its_board = is_still_open || DesignFiles(context, board).is_of(of["design"].as_text());
-  if (is_its_board) add_newer_files(context, board, found);
-  if (board["revision"] == of["revision"]) return;
-  if (is_its_board)
+  add_newer_files(context, of, found);
+  const Json now = live_module_call(context, "board_drawing", Json::object({{"expectDocument", of["documentId"]}}));
+  if (now["success"].is_false()) found.add_failed("panel", now);
+  if (now["drawing"].is_text() && now["drawing"] != made_of["drawing"])
     found.add_issue("panel", fill("{} was changed after this panel was made of it.", {name}), kPanelAnewHint);
-  else
-    found.notes.push_back(
-        fill("This panel was made of {}, and the one that is open now differs from it. {}", {name, kPanelAnewHint}));
 }
 
 }  // namespace
@@ -133,6 +124,7 @@ Json check_board(HandlerContext& context, const Json& expect_document, const Jso
   all.set("limit", kMostErrors);
   const Json drc = live_module_call(context, "run_drc", all);  // first: it pours what the others measure
   const Json board = live_module_call(context, "routing_state", named);
+  const Json of = board_of_panel(context, board);
   const Json compared = compare_designs(context, expect_document);
   const Json review = handle_native_check("schematic_review", named, context);
   Json fab = handle_native_check("fab_check", fab_args, context);
@@ -148,13 +140,17 @@ Json check_board(HandlerContext& context, const Json& expect_document, const Jso
 
   // The worst comes first, also among the notes.
   add_newer_files(context, board, found);
-  add_panel_change(context, board, found);
+  add_panel_change(context, board, of, found);
   found.add(compared["faults"].items());
   add_review(review, found);
   found.add(eda::rule_faults(drc, fab["limits"]));
   found.add(eda::connection_faults(board));
   found.add(fab["faults"].items());
-  found.add(eda::placement_faults(board, run_engine("placement_check", Json::object({{"board", board}}))));
+  // Parts that a panel's copies bring close to each other were told when it was planned.
+  const Json placed =
+      of.is_null() ? board
+                   : live_module_call(context, "routing_state", Json::object({{"expectDocument", of["documentId"]}}));
+  found.add(eda::placement_faults(placed, run_engine("placement_check", Json::object({{"board", placed}}))));
   if (const std::vector<std::string> open = open_pads(board); is_alone && !open.empty())
     found.notes.push_back("On no net: " + join(open, ", "));
   return fab;

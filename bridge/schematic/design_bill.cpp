@@ -6,14 +6,17 @@
 #include <string>
 
 #include "bridge/common/design_files.h"
+#include "bridge/common/panel_board.h"
 #include "bridge/common/refusal.h"
 #include "bridge/common/run_engine.h"
 #include "bridge/schematic/bom_rows.h"
+#include "bridge/schematic/panel_parts.h"
 #include "bridge/schematic/schematic.h"
 #include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/files.h"
+#include "eda-checks/fabrication/panel_faults.h"
 
 namespace {
 
@@ -121,6 +124,7 @@ Json board_bom(const Json& args, HandlerContext& context) {
 
   Json reply = parts.board;
   reply.erase("parts");
+  reply.erase("panel");
   reply.set("lines", board_lines(bill["lines"]));
   reply.set("lineCount", bill["lineCount"]);
   reply.set("excluded", left_out(bill["checks"]));
@@ -141,6 +145,9 @@ DesignParts read_design_parts(HandlerContext& context, const Json& args) {
   const Json design = Json::object({{"expectDocument", args["expectDocument"]}});
   DesignParts parts;
   parts.board = live_module_call(context, "board_bom", design);
+  if (const Json board = board_of_panel(context, parts.board); !board.is_null())
+    return times_copies(read_design_parts(context, Json::object({{"expectDocument", board["documentId"]}})),
+                        parts.board);
   Json with_params = design;
   with_params.set("params", true);
   with_params.set("limit", kMostParts);
@@ -154,10 +161,12 @@ DesignParts read_design_parts(HandlerContext& context, const Json& args) {
 
 Json design_bill(const DesignParts& parts, const Json& args, const Json& placements) {
   const Json variant = chosen_variant(arg_str(args, "variant"), parts.variants["variants"]);
-  return run_engine("bom", Json::object({{"sheetParts", part_rows(parts)},
-                                         {"board", placements},
-                                         {"args", Json::object({{"boards", count_arg(args, "boards", 1)},
-                                                                {"variant", variant_input(variant, parts)}})}}));
+  Json bill = run_engine("bom", Json::object({{"sheetParts", part_rows(parts)},
+                                              {"board", placements},
+                                              {"args", Json::object({{"boards", count_arg(args, "boards", 1)},
+                                                                     {"variant", variant_input(variant, parts)}})}}));
+  if (Json* checks = bill.find("checks")) *checks = eda::said_once(std::move(*checks), parts.board["panel"]);
+  return bill;
 }
 
 Json handle_board_bom(const Json& args, HandlerContext& context) { return refuses<board_bom>(args, context); }

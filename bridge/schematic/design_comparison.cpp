@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "bridge/common/panel_board.h"
 #include "bridge/common/run_engine.h"
 #include "bridge/schematic/bom_rows.h"
 #include "bridge/schematic/schematic.h"
@@ -28,6 +29,7 @@ Json compare_designs(HandlerContext& context, const Json& expect_document) {
   const Json& named = expect_document.is_null() ? schematic["documentId"] : expect_document;
   const Json board = live_module_call(context, "routing_state", Json::object({{"expectDocument", named}}));
   if (board["success"].is_false()) return board;
+  if (const Json of = board_of_panel(context, board); !of.is_null()) return compare_designs(context, of["documentId"]);
   const Json compared = compare_designs(schematic, board);
   if (!is_alone) return compared;
   Json alone = Json::object({{"success", true},

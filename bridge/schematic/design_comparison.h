@@ -8,7 +8,7 @@ class HandlerContext;
 
 /// The differences, whether the two are `inStep`, and both in words under `faults`. `compared` is false, with `why`,
 /// when no schematic is open beside the board: then only its `unwiredParts` are known, by their footprints. A failure
-/// when one of them can't be read.
+/// when one of them can't be read. Of a panel it compares the board.
 Json compare_designs(HandlerContext& context, const Json& expect_document);
 
 /// The same for a schematic and a board that are read already: what "schematic_data" answered with `nets`, and the

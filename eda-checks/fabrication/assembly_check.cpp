@@ -151,18 +151,30 @@ Json facts_json(const BoardFacts& facts) {
 struct Shipment {
   double width, height;
   bool panel;
+  bool on_new_rails;  // those of a panel that is still to be made; a made one's are measured
+  bool v_cut;
   std::optional<double> thickness;
   std::optional<std::int64_t> layers;
   std::optional<std::size_t> lines_without_lcsc;
+  std::string bill_problem;  // why it isn't known which lines these are
 };
 
 Shipment read_shipment(const CheckInput& input, const Box& board_box) {
   const Json &stack = engine_stack(input), &missing = input.args()["lcscMissing"];
   const Json& panel = input.args()["panelMm"];
-  const bool is_panel = panel.size() == 2 && panel[0].is_number() && panel[1].is_number();
-  if (!is_panel && !panel.is_null()) ignore_argument("panelMm", panel);
-  Shipment shipment{board_box.width(), board_box.height(), is_panel, {}, {}, {}};
-  if (is_panel) {
+  const Json& made_panel = engine_companion(input, "board")["panel"];
+  const bool in_panel = panel.size() == 2 && panel[0].is_number() && panel[1].is_number();
+  if (!in_panel && !panel.is_null()) ignore_argument("panelMm", panel);
+  Shipment shipment{.width = board_box.width(),
+                    .height = board_box.height(),
+                    .panel = in_panel || !made_panel.is_null(),
+                    .on_new_rails = in_panel,
+                    .v_cut = made_panel["separation"] == Json("vscore"),
+                    .thickness = {},
+                    .layers = {},
+                    .lines_without_lcsc = {},
+                    .bill_problem = input.args()["billProblem"].as_text()};
+  if (in_panel) {
     shipment.width = panel[0].as_double();
     shipment.height = panel[1].as_double();
   }
@@ -234,14 +246,15 @@ Json pitch_rule(const Tier& tier, const BoardFacts& facts) {
 }
 
 Json fiducials_rule(const Shipment& shipment, const BoardFacts& facts) {
-  return rule("fiducials and edge rails", shipment.panel || facts.fiducials >= kFiducials,
-              shipment.panel ? "on the panel rails (panelize adds three)"
-                             : fill("{} fiducial(s) on the board: add 3 or ship it in a panel with rails",
-                                    {std::to_string(facts.fiducials)}));
+  return rule("fiducials and edge rails", shipment.on_new_rails || facts.fiducials >= kFiducials,
+              shipment.on_new_rails ? "on the panel rails (panelize adds three)"
+                                    : fill("{} fiducial(s) on the board: add 3 or ship it in a panel with rails",
+                                           {std::to_string(facts.fiducials)}));
 }
 
 Json lcsc_rule(const Shipment& shipment) {
   constexpr const char* kName = "every purchased part has an LCSC number";
+  if (!shipment.bill_problem.empty()) return rule(kName, false, "the bill can't be read: " + shipment.bill_problem);
   if (!shipment.lines_without_lcsc) return rule(kName, nullptr, "not checked: pass lcscMissing from the bridge's bom");
   if (*shipment.lines_without_lcsc == 0) return rule(kName, true, "all lines");
   return rule(kName, false,
@@ -255,6 +268,7 @@ Json check_tier(const Tier& tier, const Shipment& shipment, const BoardFacts& fa
     rules.push_back(thickness_rule(shipment));
     rules.push_back(layers_rule(shipment));
     rules.push_back(one_side_rule(facts));
+    if (shipment.v_cut) rules.push_back(rule("no V-cuts", false, "JLCPCB offers them with Standard assembly only"));
   }
   rules.push_back(package_rule(tier, facts));
   rules.push_back(pitch_rule(tier, facts));
@@ -270,8 +284,9 @@ bool panel_helps(const Shipment& shipment, const BoardFacts& facts) {
   if (shipment.panel) return false;
   Shipment alone = shipment;
   alone.lines_without_lcsc = 0;  // order numbers are another matter, which no panel helps
+  alone.bill_problem.clear();
   Shipment as_panel = alone;
-  as_panel.panel = true;
+  as_panel.panel = as_panel.on_new_rails = true;
   as_panel.width = as_panel.height = kStandard.least_side;
   const bool is_ready = check_tier(kEconomic, alone, facts)["ok"].is_true();
   return !is_ready && size_rule(kStandard, alone)["ok"].is_false() &&

@@ -9,6 +9,7 @@
 #include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/designators.h"
+#include "eda-checks/fabrication/panel_faults.h"
 
 namespace eda {
 namespace {
@@ -41,9 +42,6 @@ constexpr std::string_view kSamePlaceHint =
     "Only one of them can be soldered there: move the other with fusion_move_parts, or mark it as not fitted.";
 constexpr std::string_view kMeetingHint =
     "A footprint's drawing may show more than the part itself: look at them in 3D (fusion_show_3d_board).";
-constexpr std::string_view kOnePlate =
-    "The panel's {} copies come as one plate: nothing cuts them apart. fusion_panelize with separation vscore or tabs "
-    "does";
 constexpr std::string_view kNoPasteHint =
     "They would be placed and not soldered: edit their footprints in the library, or mark them as not fitted. What is "
     "soldered by hand, or only pressed on, has the attribute EXCLUDE_FROM_POS with the value yes.";
@@ -238,11 +236,7 @@ Json::Array feature_faults(const Json& board, const Json& measured) {
   add_cut_copper(measured, faults);
   add_closed_pads(board["pads"], faults);
   add_pour_faults(measured, faults);
-  if (board["uncutPanel"].is_text())
-    faults.push_back(board_fault("uncut_panel", Severity::warning, fill(kOnePlate, {board["uncutPanel"].as_text()})));
-  if (board["panelNotes"].is_text())
-    faults.push_back(
-        board_fault("panel", Severity::warning, "To be settled with the panel: " + board["panelNotes"].as_text()));
+  std::ranges::move(panel_faults(board["panel"]), std::back_inserter(faults));
   return faults;
 }
 

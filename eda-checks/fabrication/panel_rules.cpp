@@ -24,6 +24,12 @@ Json rules_answer(const Json& rules) {
   return Json::object({{"rules", rules}, {"fits", fits}});
 }
 
+/// A rule that the fab only recommends.
+void add_advice(Json& rules, std::string_view rule, bool ok, std::string_view detail) {
+  add_rule(rules, rule, ok, detail);
+  rules.mutable_items().back().set("advice", true);
+}
+
 std::string mm_text(double mm) { return plain_number_text(round_mm(mm)); }
 
 void add_panel_size(const PanelPlan& plan, Json& rules) {
@@ -148,11 +154,11 @@ Json tab_rules(const PanelGrid& grid, const PanelPlan& plan, const TabLayout& ta
            "five 0.6 mm holes at 1.0 mm pitch (0.4 mm between them), centred a third of a hole into the board");
   add_tab_count(tabs, rules);
   add_rule(rules, "no mouse bites on the rail side", true, "holes on the board side only");
-  add_rule(rules, "longest panel side under 250 mm (recommended)", longest < 250, mm_text(longest) + " mm");
+  add_advice(rules, "longest panel side under 250 mm (recommended)", longest < 250, mm_text(longest) + " mm");
   if (copper.clearance) {
-    add_rule(rules, "copper clear of the bitten edge", *copper.clearance >= 0.5,
-             fill("nearest copper {} mm from the board edge (mouse bites leave about 0.5 mm of rough edge)",
-                  {mm_text(*copper.clearance)}));
+    add_advice(rules, "copper clear of the bitten edge", *copper.clearance >= 0.5,
+               fill("nearest copper {} mm from the board edge (mouse bites leave about 0.5 mm of rough edge)",
+                    {mm_text(*copper.clearance)}));
   }
   return rules_answer(rules);
 }

@@ -18,8 +18,8 @@ struct EdgeCopper {
 };
 EdgeCopper edge_copper(const BoardModel& board, const Json::Array& pours);
 
-/// {rules: [{rule, ok, detail}], fits}. `ok` null is a note and breaks nothing. `unfit_edges` says what of the outline
-/// a V-cut can't follow; empty for nothing.
+/// {rules: [{rule, ok, detail, advice?}], fits}. `ok` null is a note and breaks nothing; `advice` is true where the fab
+/// makes the panel all the same. `unfit_edges` says what of the outline a V-cut can't follow; empty for nothing.
 Json vscore_rules(const PanelGrid& grid, const PanelPlan& plan, std::optional<double> thickness,
                   const EdgeCopper& copper, std::size_t vertical_cuts, std::size_t horizontal_cuts,
                   std::string_view unfit_edges);

@@ -2,7 +2,7 @@
 check engine's business (eda-checks/fabrication/bom.cpp).
 
     board_bom  -> parts [{designator, value, footprint, params {name: value}, populated, pads [[x, y]], soldered?}],
-                  those with pads
+                  those with pads; of a panel also panel (panel_mark.py)
 """
 
 from collections import defaultdict
@@ -15,7 +15,9 @@ def read_bill_parts(board, args):
         pads[pad["ref"]].append(pad["at"])
     unsoldered = {part["ref"] for part in board.model["components"] if part.get("soldered") is False}
     elements = [one for one in board.content.findall("elements/element") if one.get("name") in pads]
-    return {"parts": [_part(one, pads[one.get("name")], one.get("name") in unsoldered) for one in elements]}
+    parts = [_part(one, pads[one.get("name")], one.get("name") in unsoldered) for one in elements]
+    panel = board.model.get("panel")
+    return {"parts": parts, **({"panel": panel} if panel else {})}
 
 
 def _part(element, pads, is_bare):

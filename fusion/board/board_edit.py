@@ -130,12 +130,48 @@ def design_state(board):
     state = Counter()
     for section in board.content:
         if section.tag == "signals":
-            for signal in section:
-                drawn = [shape for shape in signal if shape.get("layer") != str(AIRWIRES)]
-                state.update(f"{sorted(signal.items())} {_drawn(shape)}" for shape in drawn)
+            state.update(_drawn_signals(section))
         elif section.tag != "errors":
             state[xml_of(section)] += 1
-    return hashlib.sha256(repr(sorted(state.items())).encode()).digest()
+    return _digest(state).digest()
+
+
+def board_drawing(board):
+    """Tells the board from itself as it was when a panel was made of it.
+
+    It stays the same while Fusion checks the board, pours it, shows it in 3D or saves it, and with all that isn't
+    drawn, such as order numbers.
+    """
+    state = Counter()
+    for section in board.content:
+        if section.tag == "signals":
+            state.update(_drawn_signals(section))
+        elif section.tag == "elements":
+            state.update(map(_drawn_part, section))
+        elif section.tag == "libraries":
+            for package in section.iterfind("library/packages/package"):
+                state[f"{package.get('name')} {[xml_of(one) for one in package if one.tag != 'description']}"] += 1
+        elif section.tag in ("plain", "attributes", "classes", "designrules"):
+            state.update(map(xml_of, section))
+    return _digest(state).hexdigest()
+
+
+def _digest(state):
+    return hashlib.sha256(repr(sorted(state.items())).encode())
+
+
+def _drawn_signals(signals):
+    for signal in signals:
+        for shape in signal:
+            if shape.get("layer") != str(AIRWIRES):
+                yield f"{sorted(signal.items())} {_drawn(shape)}"
+
+
+def _drawn_part(part):
+    """Where it is, what it is called, and its texts and pads of its own; its body and Fusion's marks aren't drawn."""
+    place = [part.get(name) for name in ("name", "library", "package", "value", "x", "y", "rot", "populate")]
+    drawn = [one for one in part if one.tag != "attribute" or (one.get("layer") and one.get("display") != "off")]
+    return f"{place} {[xml_of(one) for one in drawn]}"
 
 
 def _drawn(shape):

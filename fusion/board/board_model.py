@@ -11,11 +11,9 @@ from board_parts import PadReader, component_record, drawn_bodies, drawn_points,
 from board_rules import DesignRules
 from copper_texts import copper_texts
 from eagle_form import is_copper, number
+from panel_mark import panel_mark
 
 _LONGEST_TEARDROP_MM = 10
-# What the program itself notes on a panel: that nothing cuts its copies apart, what the fab won't make of it, and of
-# which board it was made.
-_PANEL_MARKS = {"uncutPanel": "ZURN_ONE_PLATE", "panelNotes": "ZURN_PANEL_NOTES", "panelOf": "ZURN_PANEL_OF"}
 
 
 def board_model(board):
@@ -52,10 +50,8 @@ def board_model(board):
         name: len(model[name]) for name in ("components", "pads", "tracks", "arcs", "vias", "polygons", "nets")
     }
     model["revision"] = _revision(model)
-    for name, mark in _PANEL_MARKS.items():
-        found = board.find(f"attributes/attribute[@name='{mark}']")
-        if found is not None:
-            model[name] = found.get("value", "")
+    if panel := panel_mark(board):
+        model["panel"] = panel
     if stray := _stray_layers(board, parts, rules):
         model["copperWarning"] = (
             f"Copper on layer {', '.join(map(str, stray))} is left out: the board's stack has the layers "

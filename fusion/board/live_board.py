@@ -19,6 +19,7 @@ from copper_actions import COPPER_ACTIONS
 from copy_routing import copy_routing
 from front_tab import in_front
 from net_class_actions import CLASS_ACTIONS
+from panel_board import board_of_panel
 from part_actions import PART_ACTIONS
 from pour_actions import POUR_ACTIONS
 from refusals import Refused
@@ -35,8 +36,13 @@ _CHANGES = {
     "copy_routing": copy_routing,
     "route_net": route_net,
 }
-# What Fusion itself does with the board, between two readings.
-_JOBS = {**CHECKS, "export_odb": export_odb, "pour_for_export": pour_for_export}
+# What isn't done with one reading of the board.
+_JOBS = {
+    **CHECKS,
+    "board_of_panel": board_of_panel,
+    "export_odb": export_odb,
+    "pour_for_export": pour_for_export,
+}
 
 
 @telling_ignored

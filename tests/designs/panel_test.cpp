@@ -35,9 +35,11 @@ std::string panel(std::string_view plan, std::string_view section, BuiltPanel* b
 
 TEST(build_panel, GivesEachCopyNamesOfItsOwn) {
   const char* plan = R"({"copyShift": [[0, 0], "x", [5], [30, 0]], "panelMm": [50, 20]})";
-  EXPECT_EQ(panel(plan, "elements"),
-            R"(<elements><element name="R1" x="4" y="4" /><element name="R1_2" x="5" y="4" />)"
-            R"(<element name="R1_2_2" x="34" y="4" /><element name="R1_2_2_2" x="35" y="4" /></elements>)");
+  EXPECT_EQ(
+      panel(plan, "elements"),
+      R"(<elements><element name="R1" x="4" y="4" /><element name="R1_2" x="5" y="4" />)"
+      R"(<element name="R1_2_2" x="34" y="4"><attribute name="ZURN_COPY_OF" value="R1" /></element>)"
+      R"(<element name="R1_2_2_2" x="35" y="4"><attribute name="ZURN_COPY_OF" value="R1_2" /></element></elements>)");
   EXPECT_EQ(panel(plan, "signals"),
             R"(<signals><signal name="A"><contactref element="R1" pad="1" /><contactref element="R1_2" pad="1" />)"
             R"(<via x="1" y="2" /></signal><signal name="A_2"><contactref element="R1_2_2" pad="1" />)"
@@ -132,6 +134,5 @@ TEST(build_panel, TellsPartsThatLieOnTheNextCopy) {
     const BuiltPanel built = build_panel(document, plan);
     EXPECT_EQ(built.parts_on_next_copy.empty(), c.fits);
     EXPECT_EQ(built.gap_needed > plan["gapMm"].as_double(), !c.fits);
-    EXPECT_EQ(contains(lbr_to_xml(document), "onto the next copy"), !c.fits);
   }
 }

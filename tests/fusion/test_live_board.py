@@ -119,6 +119,51 @@ class Reads(BoardTest):
                 self.assertEqual(self.read("routing_state")["unconnected"], unconnected)
 
 
+class Panels(BoardTest):
+    """A panel is held against the board that it was made of, as that is now."""
+
+    def test_know_their_board_from_a_corrected_one(self):
+        hidden = '<attribute name="MPN" value="{}" x="0" y="0" size="1" layer="27" display="off"/>'
+        board = poured([]).replace('<attribute name="MPN" value="RC10K"/>', hidden.format("RC10K"))
+        self.open("amp.brd", board)
+        drawing = self.read("board_source")["drawing"]
+        cases = [
+            ("an order number", hidden.format("RC10K"), hidden.format("RC22K"), True),
+            ("its 3D body", 'value="22k"', 'value="22k" package3d_urn="urn:1"', True),
+            ("the silkscreen", ">AMP<", ">OPAMP<", False),
+            ("a milled line", "</plain>", '<wire x1="9" y1="3" x2="9" y2="5" width="1" layer="46"/></plain>', False),
+            ("a footprint's mask", 'dy="1.1" layer="1"/>', 'dy="1.1" layer="1" stop="no"/>', False),
+            ("a value", 'value="22k"', 'value="27k"', False),
+            ("a name that is shown", hidden.format("RC10K"), hidden.format("A1").replace("off", "value"), False),
+            ("the pours' distance", 'value="0.2mm"', 'value="0.3mm"', False),
+        ]
+        for name, old, new, is_same in cases:
+            with self.subTest(name):
+                self.assertIn(old, board)
+                self.open("amp.brd", board.replace(old, new))
+                self.assertEqual(self.read("board_drawing")["drawing"] == drawing, is_same)
+        self.open("amp.brd", poured([(1, 1, 29, 19, "")]).replace('<attribute name="MPN" value="RC10K"/>', ""))
+        self.read("run_drc")
+        self.assertEqual(self.read("board_drawing")["drawing"], drawing, "poured and checked")
+
+    def test_find_their_board_by_its_id_or_its_drawing(self):
+        board, drawing = self.board, self.read("board_drawing")["drawing"]
+        self.open("panel.brd", BOARD.replace("AMP", "PANEL"))
+
+        def found(**of):
+            of = {"documentId": "", "designs": [], "drawing": "", **of}
+            return (self.read("board_of_panel", of=of)["board"] or {}).get("documentId")
+
+        self.assertEqual(found(documentId=board), board)
+        self.assertEqual(found(drawing=drawing), board)
+        self.assertIsNone(found(), "though its name is the same")
+        self.assertIsNone(found(documentId=self.board), "it is itself")
+        panel = self.board
+        self.open("twin.brd", BOARD)
+        self.board = panel
+        self.assertIsNone(found(drawing=drawing), "of two alike")
+
+
 class PartsOfTheBill(BoardTest):
     def test_are_those_that_are_soldered(self):
         parts = {part["designator"]: part for part in self.read("board_bom")["parts"]}

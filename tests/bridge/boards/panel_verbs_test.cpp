@@ -4,8 +4,7 @@
 
 #include "core/base/text.h"
 #include "core/system/files.h"
-#include "tests/support/simulator.h"
-#include "tests/support/temporary_program.h"
+#include "tests/bridge/open_design.h"
 
 namespace {
 
@@ -46,6 +45,35 @@ class Panelize : public testing::Test {
   const Json board = open_board(kBoard);
 };
 
+/// The amplifier with its schematic, in which R1 has an order number and is left out of a variant.
+class PanelOfADesign : public OpenDesign {
+ protected:
+  PanelOfADesign() {
+    open("amp.sch", schematic("1k"));
+    open("amp.brd", routed_board());
+    panel = run("panelize", R"({"cols": 3, "separation": "tabs"})");
+    EXPECT_TRUE(panel["success"].is_true()) << panel;
+  }
+
+  static std::string schematic(const std::string& value) {
+    std::string text = design_schematic();
+    const auto replace = [&](std::string_view old, const std::string& by) { text = replace_all(text, old, by); };
+    replace("<variantdefs/>", R"(<variantdefs><variantdef name="lite"/></variantdefs>)");
+    replace(R"(device="" value="1k"/>)", fill(R"(device="" value="{}"><attribute name="LCSC" value="C11702"/>)"
+                                              R"(<variant name="lite" populate="no"/></part>)",
+                                              {value}));
+    return text;
+  }
+
+  Json run_on_panel(std::string_view verb, std::string_view more = "{}") const {
+    Json args = *parse_json(more);
+    args.set("expectDocument", panel["documentId"]);
+    return program.run(verb, args);
+  }
+
+  Json panel;
+};
+
 }  // namespace
 
 TEST_F(Panelize, BuildsAPanelBesideTheOpenBoard) {
@@ -68,9 +96,12 @@ TEST_F(Panelize, BuildsAPanelBesideTheOpenBoard) {
 TEST_F(Panelize, TheOrderTellsWhatTheFabWontMakeOfThePanel) {
   // That is known only while the panel is planned.
   const Json panel = panelize(R"({"separation": "vscore"})");
-  const std::string notes = json_text(order(panel)["notes"]);
-  for (const Json& rule : panel["jlcpcb"]["rules"].items())
-    EXPECT_EQ(contains(notes, rule["rule"].as_text()), !rule["ok"].is_true()) << rule;
+  const Json ordered = order(panel);
+  for (const Json& rule : panel["jlcpcb"]["rules"].items()) {
+    EXPECT_EQ(contains(json_text(ordered["issues"]), rule["rule"].as_text()), rule["ok"].is_false()) << rule;
+    EXPECT_EQ(contains(json_text(ordered["notes"]), rule["rule"].as_text()), rule["ok"].is_null()) << rule;
+  }
+  EXPECT_TRUE(ordered["assemblyService"].is_null()) << ordered;
 
   const Json uncut = panelize();
   EXPECT_TRUE(uncut["warnings"][0]["onePlate"].is_true()) << uncut;
@@ -96,10 +127,39 @@ TEST_F(Panelize, TheOrderTellsThatTheBoardWasChangedSince) {
   EXPECT_EQ(order(panel)["issues"][0]["what"], late["issues"][0]["what"]);
   close_board(again);
   open_board(corrected, "other");
-  EXPECT_TRUE(contains(json_text(order(panel)["notes"]), "the one that is open now differs from it"));
+  EXPECT_TRUE(contains(json_text(order(panel)["notes"]), "a panel of amp, which isn't open"));
 }
 
 TEST_F(Panelize, TheOrderTellsThatTheBoardsFileWasCorrectedSince) {
   ASSERT_EQ(write_file(path_text(fusion.home() / "amp.brd"), replace_all(kBoard, "x=\"14\"", "x=\"15\"")), "");
   EXPECT_TRUE(contains(json_text(order(panelize())["issues"]), "amp.brd was written anew"));
+}
+
+TEST_F(PanelOfADesign, IsBoughtAsSoManyBoards) {
+  for (const auto& [verb, args] : {std::pair("bom", "{}"), {"bom", R"({"variant": "lite"})"}, {"board_bom", "{}"}}) {
+    SCOPED_TRACE(fill("{} {}", {verb, args}));
+    const Json one = run(verb, args), all = run_on_panel(verb, args);
+    ASSERT_EQ(one["lines"].size(), all["lines"].size()) << all;
+    EXPECT_EQ(one["checks"]["missingMpn"], all["checks"]["missingMpn"]) << "told once";
+    for (std::size_t i = 0; i < one["lines"].size(); ++i) {
+      Json line = one["lines"][i], copied = all["lines"][i];
+      EXPECT_EQ(copied["quantity"].as_int(), 3 * line["quantity"].as_int()) << copied;
+      EXPECT_EQ(copied["designators"].size(), 3 * line["designators"].size()) << copied;
+      for (const char* key : {"quantity", "designators"}) copied.set(key, line[key]);
+      EXPECT_EQ(copied, line);
+    }
+  }
+}
+
+TEST_F(PanelOfADesign, HasItsBoardsIssues) {
+  const Json fine = run_on_panel("jlcpcb_order", R"({"lcscMissing": []})");
+  EXPECT_TRUE(fine["ready"].is_true()) << fine;
+  EXPECT_EQ(run("schematic_review")["findings"], run_on_panel("schematic_review")["findings"]);
+
+  open("amp.sch", schematic("22k"));
+  const Json ordered = run_on_panel("jlcpcb_order", R"({"lcscMissing": []})");
+  EXPECT_EQ(ordered["issues"][0]["what"],
+            Json("The schematic has other values than the board: R1 is 22k there and 1k here"))
+      << ordered;
+  EXPECT_EQ(ordered["issues"], run("jlcpcb_order", R"({"lcscMissing": []})")["issues"]);
 }

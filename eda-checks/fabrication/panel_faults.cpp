@@ -1,0 +1,60 @@
+#include "eda-checks/fabrication/panel_faults.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "core/base/members.h"
+#include "core/base/text.h"
+#include "eda-checks/fabrication/board_faults.h"
+
+namespace eda {
+namespace {
+
+constexpr std::string_view kOnePlate =
+    "The panel's {} x {} copies come as one plate: nothing cuts them apart. fusion_panelize with separation vscore or "
+    "tabs does";
+constexpr std::string_view kNextCopy = "{} reach onto the next copy, which {} mm between the copies would prevent";
+constexpr std::string_view kAnewHint = "fusion_panelize makes the panel anew.";
+
+}  // namespace
+
+Json::Array panel_faults(const Json& panel) {
+  Json::Array faults;
+  if (panel.is_null()) return faults;
+  std::vector<std::string> notes;
+  for (const Json& rule : panel["rules"].items()) {
+    const std::string text = fill("{} ({})", {text_member(rule, "rule"), text_member(rule, "detail")});
+    if (rule["ok"].is_false() && !rule["advice"].is_true())
+      faults.push_back(board_fault("panel", Severity::error, text, kAnewHint));
+    else
+      notes.push_back(text);
+  }
+  if (const std::vector<std::string> parts = text_items(panel["partsOnNextCopy"]); !parts.empty())
+    notes.insert(notes.begin(), fill(kNextCopy, {join(parts, ", "), json_text(panel["gapNeeded"])}));
+  if (panel["separation"] == Json("none") && panel["rows"].as_int() * panel["cols"].as_int() > 1)
+    faults.push_back(board_fault("uncut_panel", Severity::warning,
+                                 fill(kOnePlate, {json_text(panel["rows"]), json_text(panel["cols"])})));
+  if (!notes.empty())
+    faults.push_back(board_fault("panel", Severity::warning, "To be settled with the panel: " + join(notes, "; ")));
+  return faults;
+}
+
+Json said_once(Json found, const Json& panel) {
+  const Json& copies = panel["copies"];
+  if (copies.empty()) return found;
+  if (found.is_text()) {
+    const std::string& text = found.as_text();
+    const std::size_t pad = std::min(text.find('.'), text.size());  // of U1.3
+    const Json& original = copies[text.substr(0, pad)];
+    return original.is_text() ? Json(original.as_text() + text.substr(pad)) : found;
+  }
+  found.for_each_value([&](Json& value) { value = said_once(std::move(value), panel); });
+  if (!found.is_array()) return found;
+  Json once = Json::array();
+  for (Json& one : found.mutable_items())
+    if (std::ranges::find(once.items(), one) == once.items().end()) once.push_back(std::move(one));
+  return once;
+}
+
+}  // namespace eda

@@ -1,0 +1,21 @@
+"""What the program notes in a panel's file: of which board it is how many copies, and what the fab won't make of it.
+
+designs/panel.cpp writes it, as an attribute of the board, and on each copied part the name of its original.
+"""
+
+import json
+
+_MARK, _COPY_OF = "ZURN_PANEL", "ZURN_COPY_OF"
+
+
+def panel_mark(board):
+    """None on a board that is no panel. `copies` has the original of each copied part, by the copy's name."""
+    mark = board.find(f"attributes/attribute[@name='{_MARK}']")
+    if mark is None:
+        return None
+    copies = {
+        part.get("name"): original.get("value")
+        for part in board.findall("elements/element")
+        for original in part.findall(f"attribute[@name='{_COPY_OF}']")
+    }
+    return {**json.loads(mark.get("value")), "copies": copies}
