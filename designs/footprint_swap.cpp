@@ -1,10 +1,10 @@
 #include "designs/footprint_swap.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <set>
 
+#include "core/base/lands.h"
 #include "core/base/text.h"
 #include "designs/board_xml.h"
 #include "designs/footprint_diff.h"
@@ -18,8 +18,6 @@ using namespace lbr;
 namespace designs {
 
 namespace {
-
-constexpr double kSameLand = 0.25;  // the share by which pads may lie farther from their middle
 
 /// Whether the attribute has that value, in any letter case.
 bool has_value(const LbrElement& element, std::string_view key, std::string_view value) {
@@ -97,26 +95,16 @@ std::string name_on_board(const LbrElement& board, const LbrElement& changed, co
   return lbr_free_name(packages, "package", name);
 }
 
-std::vector<double> pad_spread(const std::vector<PadPlace>& pads) {
-  LbrPoint middle;
-  for (const PadPlace& pad : pads) middle = {middle.x + pad.at.x / pads.size(), middle.y + pad.at.y / pads.size()};
-  std::vector<double> distances;
-  for (const PadPlace& pad : pads) distances.push_back(std::hypot(pad.at.x - middle.x, pad.at.y - middle.y));
-  std::ranges::sort(distances);
-  return distances;
-}
-
 /// Whether one part fits both, as with a corrected footprint.
 bool is_same_land(const LbrElement& one, const LbrElement& other) {
-  const std::vector<PadPlace> pads = package_pads(one), others = package_pads(other);
-  const auto names = [](const std::vector<PadPlace>& of) {
-    std::multiset<std::string> found;
-    for (const PadPlace& pad : of) found.insert(pad.name);
-    return found;
-  };
-  return names(pads) == names(others) &&
-         std::ranges::equal(pad_spread(pads), pad_spread(others),
-                            [](double a, double b) { return std::abs(a - b) <= kSameLand * std::max(a, b); });
+  Land lands[] = {{lbr_name(one), {}}, {lbr_name(other), {}}};
+  std::multiset<std::string> names[2];
+  for (std::size_t i = 0; i < 2; ++i)
+    for (const PadPlace& pad : package_pads(i == 0 ? one : other)) {
+      lands[i].pads.emplace_back(pad.at.x, pad.at.y);
+      names[i].insert(pad.name);
+    }
+  return names[0] == names[1] && fit_one_part(lands[0], lands[1]);
 }
 
 /// The numbers of a part with another land buy the old one.

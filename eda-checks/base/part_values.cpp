@@ -54,6 +54,15 @@ bool amounts_differ(const std::vector<std::string>& values) {
   return false;
 }
 
+bool values_meet(std::string_view one, std::string_view other) {
+  const std::string text = ascii_upper(trim(one)), other_text = ascii_upper(trim(other));
+  if (contains(text, other_text) || contains(other_text, text)) return true;
+  std::vector<ValueWord> words = value_words(one), others = value_words(other);
+  std::ranges::sort(words);
+  std::ranges::sort(others);
+  return std::ranges::includes(words, others) || std::ranges::includes(others, words);
+}
+
 std::string format_capacitance(double farads) {
   if (farads >= 1e-6) return plain_number_text(round_to(farads / 1e-6, 3)) + "u";
   if (farads >= 1e-9) return plain_number_text(round_to(farads / 1e-9, 3)) + "n";

@@ -14,6 +14,8 @@ std::optional<double> parse_capacitance(std::string_view value);
 std::optional<double> value_amount(std::string_view value);
 /// Whether two of the values are surely not the same. "100n" and "0.1uF" are, and texts may be.
 bool amounts_differ(const std::vector<std::string>& values);
+/// Whether one of them says no more than the other, as 0.1uF and "100 nF 50V", 3.3V and AP2112K-3.3V.
+bool values_meet(std::string_view one, std::string_view other);
 /// 4.7u, 470n, 22p
 std::string format_capacitance(double farads);
 

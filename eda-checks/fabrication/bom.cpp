@@ -68,38 +68,63 @@ using Group = std::vector<const BomRecord*>;
 
 constexpr std::array<AttributeNames, 3> kShopNumbers{kLcscNames, kMouserNames, kDigikeyNames};
 
-bool has_shop_number(const BomRecord& record) {
-  return std::ranges::any_of(kShopNumbers, [&](AttributeNames names) { return !record.param(names).empty(); });
+using ShopNumbers = std::array<std::string, kShopNumbers.size()>;
+
+ShopNumbers shop_numbers(const BomRecord& record) {
+  ShopNumbers numbers;
+  std::ranges::transform(kShopNumbers, numbers.begin(), [&](AttributeNames names) { return record.param(names); });
+  return numbers;
 }
 
-/// Whether the number of one would buy another product of the component for the other: both may be called 10uF, and
-/// only one is for 25 V. Parts with a maker's number are compared by that.
-bool would_buy_another(const BomRecord& one, const BomRecord& other) {
-  return one.param(kMpnNames).empty() && has_shop_number(one) != has_shop_number(other) &&
-         one.lib_ref == other.lib_ref && one.device != other.device;
+/// Adds what is missing. False when a shop has two.
+bool add_numbers(const ShopNumbers& more, ShopNumbers& numbers) {
+  bool is_one_of_each = true;
+  for (std::size_t i = 0; i < numbers.size(); ++i) {
+    if (numbers[i].empty()) numbers[i] = more[i];
+    is_one_of_each &= more[i].empty() || ascii_iequals(more[i], numbers[i]);
+  }
+  return is_one_of_each;
+}
+
+bool share_number(const ShopNumbers& one, const ShopNumbers& other) {
+  return !std::ranges::equal(one, other, [](const std::string& a, const std::string& b) {
+    return a.empty() || b.empty() || !ascii_iequals(a, b);
+  });
+}
+
+std::string value_and_footprint(const BomRecord& record) {
+  return part_kind(record.designator, record.value(), record.footprint);
+}
+
+std::string product_of(const BomRecord& record) { return fill("{}|{}", {record.product, value_and_footprint(record)}); }
+
+/// By `product_of`. A part without a number is bought by that of its product, but not where there are several: 10uF may
+/// be bought for 6.3 V and for 25 V.
+std::map<std::string, ShopNumbers> numbers_to_lend(const Group& records) {
+  std::map<std::string, ShopNumbers> numbers;
+  std::set<std::string> with_several;
+  for (const BomRecord* record : records) {
+    const std::string product = product_of(*record);
+    if (record->product.empty() || !add_numbers(shop_numbers(*record), numbers[product])) with_several.insert(product);
+  }
+  for (const std::string& product : with_several) numbers.erase(product);
+  return numbers;
 }
 
 /// Records that are ordered as one.
 struct Line {
   Group records;
-  std::array<std::string, kShopNumbers.size()> numbers;
+  ShopNumbers numbers;
 
-  /// Not another shop's number, nor a part that can't be the same whatever its number says.
-  bool takes(const BomRecord& record) const {
-    for (std::size_t i = 0; i < numbers.size(); ++i) {
-      const std::string number = record.param(kShopNumbers[i]);
-      if (!numbers[i].empty() && !number.empty() && !ascii_iequals(numbers[i], number)) return false;
-    }
-    if (std::ranges::any_of(records, [&](const BomRecord* one) { return would_buy_another(*one, record); }))
-      return false;
+  /// Whether it is ordered by the same maker's or shop's number, or waits for one together with equals.
+  bool takes(const BomRecord& record, const ShopNumbers& its_numbers) const {
     const BomRecord& first = *records.front();
-    return !amounts_differ({first.value(), record.value()}) && first.shares_land_with(record);
-  }
-
-  void add(const BomRecord& record) {
-    records.push_back(&record);
-    for (std::size_t i = 0; i < numbers.size(); ++i)
-      if (numbers[i].empty()) numbers[i] = record.param(kShopNumbers[i]);
+    ShopNumbers joined = numbers;
+    if (!add_numbers(its_numbers, joined) || amounts_differ({first.value(), record.value()}) ||
+        !first.shares_land_with(record))
+      return false;
+    if (!record.param(kMpnNames).empty()) return true;
+    return share_number(numbers, its_numbers) || (joined == ShopNumbers() && record.product == first.product);
   }
 };
 
@@ -109,8 +134,7 @@ std::string part_number(const BomRecord& record) {
 
 /// What the parts of one line have in common: part number and maker, else value and footprint.
 std::string line_kind(const BomRecord& record) {
-  if (!record.param(kMpnNames).empty()) return part_number(record);
-  return part_kind(record.designator, record.value(), record.footprint);
+  return record.param(kMpnNames).empty() ? value_and_footprint(record) : part_number(record);
 }
 
 std::vector<const BomRecord*> fitted_records(const std::vector<BomRecord>& records) {
@@ -125,17 +149,21 @@ std::vector<const BomRecord*> fitted_records(const std::vector<BomRecord>& recor
 
 /// In the order of their first designators.
 std::vector<Line> lines_of(const Group& records) {
+  const std::map<std::string, ShopNumbers> lent = numbers_to_lend(records);
   std::vector<Line> lines;
   std::map<std::string, std::vector<std::size_t>> lines_of_kind;
   for (const BomRecord* record : records) {
+    const auto product = lent.find(product_of(*record));
+    const ShopNumbers numbers = product == lent.end() ? shop_numbers(*record) : product->second;
     std::vector<std::size_t>& alike = lines_of_kind[line_kind(*record)];
-    const auto line = std::ranges::find_if(alike, [&](std::size_t i) { return lines[i].takes(*record); });
-    if (line == alike.end()) {
-      alike.push_back(lines.size());
-      lines.emplace_back().add(*record);
-    } else {
-      lines[*line].add(*record);
+    const auto line = std::ranges::find_if(alike, [&](std::size_t i) { return lines[i].takes(*record, numbers); });
+    const std::size_t taking = line == alike.end() ? lines.size() : *line;
+    if (taking == lines.size()) {
+      alike.push_back(taking);
+      lines.emplace_back();
     }
+    lines[taking].records.push_back(record);
+    add_numbers(numbers, lines[taking].numbers);
   }
   return lines;
 }
@@ -239,12 +267,8 @@ bool products_differ(const Group& group, const std::vector<std::string>& values)
 }
 
 /// Whether their names speak of different products, as of a red LED and a blue one: 3.3V may be the AP2112-3.3.
-bool names_differ(const Group& group, const std::vector<std::string>& values) {
-  if (is_one_of(kind_of(*group.front()), {"R", "C", "L"})) return false;  // they have amounts
-  const auto meets = [](const std::string& one, const std::string& other) {
-    return contains(ascii_upper(one), ascii_upper(other)) || contains(ascii_upper(other), ascii_upper(one));
-  };
-  return std::ranges::any_of(values, [&](const std::string& value) { return !meets(value, values.front()); });
+bool names_differ(const std::vector<std::string>& values) {
+  return std::ranges::any_of(values, [&](const std::string& value) { return !values_meet(value, values.front()); });
 }
 
 bool lands_differ(const Group& group) {
@@ -258,7 +282,7 @@ Doubt doubt_of(const Group& group, std::string_view field, const std::vector<std
   if (field == "footprint" && lands_differ(group)) return Doubt::certain;
   if (field != "value") return Doubt::none;
   if (products_differ(group, texts)) return Doubt::certain;
-  return names_differ(group, texts) ? Doubt::some : Doubt::none;
+  return names_differ(texts) ? Doubt::some : Doubt::none;
 }
 
 /// Where parts of one number disagree: one of them is likely to be ordered wrongly. With `wrongPart` it is certain, as

@@ -3,9 +3,9 @@
 #include <re2/re2.h>
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 
+#include "core/base/lands.h"
 #include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/records.h"
@@ -86,28 +86,6 @@ void merge_params(const Attributes& more, Attributes& params) {
   }
 }
 
-/// Land patterns of one part differ by less from library to library.
-constexpr double kSameLand = 0.25;
-
-/// "0603" in the name of a footprint; "" without such a size.
-std::string chip_size(const std::string& footprint) {
-  static const RE2 size(R"((?:^|\D)(01005|0201|0402|0603|0805|1206|1210|1812|2010|2512)(?:\D|$))");
-  std::string found;
-  RE2::PartialMatch(footprint, size, &found);
-  return found;
-}
-
-/// The pads' distances from their middle, which stay when the part is turned.
-std::vector<double> pad_spread(const Ring& pads) {
-  Point middle;
-  for (const Point pad : pads)
-    middle = {middle.x + pad.x / static_cast<double>(pads.size()), middle.y + pad.y / static_cast<double>(pads.size())};
-  std::vector<double> distances;
-  for (const Point pad : pads) distances.push_back(distance(pad, middle));
-  std::ranges::sort(distances);
-  return distances;
-}
-
 constexpr AttributeNames kOrderNumbers[] = {kMpnNames, kMouserNames, kDigikeyNames, kLcscNames};
 
 /// By its kind, as sheet reads number them: 2, 4 and 5 are for what nobody buys.
@@ -123,7 +101,7 @@ BomRecord new_record(const std::string& designator, const Json& part) {
   record.description = member_text(part["description"]);
   record.lib_ref = first_text(part, {"libRef", "libReference", "libId"});
   record.source_library = member_text(part["sourceLibrary"]);
-  record.device = member_text(part["device"]);
+  record.product = member_text(part["product"]);
   record.excluded = is_excluded(part);
   record.managed = !member_text(part["itemGuid"]).empty();
   record.board_only = part["boardOnly"].is_true();
@@ -238,11 +216,12 @@ bool BomRecord::not_purchased() const {
 }
 
 bool BomRecord::shares_land_with(const BomRecord& other) const {
-  const std::string size = chip_size(footprint), other_size = chip_size(other.footprint);
-  if (!size.empty() && !other_size.empty()) return size == other_size;
-  if (pads.empty() || other.pads.empty()) return true;
-  return std::ranges::equal(pad_spread(pads), pad_spread(other.pads),
-                            [](double a, double b) { return std::abs(a - b) <= kSameLand * std::max(a, b); });
+  const auto land = [](const BomRecord& record) {
+    Land land{record.footprint, {}};
+    for (const Point pad : record.pads) land.pads.emplace_back(pad.x, pad.y);
+    return land;
+  };
+  return fit_one_part(land(*this), land(other));
 }
 
 bool BomRecord::kept_from_the_machine() const { return is_yes(param(kUnplacedNames)); }

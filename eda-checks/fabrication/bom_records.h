@@ -59,7 +59,7 @@ struct BoardPlacement {
 struct BomRecord {
   std::string designator;  // as the sheet writes it
   std::string comment, description, lib_ref, footprint, source_library;
-  std::string device;  // which product of the component lib_ref
+  std::string product;  // which entry of a library it is; "" where only the board is known
   Attributes params;
   Attributes board_params;  // the board's own copy of them
   std::optional<BoardPlacement> placement;

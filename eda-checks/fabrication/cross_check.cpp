@@ -30,13 +30,8 @@ constexpr const char* kHint =
 /// one.
 bool values_agree(std::string_view a, std::string_view b) {
   const std::optional<double> amount = value_amount(a), other_amount = value_amount(b);
-  if (amount && other_amount) {
-    if (std::abs(*amount - *other_amount) > 1e-9 * *amount) return false;
-    const auto has_more = [](std::string_view value) { return trim(value).find_first_of(" /,") != std::string::npos; };
-    if (!has_more(a) && !has_more(b)) return true;  // 4k7 and 4.7k
-  }
-  const std::string one = ascii_upper(trim(a)), other = ascii_upper(trim(b));
-  return contains(one, other) || contains(other, one);  // also where one is empty
+  if (amount && other_amount && std::abs(*amount - *other_amount) > 1e-9 * *amount) return false;
+  return values_meet(a, b);  // also where one is empty
 }
 
 bool footprints_agree(std::string_view a, std::string_view b) { return a.empty() || b.empty() || ascii_iequals(a, b); }

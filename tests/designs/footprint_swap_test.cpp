@@ -93,24 +93,28 @@ TEST(swap_footprint, DropsWhatBoughtTheOldFootprint) {
     std::vector<std::string> kept;
     const char* attributes;
     const char* dropped;
+    const char* from = "SMA";
   };
   const Case cases[] = {
       {"SOD323", {}, "DNP", R"({"LCSC":"C1","Mfr. Part #":"SS14"})"},
       {"SOD323", {"lcsc"}, "LCSC DNP", R"({"Mfr. Part #":"SS14"})"},
       {"sma", {}, "LCSC Mfr. Part # DNP", "{}"},
       {"SMA_CORRECTED", {}, "LCSC Mfr. Part # DNP", "{}"},
+      {"R0603", {}, "DNP", R"({"LCSC":"C1","Mfr. Part #":"SS14"})", "R0805"},
   };
   const LbrElement library = lbr_parse(
       "<eagle><library><packages><package name='SOD323'><smd name='1' x='0' y='0'/><smd name='2' x='2' y='0'/>"
       "</package><package name='SMA'/><package name='SMA_CORRECTED'><smd name='1' x='0' y='0'/>"
-      "<smd name='2' x='4.4' y='0'/></package></packages></library></eagle>");
+      "<smd name='2' x='4.4' y='0'/></package><package name='R0603'><smd name='1' x='0' y='0'/>"
+      "<smd name='2' x='4' y='0'/></package></packages></library></eagle>");
   for (const Case& c : cases) {
     LbrElement board = lbr_parse(
-        "<eagle><board><libraries><library name='p'><packages><package name='SMA'><smd name='1' x='-2' y='0'/>"
-        "<smd name='2' x='2' y='0'/></package></packages></library></libraries>"
-        "<elements><element name='D1' library='p' package='SMA' value='SS14'>"
-        "<attribute name='LCSC' value='C1'/><attribute name='Mfr. Part #' value='SS14'/>"
-        "<attribute name='DNP' value='1'/></element></elements></board></eagle>");
+        fill("<eagle><board><libraries><library name='p'><packages><package name='{}'><smd name='1' x='-2' y='0'/>"
+             "<smd name='2' x='2' y='0'/></package></packages></library></libraries>"
+             "<elements><element name='D1' library='p' package='{}' value='SS14'>"
+             "<attribute name='LCSC' value='C1'/><attribute name='Mfr. Part #' value='SS14'/>"
+             "<attribute name='DNP' value='1'/></element></elements></board></eagle>",
+             {c.from, c.from}));
     const auto report = designs::swap_footprint(board, {library, "q", c.footprint, {}, {}, c.kept});
     std::string left;
     for (const LbrElement* attribute : lbr_find_all_deep(board, "attribute"))

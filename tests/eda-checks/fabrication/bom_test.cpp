@@ -53,18 +53,32 @@ const LineCase kLines[] = {
      "[R1,R2]"},
     {"gates of one chip, and parts without a number yet",
      "{'designator': 'u1'}, {'designator': 'U1'}, {'designator': 'R?'}, {'designator': ''}, {}", "[u1]"},
-    {"two shop numbers are two parts",
-     "{'designator': 'C1', 'value': '10uF', 'params': {'LCSC': 'C1'}}, {'designator': 'C2', 'value': '10uF', 'params': "
-     "{'LCSC': 'C2'}}, {'designator': 'C3', 'value': '10uF'}",
-     "[C1,C3][C2]"},
-    {"a shop number is for one product of a component",
-     "{'designator': 'C1', 'value': '10uF', 'device': '-6.3V', 'params': {'LCSC': 'C1'}}, {'designator': 'C2', "
-     "'value': '10uF', 'device': '-25V'}, {'designator': 'C3', 'value': '10uF', 'device': '-6.3V'}",
-     "[C1,C3][C2]"},
-    {"without any, its products are one line",
-     "{'designator': 'C1', 'value': '10uF', 'device': '-6.3V'}, {'designator': 'C2', 'value': '10uF', 'device': "
-     "'-25V'}",
-     "[C1,C2]"},
+    {"a shop number is lent within a product",
+     "{'designator': 'C1', 'value': '10uF', 'product': 'C', 'params': {'LCSC': 'C1'}}, {'designator': 'C2', 'value': "
+     "'10uF', 'product': 'C', 'params': {'Mouser': 'M1'}}, {'designator': 'C3', 'value': '10uF', 'product': 'C'}",
+     "[C1,C2,C3]"},
+    {"but not where the product has two",
+     "{'designator': 'C1', 'value': '10uF', 'product': 'C', 'params': {'LCSC': 'C1'}}, {'designator': 'C2', 'value': "
+     "'10uF', 'product': 'C', 'params': {'LCSC': 'C2'}}, {'designator': 'C3', 'value': '10uF', 'product': 'C'}, "
+     "{'designator': 'C4', 'value': '10uF', 'product': 'C'}",
+     "[C1][C2][C3,C4]"},
+    {"nor where nobody knows the product",
+     "{'designator': 'R1', 'value': '10k', 'params': {'LCSC': 'C1'}}, {'designator': 'R2', 'value': '10k'}, "
+     "{'designator': 'R3', 'value': '10k'}",
+     "[R1][R2,R3]"},
+    {"a thermistor is no resistor, whoever has a number",
+     "{'designator': 'R1', 'value': '10k', 'product': 'R0603', 'params': {'LCSC': 'C1'}}, {'designator': 'R2', "
+     "'value': '10k', 'product': 'NTC0603'}, {'designator': 'R3', 'value': '22k', 'product': 'R0603'}, {'designator': "
+     "'R4', 'value': '22k', 'product': 'NTC0603'}",
+     "[R1][R2][R3][R4]"},
+    {"unless both are bought by one number",
+     "{'designator': 'R1', 'value': '10k', 'product': 'R-EU', 'params': {'LCSC': 'C1'}}, {'designator': 'R2', 'value': "
+     "'10k', 'product': 'R-US', 'params': {'LCSC': 'C1'}}, {'designator': 'R3', 'value': '10k', 'product': 'R-US'}",
+     "[R1,R2,R3]"},
+    {"three pins in a row, one of them in the middle",
+     "{'designator': 'J1', 'value': 'X', 'footprint': 'H', 'pads': [[0, 0], [2.54, 0], [5.08, 0]]}, {'designator': "
+     "'J2', 'value': 'X', 'footprint': 'H', 'pads': [[10.16, 0.1], [12.71, 0.1], [15.24, 0.1]]}",
+     "[J1,J2]"},
     {"with one part number, a shop number may be missing",
      "{'designator': 'C1', 'params': {'MPN': 'A'}}, {'designator': 'C2', 'params': {'MPN': 'A', 'LCSC': 'C2'}}, "
      "{'designator': 'C3', 'params': {'MPN': 'A', 'LCSC': 'C3'}}",
@@ -161,10 +175,10 @@ TEST(bom, KnowsWhenOneNumberStandsForTwoParts) {
   for (const char* number : {"MPN", "LCSC"}) {
     const std::string parts = replace_all(
         "{'designator': 'L1', 'value': '10uH', 'params': {'#': 'C1'}},"
-        "{'designator': 'L2', 'value': '15nH', 'params': {'#': 'C1'}}",
+        "{'designator': 'L2', 'value': '15 nH', 'params': {'#': 'C1'}}",
         "#", number);
     EXPECT_EQ(plain(bom(parts)["checks"]["inconsistent"]),
-              "[{field:value,designators:[L1,L2],values:[10uH,15nH],wrongPart:true}]");
+              "[{field:value,designators:[L1,L2],values:[10uH,15 nH],wrongPart:true}]");
   }
 }
 
@@ -273,7 +287,8 @@ TEST(bom, OneNumberForTwoNamesIsDoubtful) {
     bool doubtful;
   } kCases[] = {{"D1", "Red", "D2", "BLUE", true},           {"U1", "3.3V", "U2", "MCP73831", true},
                 {"U1", "3.3V", "U2", "AP2112K-3.3V", false}, {"J1", "QWIIC", "J2", "Qwiic_RA", false},
-                {"C1", "100nF", "C2", "0.1uF", false},       {"R1", "10k", "R2", "10k 1%", false}};
+                {"C1", "100nF", "C2", "0.1uF", false},       {"R1", "10k", "R2", "10k 1%", false},
+                {"L1", "68uH", "L2", "FTC252012SR47", true}};
   for (const auto& c : kCases) {
     const Json answer =
         bom(fill("{'designator': '{}', 'value': '{}', 'params': {'LCSC': 'C1', 'MPN': 'A'}},"

@@ -1,0 +1,44 @@
+#include "core/base/lands.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+
+namespace {
+
+/// Land patterns of one part differ by less from library to library.
+constexpr double kSameShare = 0.25;
+/// What a pad in the middle may be off it: a share of nothing is nothing.
+constexpr double kSameMm = 0.05;
+
+/// "0603" in the name of a footprint; "" without such a size.
+std::string chip_size(std::string_view footprint) {
+  static const re2::RE2 size(R"((?:^|\D)(01005|0201|0402|0603|0805|1206|1210|1812|2010|2512)(?:\D|$))");
+  std::string found;
+  re2::RE2::PartialMatch(re2::StringPiece(footprint.data(), footprint.size()), size, &found);
+  return found;
+}
+
+/// The pads' distances from their middle, which stay when the part is turned.
+std::vector<double> pad_spread(const Land& land) {
+  const auto count = static_cast<double>(land.pads.size());
+  double x = 0, y = 0;
+  for (const auto& pad : land.pads) x += pad.first / count, y += pad.second / count;
+  std::vector<double> distances;
+  for (const auto& pad : land.pads) distances.push_back(std::hypot(pad.first - x, pad.second - y));
+  std::ranges::sort(distances);
+  return distances;
+}
+
+}  // namespace
+
+bool fit_one_part(const Land& one, const Land& other) {
+  const std::string size = chip_size(one.name), other_size = chip_size(other.name);
+  if (!size.empty() && !other_size.empty()) return size == other_size;
+  if (one.pads.empty() || other.pads.empty()) return true;
+  return std::ranges::equal(pad_spread(one), pad_spread(other), [](double a, double b) {
+    return std::abs(a - b) <= std::max(kSameShare * std::max(a, b), kSameMm);
+  });
+}
