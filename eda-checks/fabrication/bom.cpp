@@ -154,7 +154,8 @@ std::vector<Line> lines_of(const Group& records) {
   std::map<std::string, std::vector<std::size_t>> lines_of_kind;
   for (const BomRecord* record : records) {
     const auto product = lent.find(product_of(*record));
-    const ShopNumbers numbers = product == lent.end() ? shop_numbers(*record) : product->second;
+    const bool is_lent = product != lent.end() && record->param(kMpnNames).empty();
+    const ShopNumbers numbers = is_lent ? product->second : shop_numbers(*record);
     std::vector<std::size_t>& alike = lines_of_kind[line_kind(*record)];
     const auto line = std::ranges::find_if(alike, [&](std::size_t i) { return lines[i].takes(*record, numbers); });
     const std::size_t taking = line == alike.end() ? lines.size() : *line;
