@@ -101,7 +101,8 @@ BomRecord new_record(const std::string& designator, const Json& part) {
   record.description = member_text(part["description"]);
   record.lib_ref = first_text(part, {"libRef", "libReference", "libId"});
   record.source_library = member_text(part["sourceLibrary"]);
-  record.product = member_text(part["product"]);
+  if (const std::string product = member_text(part["product"]); !product.empty())
+    record.product = fill("{}@{}", {product, member_text(part["library"])});
   record.excluded = is_excluded(part);
   record.managed = !member_text(part["itemGuid"]).empty();
   record.board_only = part["boardOnly"].is_true();

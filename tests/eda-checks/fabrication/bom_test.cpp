@@ -71,6 +71,10 @@ const LineCase kLines[] = {
      "'value': '10k', 'product': 'NTC0603'}, {'designator': 'R3', 'value': '22k', 'product': 'R0603'}, {'designator': "
      "'R4', 'value': '22k', 'product': 'NTC0603'}",
      "[R1][R2][R3][R4]"},
+    {"nor is its namesake of another library",
+     "{'designator': 'Q1', 'value': '1A', 'product': 'Q', 'library': 'npn'}, {'designator': 'Q2', 'value': '1A', "
+     "'product': 'Q', 'library': 'pnp'}",
+     "[Q1][Q2]"},
     {"unless both are bought by one number",
      "{'designator': 'R1', 'value': '10k', 'product': 'R-EU', 'params': {'LCSC': 'C1'}}, {'designator': 'R2', 'value': "
      "'10k', 'product': 'R-US', 'params': {'LCSC': 'C1'}}, {'designator': 'R3', 'value': '10k', 'product': 'R-US'}",
