@@ -1,9 +1,12 @@
 #include "designs/deviceset_parts.h"
 
+#include <algorithm>
+
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "designs/board_xml.h"
 #include "lbr/error.h"
+#include "lbr/product.h"
 
 using namespace lbr;
 
@@ -11,12 +14,24 @@ namespace designs {
 
 namespace {
 
-const LbrElement* find_device(const LbrElement& deviceset, const std::optional<std::string>& name) {
-  for (const LbrElement& device : lbr_contents(deviceset, "devices")) {
-    const bool is_meant = name ? lbr_name(device) == *name : true;
-    if (device.tag == "device" && is_meant && lbr_attr(device.attributes, "package")) return &device;
-  }
-  return nullptr;
+struct Product {
+  const LbrElement* device;  // null when there is none
+  std::string rating;
+};
+
+/// The first that has a package, of those that the name means: a product's, or a device's own.
+Product find_product(const LbrElement& deviceset, const std::optional<std::string>& name) {
+  std::vector<Product> products;
+  for (const LbrElement& device : lbr_contents(deviceset, "devices"))
+    if (device.tag == "device" && lbr_attr(device.attributes, "package"))
+      for (const std::string& rating : lbr_ratings(deviceset, device)) products.push_back({&device, rating});
+  const auto is_product = [&](const Product& each) {
+    return !name || lbr_is_product_name(*name, lbr_name(deviceset), lbr_name(*each.device), each.rating);
+  };
+  auto found = std::ranges::find_if(products, is_product);
+  if (found == products.end())
+    found = std::ranges::find_if(products, [&](const Product& each) { return lbr_name(*each.device) == *name; });
+  return found == products.end() ? Product{} : *found;
 }
 
 std::vector<PinPads> connects_of(const LbrElement& device, std::string_view gate) {
@@ -49,7 +64,7 @@ DevicesetParts deviceset_parts(const LbrElement& library, const std::string& nam
   const LbrElement& root = lbr_library_elem(library);
   const LbrElement* deviceset = lbr_find_named(lbr_contents(root, "devicesets"), "deviceset", name);
   if (!deviceset) throw LbrError::refused(fill("deviceset {} not found in the library", {quoted}));
-  const LbrElement* device = find_device(*deviceset, device_name);
+  const auto [device, rating] = find_product(*deviceset, device_name);
   if (!device && device_name)
     throw LbrError::refused(fill("deviceset {} has no device named {}", {quoted, py_str_literal(*device_name)}));
   const LbrElement* gate = device ? find_gate(*deviceset, *device) : nullptr;
@@ -61,6 +76,7 @@ DevicesetParts deviceset_parts(const LbrElement& library, const std::string& nam
       lbr_find_named(lbr_contents(root, "packages"), "package", lbr_attr_text(device->attributes, "package")),
       lbr_name(*gate),
       lbr_name(*device),
+      rating,
       prefix_of(*deviceset),
       connects_of(*device, lbr_name(*gate))};
   if (!parts.symbol || !parts.package || parts.connects.empty())

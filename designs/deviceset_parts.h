@@ -23,14 +23,15 @@ struct DevicesetParts {
   const lbr::LbrElement* package;  // the device's
   std::string gate;                // the first that the device wires to pads
   std::string device;
+  std::string rating;             // its technology
   std::string prefix;             // of designators; U when the component has none
   std::vector<PinPads> connects;  // of that gate in that device
 
   const std::string& name() const { return lbr::lbr_name(*deviceset); }
 };
 
-/// Without a device the component's first one that has a package. Throws LbrError when
-/// something is missing.
+/// `device` names a device or a product of the component; without it the first one that has a package. Throws LbrError
+/// when something is missing.
 DevicesetParts deviceset_parts(const lbr::LbrElement& library, const std::string& deviceset,
                                const std::optional<std::string>& device = {});
 

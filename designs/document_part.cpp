@@ -21,9 +21,10 @@ std::string rounded(double value) { return xml_number(round_to(value, 3)); }
 }  // namespace
 
 std::string schematic_part(const DocumentPart& part) {
-  return fill(R"(<part name="{}" library="{}" deviceset="{}" device="{}"{}/>)",
+  return fill(R"(<part name="{}" library="{}" deviceset="{}" device="{}"{}{}/>)",
               {lbr_escape_attr(part.designator), lbr_escape_attr(part.library), lbr_escape_attr(part.component.name()),
-               lbr_escape_attr(part.component.device), optional_attribute("value", part.value)});
+               lbr_escape_attr(part.component.device), optional_attribute("technology", part.component.rating),
+               optional_attribute("value", part.value)});
 }
 
 std::string schematic_instance(const DocumentPart& part, std::string_view x, std::string_view y) {

@@ -11,6 +11,7 @@
 #include "lbr/fusion_form.h"
 #include "lbr/order_numbers.h"
 #include "lbr/pin_pads.h"
+#include "lbr/product.h"
 
 namespace lbr {
 
@@ -42,36 +43,72 @@ LbrElement& first_component(LbrElement& library) {
   throw LbrError::refused("the library has no symbols");
 }
 
-Json params_of(const LbrElement& component, const LbrElement& device) {
+/// A device in one of its ratings.
+struct Product {
+  LbrElement* device;
+  std::string rating;
+
+  const std::string& footprint() const { return lbr_attr_text(device->attributes, "package"); }
+  std::string name(const LbrElement& component) const {
+    return lbr_product_name(lbr_name(component), lbr_name(*device), rating);
+  }
+};
+
+std::vector<Product> products_of(LbrElement& component) {
+  std::vector<Product> products;
+  for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device"))
+    for (const std::string& rating : lbr_ratings(component, device)) products.push_back({&device, rating});
+  return products;
+}
+
+Json params_of(const LbrElement& component, const Product& product) {
   Json params = Json::array();
-  lbr_collect_params(lbr_technologies(component, device), params);
+  const LbrElement technologies = lbr_technologies(component, *product.device);
+  lbr_collect_params(*lbr_find_named(technologies.children, "technology", product.rating), params);
   return params;
 }
 
-/// The only one of the devices; null without any. Each is a product of its own, with other ratings and order numbers,
-/// so several are refused: Ambiguous lists them.
-LbrElement* only_device(const LbrElement& component, std::string_view asked, std::vector<LbrElement*>& devices) {
-  LbrElement** only = the_one(
-      "device", asked, devices,
-      [&](const LbrElement* each) {
-        return Json::object({{"device", lbr_name(*each)},
-                             {"footprint", lbr_attr_text(each->attributes, "package")},
-                             {"params", params_of(component, *each)}});
+/// Those on the footprint, all without one, and of these those that `device` names: a product or all of a device.
+std::vector<Product> named_products(LbrElement& component, std::string_view footprint,
+                                    const std::optional<std::string>& device) {
+  std::vector<Product> found = products_of(component);
+  if (!footprint.empty())
+    std::erase_if(found, [&](const Product& each) { return !ascii_iequals(each.footprint(), footprint); });
+  if (!device || found.empty()) return found;
+  const std::string& own_name = lbr_name(component);
+  const auto is_product = [&](const Product& each) {
+    return lbr_is_product_name(*device, own_name, lbr_name(*each.device), each.rating);
+  };
+  const bool names_product = std::ranges::any_of(found, is_product);
+  std::erase_if(found, [&](const Product& each) {
+    return names_product ? !is_product(each) : !ascii_iequals(lbr_name(*each.device), *device);
+  });
+  if (found.empty())
+    throw LbrError::refused(
+        fill("{} has no device '{}'{}{}", {own_name, *device, footprint.empty() ? "" : " on ", footprint}));
+  return found;
+}
+
+/// Refuses several products where the caller means one: Ambiguous lists them.
+void check_single(const LbrElement& component, std::string_view asked, const std::vector<Product>& products) {
+  the_one(
+      "device", asked, products,
+      [&](const Product& each) {
+        return Json::object({{"device", each.name(component)},
+                             {"footprint", each.footprint()},
+                             {"params", params_of(component, each)}});
       },
       "Each is a product of its own. fusion_set_params {symbolName, footprint, device} changes the one that device "
       "names.");
-  return only ? *only : nullptr;
 }
 
-std::string value_of(const LbrElement& component, const LbrElement& device, std::string_view name) {
-  const Json params = params_of(component, device);
+std::string value_of(const Json& params, std::string_view name) {
   for (const Json& each : params.items())
     if (each["name"] == Json(name)) return each["value"].as_text();
   return {};
 }
 
-bool is_ordered(const LbrElement& component, const LbrElement& device) {
-  const Json params = params_of(component, device);
+bool is_ordered(const Json& params) {
   return std::ranges::any_of(params.items(), [](const Json& each) {
     return lbr_is_order_number(each["name"].as_text()) && !trim(each["value"].as_text()).empty();
   });
@@ -84,79 +121,88 @@ bool goes_with_number(const std::string& name, const std::string& text) {
          (name == "COMMENT" && lbr_is_quantity(text));
 }
 
-/// Those that are for one device alone: order numbers, and VALUE where it tells the devices apart, as 3.3V and 5V do.
-LbrParameters of_one_product(const LbrElement& component, const LbrParameters& params) {
+/// Those that are for one product alone: order numbers, and VALUE where it or the rating tells the products apart, as
+/// 3.3V and 5V do.
+LbrParameters of_one_product(LbrElement& component, const LbrParameters& params) {
+  const std::vector<Product> products = products_of(component);
   std::string value;
-  bool has_several_values = false;
-  for (const LbrElement& device : lbr_contents(component, "devices")) {
-    const std::string own = value_of(component, device, "VALUE");
+  bool differ = false;
+  for (const Product& product : products) {
+    differ |= product.rating != products.front().rating;
+    const std::string own = value_of(params_of(component, product), "VALUE");
     if (trim(own).empty()) continue;
-    has_several_values |= !value.empty() && !lbr_means_the_same(own, value);
+    differ |= !value.empty() && !lbr_means_the_same(own, value);
     value = own;
   }
   LbrParameters found;
   std::ranges::copy_if(params, std::back_inserter(found), [&](const auto& each) {
-    return lbr_is_order_number(each.first) || (each.first == "VALUE" && has_several_values);
+    return lbr_is_order_number(each.first) || (each.first == "VALUE" && differ);
   });
   return found;
 }
 
-std::vector<LbrElement*> devices_on(LbrElement& component, std::string_view footprint) {
-  std::vector<LbrElement*> devices;
-  for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device"))
-    if (ascii_iequals(lbr_attr_text(device.attributes, "package"), footprint)) devices.push_back(&device);
-  return devices;
-}
-
-/// All devices, when the caller names no footprint. Refused where that would give several products what is for one.
-std::vector<LbrElement*> all_devices(LbrElement& component, const LbrParameters& params) {
-  std::vector<LbrElement*> all, products;
+/// The products that get the parameters: those that the caller names. Refused where several would get what is for one.
+std::vector<Product> products_meant(LbrElement& component, const LbrParameters& params, const std::string& footprint,
+                                    const std::optional<std::string>& device = {}) {
   LbrElements& devices = child_elem(component, "devices").children;
   if (devices.empty()) devices.push_back(lbr_element_with_attrs("device", {{"name", ""}}));
-  for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device")) {
-    all.push_back(&device);
-    if (!lbr_attr_text(device.attributes, "package").empty()) products.push_back(&device);
-  }
-  if (const LbrParameters own = of_one_product(component, params); !own.empty())
-    only_device(component, fill("{} of {}", {own.front().first, lbr_name(component)}), products);
-  return all;
+  const std::vector<Product> meant = named_products(component, footprint, device);
+  const LbrParameters for_one = of_one_product(component, params);
+  if (for_one.empty()) return meant;
+  std::vector<Product> to_buy = meant;
+  std::erase_if(to_buy, [](const Product& each) { return each.footprint().empty(); });
+  const std::string asked = footprint.empty() ? fill("{} of {}", {for_one.front().first, lbr_name(component)})
+                                              : fill("{} on {}", {lbr_name(component), footprint});
+  check_single(component, asked, to_buy);
+  return meant;
 }
 
 bool holds(const LbrParameters& params, const LbrParameters::value_type& one) {
   return std::ranges::find(params, one) != params.end();
 }
 
-/// Those of the parameters that a device takes although another one is meant: only what it lacks, since it may have a
+/// Those of the parameters that a product takes although another one is meant: only what it lacks, since it may have a
 /// maker and a value of its own, and neither where it is ordered by a number, which may be another's.
-LbrParameters lacked_by(const LbrElement& component, const LbrElement& device, LbrParameters params) {
+LbrParameters lacked_by(const Json& has, LbrParameters params) {
   std::erase_if(params, [&](const auto& each) {
-    return !value_of(component, device, each.first).empty() ||
-           (goes_with_number(each.first, each.second) && is_ordered(component, device));
+    return !value_of(has, each.first).empty() || (goes_with_number(each.first, each.second) && is_ordered(has));
   });
   return params;
 }
 
-/// Gives the parameters to the devices `meant`, and to the others what isn't for one product only. Answers the order
+/// Gives the parameters to the products `meant`, and to the others what isn't for one product only. Answers the order
 /// numbers that were emptied, since they would still buy another product.
 Json give_params(LbrElement& library, LbrElement& component, const LbrParameters& params,
-                 const std::vector<LbrElement*>& meant) {
+                 const std::vector<Product>& meant) {
   const LbrParameters for_one = of_one_product(component, params);
   LbrParameters for_all = params;
   std::erase_if(for_all, [&](const auto& each) { return holds(for_one, each); });
-  LbrParameters taken_by_all = params;
+  std::vector<std::pair<Product, LbrParameters>> due;
   Json dropped = Json::object({});
-  for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device")) {
-    const bool is_meant = std::ranges::find(meant, &device) != meant.end();
-    LbrParameters given = is_meant ? params : lacked_by(component, device, for_all);
-    std::erase_if(taken_by_all, [&](const auto& each) { return !holds(given, each); });
-    const std::string called = fill("{} {}", {lbr_name(component), lbr_name(device)});
-    for (const auto& [name, number] : lbr_numbers_lost(params_of(component, device), given, called).members()) {
+  for (const Product& product : products_of(component)) {
+    const bool is_meant = std::ranges::any_of(
+        meant, [&](const Product& each) { return each.device == product.device && each.rating == product.rating; });
+    const Json has = params_of(component, product);
+    LbrParameters given = is_meant ? params : lacked_by(has, for_all);
+    for (const auto& [name, number] : lbr_numbers_lost(has, given, product.name(component)).members()) {
       lbr_tell_dropped(dropped, name, number);
       given.emplace_back(name, "");
     }
-    lbr_set_parameters(library, device, given);
+    due.emplace_back(product, std::move(given));
   }
-  lbr_replace_inherited(component, taken_by_all);
+  const auto all_take = [&](const auto& parameter) {
+    return std::ranges::all_of(due, [&](const auto& each) { return holds(each.second, parameter); });
+  };
+  for (const auto& [product, given] : due)
+    for (const auto& parameter : given)
+      if (!all_take(parameter)) lbr_end_inheritance(library, component, parameter.first);
+  for (const auto& [product, given] : due) {
+    lbr_set_parameters_of(library, *product.device, product.rating, given);
+    LbrParameters taken_by_all = given;
+    std::erase_if(taken_by_all, [&](const auto& parameter) { return !all_take(parameter); });
+    lbr_replace_inherited(*product.device, taken_by_all);
+    lbr_replace_inherited(component, taken_by_all);
+  }
   return dropped;
 }
 
@@ -166,19 +212,24 @@ bool waits_for_footprint(const LbrElement& device) {
                              [](const LbrElement* attribute) { return lbr_name(*attribute) == kPinmapAttribute; });
 }
 
-/// The component's device on the footprint, which is made when there is none, joined anew where the caller has a
-/// pinmap.
-LbrElement& device_to_change(const LbrElement& library, LbrElement& component, const LbrElement& package,
-                             const LbrComponentRequest& request, Json& made) {
-  LbrElement* device = lbr_device_on(component, lbr_name(package), request.device);
-  if (device && !request.pinmap) return *device;
+/// Gives the component a device on the footprint, with the ratings of its first one, or joins the one that it has there
+/// anew. Answers `joined`.
+Json put_on_footprint(LbrElement& library, LbrElement& component, const LbrElement& package,
+                      const LbrComponentRequest& request, bool is_attached) {
+  LbrElement* device = is_attached ? lbr_device_on(component, lbr_name(package), request.device) : nullptr;
   if (lbr_pad_names(package).empty())
     throw LbrError::refused(
         fill("footprint {} has no pads to join {}'s pins to", {lbr_name(package), lbr_name(component)}));
   LbrJoining joining = lbr_join_footprint(library, component, package, request.pinmap, device);
-  if (!device) device = &lbr_device_for_package(child_elem(component, "devices"), lbr_name(package));
-  made.set("joined", lbr_put_on_footprint(*device, package, std::move(joining)));
-  return *device;
+  if (!device) {
+    LbrElement& devices = child_elem(component, "devices");
+    const LbrElement* first = lbr_find_child(devices.children, "device");
+    const std::vector<std::string> ratings = first ? lbr_ratings(component, *first) : std::vector<std::string>();
+    device = &lbr_device_for_package(devices, lbr_name(package));
+    if (device->children.empty() && ratings != std::vector<std::string>{""})
+      lbr_add_technologies(library, *device, ratings);
+  }
+  return lbr_put_on_footprint(*device, package, std::move(joining));
 }
 
 }  // namespace
@@ -209,13 +260,12 @@ LbrElement& lbr_add_first_device(LbrElement& library, LbrElement& component,
 }
 
 LbrElement* lbr_device_on(LbrElement& component, std::string_view footprint, const std::optional<std::string>& name) {
-  std::vector<LbrElement*> devices = devices_on(component, footprint);
-  if (name && !devices.empty()) {
-    std::erase_if(devices, [&](const LbrElement* device) { return !ascii_iequals(lbr_name(*device), *name); });
-    if (devices.empty())
-      throw LbrError::refused(fill("{} has no device '{}' on {}", {lbr_name(component), *name, footprint}));
-  }
-  return only_device(component, fill("{} on {}", {lbr_name(component), footprint}), devices);
+  std::vector<Product> found = named_products(component, footprint, name);
+  // The ratings of a device share its pads.
+  const auto others = std::ranges::unique(found, {}, &Product::device);
+  found.erase(others.begin(), others.end());
+  check_single(component, fill("{} on {}", {lbr_name(component), footprint}), found);
+  return found.empty() ? nullptr : found.front().device;
 }
 
 Json lbr_set_footprint_params(LbrElement& library, LbrElement& component, const LbrComponentRequest& request,
@@ -223,15 +273,10 @@ Json lbr_set_footprint_params(LbrElement& library, LbrElement& component, const 
   const LbrParameters params = read_params(request);
   Json set = Json::object({{"params", params.size()}});
   if (params.empty()) return set;
-  std::vector<LbrElement*> meant;
-  if (footprints.empty()) meant = all_devices(component, params);
-  const bool is_for_one = !of_one_product(component, params).empty();
-  for (const std::string& footprint : footprints) {
-    if (!is_for_one)
-      std::ranges::copy(devices_on(component, footprint), std::back_inserter(meant));
-    else if (LbrElement* device = lbr_device_on(component, footprint))
-      meant.push_back(device);
-  }
+  std::vector<Product> meant;
+  if (footprints.empty()) meant = products_meant(component, params, "");
+  for (const std::string& footprint : footprints)
+    std::ranges::copy(products_meant(component, params, footprint), std::back_inserter(meant));
   const Json dropped = give_params(library, component, params, meant);
   if (!dropped.empty()) set.set("numbersDropped", dropped);
   return set;
@@ -243,27 +288,23 @@ Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request) 
   const LbrElement* package = request.footprint ? lbr_find_named_ci(packages, "package", *request.footprint) : nullptr;
   if (request.footprint && !package)
     throw LbrError::refused(fill("no footprint {} in this library", {*request.footprint}));
-  if (!package && (request.pinmap || request.device))
-    throw LbrError::refused(fill("{} needs the footprint that it is for", {request.pinmap ? "pinmap" : "device"}));
+  if (!package && request.pinmap) throw LbrError::refused("pinmap needs the footprint that it is for");
 
   LbrElement& component = request.symbol ? lbr_find_component(root, *request.symbol) : first_component(library);
   const LbrParameters params = read_params(request);
   Json made = Json::object({{"component", lbr_name(component)}, {"paramsSet", params.size()}, {"footprint", nullptr}});
-  std::vector<LbrElement*> meant;
   if (package) {
     made.set("footprint", lbr_name(*package));
     const std::vector<std::string> known = lbr_footprints_of(component);
     const bool is_attached = std::ranges::find(known, lbr_name(*package)) != known.end();
-    if (!is_attached || request.pinmap || request.device || !of_one_product(component, params).empty())
-      meant = {&device_to_change(library, component, *package, request, made)};
-    else
-      meant = devices_on(component, lbr_name(*package));
+    if (!is_attached || request.pinmap)
+      made.set("joined", put_on_footprint(library, component, *package, request, is_attached));
   } else if (!lbr_find_child(component.children, "devices")) {
     made.set("paramsSet", 0);
     return made;
-  } else {
-    meant = all_devices(component, params);
   }
+  const std::vector<Product> meant =
+      products_meant(component, params, package ? lbr_name(*package) : "", request.device);
   const Json dropped = give_params(library, component, params, meant);
   if (!dropped.empty()) made.set("numbersDropped", dropped);
   return made;

@@ -18,11 +18,11 @@ struct LbrComponentRequest {
   std::optional<std::string> comment;
   std::optional<std::string> footprint;
   std::optional<std::string> pinmap = {};  // as `lbr_join_footprint` takes it
-  std::optional<std::string> device = {};  // one of the component's, where it has several on the footprint
+  std::optional<std::string> device = {};  // one of the component's products, or of its devices
 };
 
 /// Puts the component on the footprint, if one is named and it isn't there yet, and gives its devices the attributes.
-/// Order numbers are for the footprint alone; without one they are refused where the component has several. Answers
+/// Order numbers are for one product: where the footprint and `device` leave several, Ambiguous lists them. Answers
 /// {component, paramsSet, footprint, numbersDropped?}, and `joined` as `lbr_put_on_footprint` tells it when pins were
 /// joined. The numbers dropped would still buy another product. Throws LbrError and Ambiguous; the tree may then be
 /// half changed.
@@ -33,8 +33,8 @@ Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request);
 Json lbr_set_footprint_params(LbrElement& library, LbrElement& component, const LbrComponentRequest& request,
                               const std::vector<std::string>& footprints);
 
-/// The component's device on that footprint, null without one. `name` is the device's own, which may be empty. Several
-/// are products of their own, with other ratings and order numbers: Ambiguous lists them.
+/// The component's device on that footprint, null without one. `name` is the device's own, which may be empty, or that
+/// of a product. Of several Ambiguous lists them.
 LbrElement* lbr_device_on(LbrElement& component, std::string_view footprint,
                           const std::optional<std::string>& name = {});
 

@@ -50,22 +50,41 @@ bool replace_value(LbrElement& parent, std::string_view tag, const std::string& 
   return known != nullptr;
 }
 
-void set_in_technologies(LbrElement& device, const LbrParameters& parameters) {
-  for (LbrElement& technology : lbr_children(filled_container(device, "technologies", "technology"), "technology"))
+void set_in_technologies(LbrElement& device, const LbrParameters& parameters, const std::string_view* only) {
+  for (LbrElement& technology : lbr_children(filled_container(device, "technologies", "technology"), "technology")) {
+    if (only && lbr_name(technology) != *only) continue;
     for (const auto& [name, value] : parameters)
       if (!replace_value(technology, "attribute", name, value))
         technology.children.push_back(
             lbr_element_with_attrs("attribute", {{"name", name}, {"value", value}, {"constant", "no"}}));
+  }
 }
 
-void set_in_att_sets(LbrElement& library, LbrElement& device, const LbrParameters& parameters) {
-  for (LbrElement& set : lbr_children(filled_container(device, "att_sets", "att_set"), "att_set"))
+void set_in_att_sets(LbrElement& library, LbrElement& device, const LbrParameters& parameters,
+                     const std::string_view* only) {
+  for (LbrElement& set : lbr_children(filled_container(device, "att_sets", "att_set"), "att_set")) {
+    if (only && lbr_name(set) != *only) continue;
     for (const auto& [name, value] : parameters) {
       if (!replace_value(set, "att_value", name, value))
         set.children.push_back(lbr_element_with_attrs("att_value", {{"name", name}, {"value", value}}));
       LbrElements& names = lbr_container_elem(library, "atts").children;
       if (!lbr_find_named(names, "att", name)) names.push_back(lbr_element_with_attrs("att", {{"name", name}}));
     }
+  }
+}
+
+/// In all technologies of the device, or in `only` one.
+void set_in_own_form(LbrElement& library, LbrElement& device, const LbrParameters& parameters,
+                     const std::string_view* only = nullptr) {
+  const bool in_sets = uses_att_sets(library, device);
+  if (in_sets || lbr_has_child(device.children, "att_sets")) set_in_att_sets(library, device, parameters, only);
+  if (!in_sets) set_in_technologies(device, parameters, only);
+}
+
+/// Whether the owner, a component or a device, hands down a value under that name.
+bool hands_down(const LbrElement& owner, std::string_view name) {
+  const LbrElement* known = lbr_find_named(lbr_contents(owner, "att_values"), "att_value", name);
+  return known && !trim(value_of(*known)).empty();
 }
 
 void convert_component(LbrElement& component) {
@@ -171,10 +190,20 @@ LbrElement lbr_technologies(const LbrElement& component, const LbrElement& devic
 }
 
 void lbr_set_parameters(LbrElement& library, LbrElement& device, const LbrParameters& parameters) {
-  const bool in_sets = uses_att_sets(library, device);
-  if (in_sets || lbr_has_child(device.children, "att_sets")) set_in_att_sets(library, device, parameters);
-  if (!in_sets) set_in_technologies(device, parameters);
+  set_in_own_form(library, device, parameters);
   lbr_replace_inherited(device, parameters);
+}
+
+void lbr_set_parameters_of(LbrElement& library, LbrElement& device, std::string_view technology,
+                           const LbrParameters& parameters) {
+  set_in_own_form(library, device, parameters, &technology);
+}
+
+void lbr_add_technologies(LbrElement& library, LbrElement& device, const std::vector<std::string>& names) {
+  const bool in_sets = uses_att_sets(library, device);
+  LbrElement& container = device.children.emplace_back(lbr_element_new(in_sets ? "att_sets" : "technologies"));
+  for (const std::string& name : names)
+    container.children.push_back(lbr_element_with_attrs(in_sets ? "att_set" : "technology", {{"name", name}}));
 }
 
 void lbr_replace_inherited(LbrElement& owner, const LbrParameters& parameters) {
@@ -182,6 +211,18 @@ void lbr_replace_inherited(LbrElement& owner, const LbrParameters& parameters) {
     for (const auto& [name, value] : parameters)
       if (LbrElement* known = lbr_find_named(values.children, "att_value", name); known && !value_of(*known).empty())
         lbr_element_set(*known, "value", value);
+}
+
+void lbr_end_inheritance(LbrElement& library, LbrElement& component, const std::string& name) {
+  for (LbrElement& devices : lbr_children(component, "devices"))
+    for (LbrElement& device : lbr_children(devices, "device")) {
+      if (!hands_down(component, name) && !hands_down(device, name)) continue;
+      for (const LbrElement& technology : lbr_technologies(component, device).children)
+        if (const LbrElement* has = lbr_find_named(technology.children, "attribute", name))
+          lbr_set_parameters_of(library, device, lbr_name(technology), {{name, value_of(*has)}});
+      lbr_replace_inherited(device, {{name, ""}});
+    }
+  lbr_replace_inherited(component, {{name, ""}});
 }
 
 void lbr_remove_attributes(LbrElement& element, const std::function<bool(const LbrElement&)>& goes) {

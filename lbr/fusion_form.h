@@ -30,9 +30,16 @@ using LbrParameters = std::vector<std::pair<std::string, std::string>>;
 
 /// Gives every technology of the device these attributes; a device without a technology gets one.
 void lbr_set_parameters(LbrElement& library, LbrElement& device, const LbrParameters& parameters);
+/// Gives them to the technology of that name alone, beside what it inherits.
+void lbr_set_parameters_of(LbrElement& library, LbrElement& device, std::string_view technology,
+                           const LbrParameters& parameters);
+/// Gives a device that has no technologies yet those of these names.
+void lbr_add_technologies(LbrElement& library, LbrElement& device, const std::vector<std::string>& names);
 /// Replaces the values that `owner`, a component or a device, hands down under these names. A component's are replaced
 /// once all its devices have the new ones.
 void lbr_replace_inherited(LbrElement& owner, const LbrParameters& parameters);
+/// Writes what the component and its devices hand down under that name into the technologies that have it from there.
+void lbr_end_inheritance(LbrElement& library, LbrElement& component, const std::string& name);
 
 /// Takes the attributes for which `goes` is true out of the element and of all below it.
 void lbr_remove_attributes(LbrElement& element, const std::function<bool(const LbrElement&)>& goes);

@@ -22,7 +22,8 @@ const LbrElement kLibrary = lbr_parse(R"(<eagle><drawing><layers><layer number="
 <devicesets><deviceset name="A&amp;B" prefix="r"><gates><gate name="A" symbol="HALF"/><gate name="P" symbol="POWER"/></gates>
 <devices><device name="-D" package="DIP"><connects><connect gate="P" pin="V+" pad="8"/><connect gate="A" pin="IN" pad="1 2"/>
 <connect gate="A" pin="OUT" pad="3"/></connects><package3dinstances/></device>
-<device name="-S" package="SMD"><connects><connect gate="A" pin="IN" pad="A1"/></connects></device></devices></deviceset>
+<device name="-S" package="SMD"><connects><connect gate="A" pin="IN" pad="A1"/></connects><technologies><technology name="5"/><technology name="12"/>
+</technologies></device></devices></deviceset>
 <deviceset name="TP"><gates><gate name="G" symbol="TP"/></gates><devices><device name="" package="TP"><connects>
 <connect gate="G" pin="P" pad="1"/></connects></device></devices></deviceset>
 <deviceset name="NONE"><gates/><devices/></deviceset></devicesets></library></drawing></eagle>)");
@@ -51,6 +52,10 @@ TEST(deviceset_parts, FollowTheChosenDevice) {
   EXPECT_EQ(first.connects.size(), 2u);
   EXPECT_EQ(first.connects[0].pads, (std::vector<std::string>{"1", "2"}));
   EXPECT_EQ(deviceset_parts(kLibrary, "A&B", "-S").connects[0].pads[0], "A1");
+  EXPECT_EQ(deviceset_parts(kLibrary, "A&B", "-S").rating, "5");
+  EXPECT_EQ(deviceset_parts(kLibrary, "A&B", "a&b12-s").rating, "12");
+  EXPECT_TRUE(contains(test_project_documents(part("A&B", "A&B12-S"), {}, false).schematic,
+                       R"(deviceset="A&amp;B" device="-S" technology="12")"));
   EXPECT_EQ(deviceset_parts(kLibrary, "TP").prefix, "U");
 }
 

@@ -4,6 +4,8 @@
 
 #include "core/base/text.h"
 #include "lbr/error.h"
+#include "lbr/parts.h"
+#include "lbr/product.h"
 #include "lbr/xml.h"
 #include "tests/lbr/refusal.h"
 
@@ -241,16 +243,65 @@ TEST(lbr_create_component, DropsNumbersOfAnotherProduct) {
 TEST(lbr_create_component, SetsAttributesOnEveryTechnology) {
   LbrElement root = library(
       "<devicesets><deviceset name='D'><devices><device name='1' package='P'><technologies><technology name='A'>"
-      "<attribute name='MPN' value='old' display='off'/><attribute name='Mpn' value='kept'/></technology>"
+      "<attribute name='KIND' value='old' display='off'/><attribute name='Kind' value='kept'/></technology>"
       "<technology name='B'/></technologies></device></devices></deviceset></devicesets>");
-  const Json made = lbr_create_component(root, {"D", *parse_json(R"({"mpn": "new"})"), "", {}});
+  const Json made = lbr_create_component(root, {"D", *parse_json(R"({"kind": "new"})"), "", {}});
   EXPECT_EQ(json_text(made), R"({"component":"D","paramsSet":2,"footprint":null})");
   EXPECT_EQ(devices(root, "D"),
             R"(<device name="1" package="P"><technologies><technology name="A">)"
-            R"(<attribute name="MPN" value="new" display="off" /><attribute name="Mpn" value="kept" />)"
+            R"(<attribute name="KIND" value="new" display="off" /><attribute name="Kind" value="kept" />)"
             R"(<attribute name="COMMENT" value="" constant="no" /></technology><technology name="B">)"
-            R"(<attribute name="MPN" value="new" constant="no" /><attribute name="COMMENT" value="" constant="no" />)"
+            R"(<attribute name="KIND" value="new" constant="no" /><attribute name="COMMENT" value="" constant="no" />)"
             R"(</technology></technologies></device>)");
+}
+
+TEST(lbr_create_component, GivesANumberToOneRating) {
+  const struct {
+    const char* params;
+    std::optional<std::string> footprint, device;
+    const char* numbers;  // of the products, or why it is refused
+  } cases[] = {
+      {"MPN=new", "TO220", {}, "'78* on TO220' fits 2 devices."},
+      {"VALUE=12V", "TO220", {}, "'78* on TO220' fits 2 devices."},
+      {"MPN=new", {}, "T", "'MPN of 78*' fits 2 devices."},
+      {"MPN=new", "TO220", "7812T", "7805T=shared 7812T=new"},
+      {"MPN=new", {}, "7812t", "7805T=shared 7812T=new"},
+      {"MPN=new", {}, "78*T12", "7805T=shared 7812T=new"},  // as lists of a library have it
+      {"VALUE=12V", {}, "7812T", "7805T=shared 7812T=shared,12V"},
+      {"KIND=new", {}, {}, "7805T=shared,new 7812T=shared,new"},
+      {"MPN=new", {}, "7815T", "78* has no device '7815T'"},
+      {"KIND=new", "SOT-23", {}, "7805T=shared,new 7812T=shared,new 7805-SOT-23=new 7812-SOT-23=new"},
+      {"MPN=new", "SOT-23", "7812-SOT-23", "7805T=shared 7812T=shared 7812-SOT-23=new"},
+      {"MPN=new", "SOT-23", {}, "'78* on SOT-23' fits 2 devices."},
+  };
+  // In EAGLE's form and in Fusion's, where a device can have one number for all its ratings.
+  for (const char* attributes :
+       {"<technologies><technology name='05'><attribute name='MPN' value='shared'/></technology><technology "
+        "name='12'><attribute name='MPN' value='shared'/></technology></technologies>",
+        "<att_values><att_value name='MPN' value='shared'/></att_values><att_sets><att_set name='05'/><att_set "
+        "name='12'/></att_sets>"})
+    for (const auto& c : cases) {
+      SCOPED_TRACE(fill("{} {} {}", {c.params, c.footprint.value_or(""), c.device.value_or("")}));
+      LbrElement root = library(fill(
+          "<devicesets><deviceset name='78*'><devices><device name='T' package='TO220'><connects><connect gate='G' "
+          "pin='1' pad='1'/></connects>{}</device></devices></deviceset></devicesets>",
+          {attributes}));
+      lbr_container_elem(lbr_library_elem(root), "packages")
+          .children.push_back(lbr_element_with_attrs("package", {{"name", "TO220"}}));
+      const std::string refused = refusal([&] {
+        lbr_create_component(root, {"78*", c.params, {}, c.footprint, {}, c.device});
+      });
+      std::vector<std::string> numbers;
+      const LbrLibraryParts parts = lbr_library_parts(root);
+      for (const LbrVariant& variant : parts.devicesets.front().variants) {
+        std::vector<std::string> values;
+        for (const auto& [name, value] : variant.attributes)
+          values.insert(name == "MPN" ? values.begin() : values.end(), value);
+        if (!values.empty())
+          numbers.push_back(lbr_product_name("78*", variant.device, variant.technology) + "=" + join(values, ","));
+      }
+      EXPECT_EQ(refused.empty() ? join(numbers, " ") : refused, c.numbers);
+    }
 }
 
 struct RefusalCase {

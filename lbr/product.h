@@ -1,0 +1,24 @@
+// What a library is bought by: its products. Each is a component in one device, which has the footprint, and in one
+// rating, which EAGLE calls a technology: 78* with the device T and the rating 12 is the 7812T.
+// fusion/schematic/sch_products.py says the same for the parts of a schematic.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "lbr/element.h"
+
+namespace lbr {
+
+/// In one word, as Fusion's editor writes it: what answers call it, and the argument `device` takes.
+std::string lbr_product_name(std::string_view component, std::string_view device, std::string_view rating);
+
+/// Whether the text is that word in any letter case, or the three in a row, as lists of a library have them: 78*T12.
+bool lbr_is_product_name(std::string_view text, std::string_view component, std::string_view device,
+                         std::string_view rating);
+
+/// The ratings that the component has in the device, at least one: mostly that without a name.
+std::vector<std::string> lbr_ratings(const LbrElement& component, const LbrElement& device);
+
+}  // namespace lbr
