@@ -146,6 +146,8 @@ PartPlaces::PartPlaces(const BoardModel& board, const std::vector<PartBody>& bod
       place.round_pads = box;
       if (place.bodies.empty()) place.bodies.push_back(drawn_body(round_pads));
     }
+    for (const CopperShape& pad : place.pads) place.box = joined(place.box, shape_bbox(pad));
+    for (const PartBody& body : place.bodies) place.box = joined(place.box, body.box);
     places_.push_back(std::move(place));
   }
 }
@@ -157,9 +159,14 @@ const PartPlaces::Place* PartPlaces::find(NameId part) const {
 
 bool PartPlaces::meet(NameId a, NameId b) const {
   const Place *one = find(a), *other = find(b);
-  return one && other &&
+  return one && other && rects_overlap(one->box, other->box) &&
          (any_pair(one->bodies, other->bodies, bodies_meet) || any_pair(one->bodies, other->pads, covers) ||
           any_pair(other->bodies, one->pads, covers) || any_pair(one->pads, other->pads, shapes_touch));
+}
+
+Box PartPlaces::box(NameId part) const {
+  const Place* place = find(part);
+  return place ? place->box : kNoBox;
 }
 
 std::vector<Box> PartPlaces::boxes(NameId part) const {

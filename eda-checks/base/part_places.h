@@ -17,6 +17,8 @@ class PartPlaces {
 
   /// Whether the two can't both be there. For parts on one side.
   bool meet(NameId a, NameId b) const;
+  /// The box round its pads and bodies; `kNoBox` for a part without either.
+  Box box(NameId part) const;
   /// The boxes that a part takes, seen from above: at least the one round all its pads.
   std::vector<Box> boxes(NameId part) const;
 
@@ -25,6 +27,7 @@ class PartPlaces {
     std::vector<CopperShape> pads;
     std::vector<PartBody> bodies;
     std::optional<Box> round_pads;
+    Box box = kNoBox;
   };
   const Place* find(NameId part) const;
 

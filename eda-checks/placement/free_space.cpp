@@ -109,9 +109,14 @@ std::vector<Pin> pins_of(const BoardModel& board, const PartBox& part) {
 }
 
 /// Nothing when the arguments name neither a part of this board nor a size.
-std::optional<Guest> read_guest(const BoardModel& board, const std::vector<PartBox>& parts, const Json& args) {
+std::optional<Guest> read_guest(const BoardModel& board, const std::vector<PartBox>& parts, const PartPlaces& places,
+                                const Json& args) {
   Guest guest;
-  const PartBox* part = arg_str(args, "part") ? find_box(board, parts, text_arg(args, "part")) : nullptr;
+  std::optional<PartBox> part;
+  if (const PartBox* found = arg_str(args, "part") ? find_box(board, parts, text_arg(args, "part")) : nullptr) {
+    part = *found;
+    part->box = joined(part->box, places.box(part->ref));  // its drawn body needs room, too
+  }
   if (part) {
     guest = {part->ref, part->box.width(), part->box.height(), {}, part->bottom, pins_of(board, *part)};
     const auto component = std::ranges::find(board.components, part->ref, &Component::ref);
@@ -307,12 +312,12 @@ Json engine_find_space(const CheckInput& input) {
   const std::vector<PartBox> parts = part_boxes(*board, known_bodies);
   if (args["check"].is_true()) return check_overlaps(*board, parts, bodies);
 
-  const std::optional<Guest> guest = read_guest(*board, parts, args);
+  const PartPlaces places(*board, known_bodies);
+  const std::optional<Guest> guest = read_guest(*board, parts, places, args);
   if (!guest) return engine_fail("bad_args", "part (a designator on the board) or sizeMm [w, h] is required");
   Search search;
   if (const Json problem = read_search(args, *board, parts, search); !problem.is_null()) return problem;
 
-  const PartPlaces places(*board, known_bodies);
   const Json spots = find_spots(input, *board, parts, places, *guest, search);
   if (spots.empty()) return no_space(*guest, search.radius);
   return Json::object({{"success", true},

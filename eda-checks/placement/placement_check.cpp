@@ -21,14 +21,20 @@ constexpr const char* kHint =
     "(bodiesUsed false) a part's box is its pads only: pass the bodies companion to count overhanging bodies. score "
     "(0-100, grade A-F) weighs these with connectorsOffEdge (a connector deep inside the board), decouplingFar (a "
     "capacitor far from its IC's supply pin: place_decoupling) and the ratsnest's length; ok counts only overlaps, "
-    "off-board parts and parts on holes. collisions are the overlaps in which pads or bodies meet, so that both parts "
+    "off-board parts and parts on holes. collisions are parts whose pads or bodies meet, also drawn bodies, so that "
+    "both "
     "can't be soldered; onLeads: leads of leadOf come out of the board where the other part is.";
 
 struct Overlaps {
   Json courtyards = Json::array();
-  Json collisions = Json::array();  // those of them that really meet
+  Json collisions = Json::array();  // parts that really meet, be it only with their drawn bodies
   Json stacked = Json::array();     // one part above the other, on purpose
 };
+
+/// Below 0 when they are apart.
+double overlap_of(const Box& a, const Box& b) {
+  return min_number(min_number(a.x1, b.x1) - max_number(a.x0, b.x0), min_number(a.y1, b.y1) - max_number(a.y0, b.y0));
+}
 
 Overlaps courtyard_overlaps(const BoardModel& board, const std::vector<PartBox>& parts,
                             const std::optional<std::vector<PartBody>>& bodies, double margin) {
@@ -41,17 +47,17 @@ Overlaps courtyard_overlaps(const BoardModel& board, const std::vector<PartBox>&
     for (std::size_t k = i + 1; k < parts.size(); ++k) {
       const PartBox &a = parts[i], &b = parts[k];
       if (a.bottom != b.bottom) continue;
-      const double x = min_number(a.box.x1, b.box.x1) - max_number(a.box.x0, b.box.x0);
-      const double y = min_number(a.box.y1, b.box.y1) - max_number(a.box.y0, b.box.y0);
       // Rounded first: parts placed exactly twice the margin apart do not overlap by a hair.
-      const double overlap = round_mm(min_number(x, y) + 2 * margin);
-      if (!(overlap > 0)) continue;
+      double overlap = round_mm(overlap_of(a.box, b.box) + 2 * margin);
+      const bool is_close = overlap > 0, meet = places.meet(a.ref, b.ref);
+      if (!is_close && !meet) continue;
+      if (!is_close) overlap = round_mm(overlap_of(places.box(a.ref), places.box(b.ref)));
       const Json pair = Json::object({{"parts", Json::array({board.refs.text(a.ref), board.refs.text(b.ref)})},
                                       {"side", a.bottom ? "bottom" : "top"},
                                       {"overlapMm", overlap}});
       const bool is_stacked = stacked && stacked->is_stacked_pair(a.ref, b.ref, margin);
-      (is_stacked ? overlaps.stacked : overlaps.courtyards).push_back(pair);
-      if (!is_stacked && places.meet(a.ref, b.ref)) overlaps.collisions.push_back(pair);
+      if (is_close) (is_stacked ? overlaps.stacked : overlaps.courtyards).push_back(pair);
+      if (!is_stacked && meet) overlaps.collisions.push_back(pair);
     }
   }
   return overlaps;

@@ -96,6 +96,18 @@ TEST(placement_check, APartIsWhereItsPadsAndItsBodyAre) {
   }
 }
 
+TEST(placement_check, ADrawnBodyReachesBeyondItsPads) {
+  // A screw terminal's body, 4 mm deep, and the capacitor that stands in it.
+  Json input = board_with("{'ref': 'J1', 'x': 5, 'y': 5}, {'ref': 'C1', 'x': 5, 'y': 8}");
+  input.member("board").set("drawnBodies", json("[{'ref': 'J1', 'points': [[3, 4], [7, 4], [7, 10], [3, 10]]}]"));
+  const Json answer = run("placement_check", input);
+  EXPECT_EQ(plain(answer["collisions"]), "[{parts:[C1,J1],side:top,overlapMm:1.0}]");
+  EXPECT_EQ(plain(answer["courtyardOverlaps"]), "[]") << "that goes by pads";
+  EXPECT_TRUE(answer["ok"].is_true());
+  input.set("args", json("{'part': 'J1', 'near': 'C1', 'count': 1}"));
+  EXPECT_EQ(plain(run("find_space", input)["sizeMm"]), "[4.0,6.0]");
+}
+
 TEST(placement_check, ABoxThatHoldsHalfOfTheOtherPartsIsNobodysBody) {
   const std::string rows = "{'ref': 'J1', 'x': 2, 'y': 5}, {'ref': 'J1', 'x': 12, 'y': 5}, ";
   for (const std::string body : {"", "{'ref': 'J1', 'points': [[0, 0], [14, 0], [14, 10], [0, 10]]}"}) {
