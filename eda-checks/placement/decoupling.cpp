@@ -10,6 +10,7 @@
 #include "eda-checks/base/board_area.h"
 #include "eda-checks/base/copper.h"
 #include "eda-checks/base/designators.h"
+#include "eda-checks/base/part_places.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/placement/decoupling_caps.h"
@@ -99,6 +100,7 @@ class DecouplingPlanner {
         selection_(selection),
         fanout_(fanout),
         copper_(board, copper_to_keep_off(board, parts, selection.caps), Clearances(input, board, 0)),
+        places_(board, read_bodies(input).value_or(std::vector<PartBody>())),
         pads_from_elsewhere_(pads_from_elsewhere(board, ic->second.bottom)) {}
 
   /// A capacitor without a place stays where it is and is in the way of the
@@ -136,9 +138,11 @@ class DecouplingPlanner {
       if (found != parts_.end() && !stay.contains(&found->second)) pending.insert(&found->second);
     }
     obstacles_.clear();
+    bodies_.clear();
     for (const auto& [ref, part] : parts_) {
       if (part.bottom != ic_.bottom || pending.contains(&part)) continue;
       if (const auto box = part_box(part)) obstacles_.push_back(*box);
+      if (&part != &ic_) std::ranges::copy(places_.boxes(part.ref), std::back_inserter(bodies_));
     }
     obstacles_.insert(obstacles_.end(), pads_from_elsewhere_.begin(), pads_from_elsewhere_.end());
   }
@@ -281,7 +285,8 @@ class DecouplingPlanner {
         })) {
       return false;
     }
-    if (!area_.has_room_for(box)) return false;
+    const auto reaches_into = [&](const Box& body) { return rects_overlap(body, inner); };
+    if (!area_.has_room_for(box) || std::ranges::any_of(bodies_, reaches_into)) return false;
     return std::none_of(cap.pads.begin(), cap.pads.end(), [&](const Pad* pad) {
       const Pad moved = moved_pad(cap, *pad, pose);
       return is_in_fanout(moved) || is_on_copper(moved);
@@ -316,8 +321,10 @@ class DecouplingPlanner {
   const DecouplingCaps& selection_;
   const FanoutCopper& fanout_;
   CopperIndex copper_;
+  PartPlaces places_;
   std::vector<Box> pads_from_elsewhere_;
-  std::vector<Box> obstacles_;
+  std::vector<Box> obstacles_;  // keep the gap
+  std::vector<Box> bodies_;     // may touch: how close to them one can solder isn't drawn
   std::set<std::string> used_pins_;
   std::map<const PlacedPart*, const Pad*> pin_beside_;  // the pins of capacitors that stand where they belong
 };
