@@ -49,6 +49,13 @@ constexpr std::string_view kTeardropHint =
     "Teardrops are named solid polygons (rank 1, no thermals) of each track's net: fusion_repour, then "
     "fusion_routing_drc. Remove them with fusion_remove_pours on their nets, or UNDO.";
 constexpr std::string_view kPlannedTeardropsHint = " The same call without dryRun draws them.";
+constexpr std::string_view kLabelsMovedHint =
+    "The designators of planned stand where it says. Check in silk_state that no label touches a pad. unplaced parts "
+    "had "
+    "no clear spot: try minSize for them (refs), move the part, or place the label by hand.";
+constexpr std::string_view kClassesWrittenHint =
+    "The classes that written lists with success are on the board. impedance sizes the pairs, and current_capacity "
+    "checks the power nets.";
 constexpr std::string_view kNothingToHold =
     "no width, clearance or drill to hold: Fusion classes carry rules, not tags";
 constexpr std::string_view kClassedAlready = "its nets are in classes with rules of their own, and stay there";
@@ -208,6 +215,7 @@ Json move_designators(CheckRun& run, Json result) {
   for (const std::string_view key : {"applied", "failed", "results", "smashed", "revision"})
     result.set(key, moved[key]);
   result.set("mutated", true);
+  result.set("_hint", kLabelsMovedHint);
   return result;
 }
 
@@ -244,5 +252,6 @@ Json write_net_classes(CheckRun& run, Json result) {
   result.set("written", written);
   result.set("skipped", skipped);
   result.set("pairsNote", kPairsNote);
+  if (applied) result.set("_hint", kClassesWrittenHint);
   return result;
 }

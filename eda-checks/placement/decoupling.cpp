@@ -24,8 +24,14 @@ constexpr const char* kHint =
     "its conflicts away (remove_items), route the stubs again (plan_route, route_net) and repour. leftOut lists caps "
     "the default left for another IC or a signal net; name them in caps to place them here.";
 
+constexpr const char* kNothingToMove =
+    "No capacitor moves: skipped tells why each stays where it is, leftOut which ones the default left for another IC "
+    "or "
+    "a signal net. Name them in caps to place them here.";
+
 constexpr int kTrials = 13;          // places beside each other, on one side of the IC
 constexpr double kRounding = 0.001;  // of planned positions
+constexpr double kBeside = 5;        // mm from a pin; a capacitor so near was meant for it
 constexpr double kCopperTolerance = 1e-6;
 
 /// Copper that the IC's fan-out will need.
@@ -221,23 +227,34 @@ class DecouplingPlanner {
     return rects_overlap(box, ic_box_) || !area_.has_room_for(box) ? kFarAway : distance(power.at, pin.at);
   }
 
-  /// Each pin keeps one of the capacitors that stand nearer to it than their spot at the frame would be.
+  /// Each pin keeps the nearest of the capacitors that stand beside it: another pin would get it at this one's cost.
   void give_pins_to_their_neighbours() {
-    used_pins_.clear();
-    pin_beside_.clear();
+    struct Pair {
+      double apart;
+      const PlacedPart* cap;
+      const Pad* pin;
+    };
+    std::vector<Pair> pairs;
     for (const std::string& ref : selection_.caps) {
       const auto found = find_part(parts_, ref);
       if (found == parts_.end() || found->second.bottom != ic_.bottom) continue;
       const PlacedPart& cap = found->second;
       const Pad* power = power_pad(cap);
       for (const Pad* pin : ic_.pads) {
-        if (!power || pin->net != power->net || used_pins_.contains(pin->name())) continue;
+        if (!power || pin->net != power->net) continue;
         const Pose spot = aligned_spot(cap, *power, *pin, escape_side(ic_box_, pin->at));
-        if (distance_now(cap, *power, *pin) > distance(move_with_part(cap, power->at, spot), pin->at)) continue;
-        used_pins_.insert(pin->name());
-        pin_beside_[&cap] = pin;
-        break;
+        const double apart = distance_now(cap, *power, *pin);
+        if (apart <= max_number(kBeside, distance(move_with_part(cap, power->at, spot), pin->at)))
+          pairs.push_back({apart, &cap, pin});
       }
+    }
+    std::ranges::stable_sort(pairs, {}, &Pair::apart);
+    used_pins_.clear();
+    pin_beside_.clear();
+    for (const auto& [apart, cap, pin] : pairs) {
+      if (pin_beside_.contains(cap) || used_pins_.contains(pin->name())) continue;
+      used_pins_.insert(pin->name());
+      pin_beside_[cap] = pin;
     }
   }
 
@@ -326,7 +343,7 @@ class DecouplingPlanner {
   std::vector<Box> obstacles_;  // keep the gap
   std::vector<Box> bodies_;     // may touch: how close to them one can solder isn't drawn
   std::set<std::string> used_pins_;
-  std::map<const PlacedPart*, const Pad*> pin_beside_;  // the pins of capacitors that stand where they belong
+  std::map<const PlacedPart*, const Pad*> pin_beside_;  // the pins that capacitors are at already
 };
 
 /// Null for a part that stays.
@@ -436,19 +453,21 @@ Json engine_place_decoupling(const CheckInput& input) {
   const double gap = read_gap(args);
   const Plan plan = DecouplingPlanner(input, *board, parts, ic, *ic_box, gap, selection, fanout).plan();
   const std::optional<std::vector<PartBody>> bodies = read_bodies(input);
-  return Json::object({{"success", true},
-                       {"ic", ic->first},
-                       {"icPowerNets", power_nets},
-                       {"gapMm", gap},
-                       {"placements", plan.placements},
-                       {"skipped", plan.skipped},
-                       {"leftOut", selection.left_out},
-                       {"moveArgs", move_args(*board, plan.moves)},
-                       {"validation", validate(*board, bodies, plan.moves)},
-                       {"revision", board->revision()},
-                       {"measuredOn", bodies ? "part boxes: pads and 3D bodies"
-                                             : "part boxes: pads only (pass bodies to keep clear of 3D bodies too)"},
-                       {"_hint", kHint}});
+  Json answer = Json::object({{"success", true},
+                              {"ic", ic->first},
+                              {"icPowerNets", power_nets},
+                              {"gapMm", gap},
+                              {"placements", plan.placements},
+                              {"skipped", plan.skipped},
+                              {"leftOut", selection.left_out}});
+  if (!plan.moves.empty()) answer.set("moveArgs", move_args(*board, plan.moves));
+  answer.merge(
+      Json::object({{"validation", validate(*board, bodies, plan.moves)},
+                    {"revision", board->revision()},
+                    {"measuredOn", bodies ? "part boxes: pads and 3D bodies"
+                                          : "part boxes: pads only (pass bodies to keep clear of 3D bodies too)"},
+                    {"_hint", plan.moves.empty() ? kNothingToMove : kHint}}));
+  return answer;
 }
 
 }  // namespace eda

@@ -151,6 +151,7 @@ TEST_F(EngineChecks, LandTheirPlansUnlessOnlyThePlanIsWanted) {
 
   const Json labels = run("silk_designators", R"({"refs": ["C1"]})");
   EXPECT_EQ(labels["applied"], Json(1)) << labels;
+  EXPECT_FALSE(labels["_hint"].as_text().starts_with("A plan")) << labels["_hint"];
   EXPECT_EQ(labels["onPadsBefore"].size(), 1u);
   EXPECT_TRUE(run("silk_designators", R"({"refs": ["C1"], "dryRun": true})")["onPadsBefore"].empty());
 }

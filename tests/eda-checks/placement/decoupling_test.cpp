@@ -90,6 +90,10 @@ TEST(place_decoupling, LeavesCapacitorsThatStandNearer) {
       run("place_decoupling", with_u1("{'ic': 'U1', 'gapMm': 0.5}", ", {'ref': 'C9', 'x': 13.3, 'y': 10}", pads));
   EXPECT_EQ(plain(answer["skipped"]), "[{cap:C9,why:stands_nearer_now,padToPinMm:1.2}]");
   EXPECT_EQ(plain(answer["moveArgs"]["parts"]).find("C9"), std::string::npos);
+  EXPECT_FALSE(
+      run("place_decoupling", with_u1("{'ic': 'U1', 'caps': ['C9']}", ", {'ref': 'C9', 'x': 13.3, 'y': 10}", pads))
+          .contains("moveArgs"))
+      << "there is nothing to move";
 }
 
 TEST(place_decoupling, LetsEachPinKeepOneCapacitor) {
@@ -104,6 +108,15 @@ TEST(place_decoupling, LetsEachPinKeepOneCapacitor) {
                                                       pads));
   EXPECT_EQ(plain(answer["skipped"]), "[{cap:C8,why:stands_nearer_now,padToPinMm:1.2}]");
   EXPECT_EQ(placements(answer), "C9 at U1.10 6.4,10.0 180.0") << answer;
+}
+
+TEST(place_decoupling, DoesNotTakeAPinItsOnlyCapacitor) {
+  // C9 is at U1.10, though not as near as it could be; U1.2 has none, and comes first by its number.
+  const char* pads =
+      ", {'ref': 'C9', 'name': '1', 'x': 5.5, 'y': 10, 'net': '3V3'}, {'ref': 'C9', 'x': 4, 'y': 10, 'net': 'GND'}";
+  const Json answer = run("place_decoupling", with_u1("{'ic': 'U1', 'gapMm': 0.5, 'caps': ['C9']}",
+                                                      ", {'ref': 'C9', 'x': 4.75, 'y': 10}", pads));
+  EXPECT_TRUE(placements(answer).starts_with("C9 at U1.10")) << answer;
 }
 
 TEST(place_decoupling, AnswersWhatMovesTheParts) {
