@@ -6,16 +6,6 @@
 namespace eda {
 namespace {
 
-constexpr double kMostCells = 64e6;    // of all layers together, one byte each
-constexpr double kMostAcross = 65536;  // cells along one side
-
-/// The wanted step, or the smallest that keeps the maps within bounds.
-double affordable_step(const Box& area, std::size_t layers, double wanted) {
-  const double cells_at_1_mm = area.width() * area.height() * static_cast<double>(layers);
-  const double longest_side = max_number(area.width(), area.height());
-  return max_number(wanted, max_number(std::sqrt(cells_at_1_mm / kMostCells), longest_side / kMostAcross));
-}
-
 class LayerPainter {
  public:
   /// `wanted` tells for each net whether its copper counts; empty for all.

@@ -6,6 +6,9 @@
 namespace eda {
 namespace {
 
+constexpr double kMostCells = 64e6;    // of all layers together, one byte each
+constexpr double kMostAcross = 65536;  // cells along one side
+
 /// The whole cells in a length, from 0 to `most`; NaN counts as 0.
 int whole_cells(double cells, int most) { return cells > 0 ? static_cast<int>(std::min(cells, 1.0 * most)) : 0; }
 
@@ -32,6 +35,12 @@ std::pair<Point, Point> between_heights(Point a, Point b, double low, double hig
 }
 
 }  // namespace
+
+double affordable_step(const Box& area, std::size_t layers, double wanted) {
+  const double cells_at_1_mm = area.width() * area.height() * static_cast<double>(layers);
+  const double longest_side = max_number(area.width(), area.height());
+  return max_number(wanted, max_number(std::sqrt(cells_at_1_mm / kMostCells), longest_side / kMostAcross));
+}
 
 CopperRaster::CopperRaster(const Box& area, double step)
     : origin_{area.x0, area.y0},

@@ -8,6 +8,9 @@
 
 namespace eda {
 
+/// The wanted step, or the smallest with which rasters of so many layers take a bearable amount of memory.
+double affordable_step(const Box& area, std::size_t layers, double wanted);
+
 class CopperRaster {
  public:
   /// Without copper. The last cells may reach up to one step beyond the area.

@@ -23,7 +23,8 @@ CopperRaster poured(const CheckInput& input, const BoardModel& board, const std:
                     const std::string& layer) {
   Json::Array pours = engine_pours(input);
   std::erase_if(pours, [&](const Json& pour) { return ascii_iequals(record_net(pour), net) != own; });
-  CopperRaster raster(ring_bounds(board.outline), kPenMm);
+  const Box area = ring_bounds(board.outline);
+  CopperRaster raster(area, affordable_step(area, 2, kPenMm));
   paint_pours(pours, layer, raster);
   return raster;
 }
@@ -56,11 +57,11 @@ PatchCopper::Joint PatchCopper::joint(const Box& patch, const std::vector<Box>& 
 
 template <typename IsOnNet>
 bool PatchCopper::spreads(const Box& patch, const std::vector<Box>& gaps, IsOnNet is_on_net) const {
-  const int columns = static_cast<int>(patch.width() / kPenMm) + 1,
-            rows = static_cast<int>(patch.height() / kPenMm) + 1;
+  const double step = own_pours_.step();
+  const int columns = static_cast<int>(patch.width() / step) + 1, rows = static_cast<int>(patch.height() / step) + 1;
   std::vector<char> seen(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows));
   std::vector<std::pair<int, int>> reached;
-  const auto place = [&](int column, int row) { return Point{patch.x0 + column * kPenMm, patch.y0 + row * kPenMm}; };
+  const auto place = [&](int column, int row) { return Point{patch.x0 + column * step, patch.y0 + row * step}; };
   const auto reach = [&](int column, int row) {
     if (column < 0 || row < 0 || column >= columns || row >= rows) return;
     char& is_seen =
@@ -77,7 +78,7 @@ bool PatchCopper::spreads(const Box& patch, const std::vector<Box>& gaps, IsOnNe
     const auto [column, row] = reached.back();
     reached.pop_back();
     const Point p = place(column, row);
-    const Box cell = segment_box(p, p).grown(kPenMm);
+    const Box cell = segment_box(p, p).grown(step);
     if (std::ranges::any_of(gaps, [&](const Box& gap) { return rect_gap(gap, cell) <= 0; })) return true;
     for (const auto& [dx, dy] : {std::pair(1, 0), std::pair(-1, 0), std::pair(0, 1), std::pair(0, -1)})
       reach(column + dx, row + dy);
