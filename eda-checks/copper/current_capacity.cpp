@@ -33,7 +33,7 @@ constexpr const char* kShortHint =
     "the check reads tracks only.";
 
 constexpr const char* kNoTracksHint =
-    "A net without tracks has nothing to judge: neededMm of its layers is the width to route it with. What a pour "
+    "A net without tracks has nothing to judge: routeWith tells the width that it needs on each layer. What a pour "
     "(poursOn) carries isn't measured.";
 
 struct Request {
@@ -55,7 +55,7 @@ double via_amps(double drill, double plating_mm, double rise) {
 
 /// The narrowest copper of a net on one layer, and where it is.
 struct Narrowest {
-  std::optional<double> width;  // nothing where the net has no track
+  double width;
   Json at;
 };
 
@@ -67,7 +67,7 @@ std::map<std::string, Narrowest> narrowest_by_layer(const BoardModel& board, con
   const auto add = [&](const auto& copper, const char* place) {
     if (!is_net[static_cast<std::size_t>(copper.net)] || !board.layer(copper).ends_with(".Cu")) return;
     const auto [found, is_new] = narrowest.try_emplace(board.layer(copper), Narrowest{copper.width, {}});
-    if (is_new || copper.width < *found->second.width) found->second = {copper.width, xy_of((*copper.json)[place])};
+    if (is_new || copper.width < found->second.width) found->second = {copper.width, xy_of((*copper.json)[place])};
   };
   for (const Track& track : board.tracks) add(track, "start");
   for (const Arc& arc : board.arcs) add(arc, "center");
@@ -82,21 +82,36 @@ double copper_of(const std::string& layer, const std::vector<double>& copper_um)
   return known ? copper_um[position] : kUsualCopper;
 }
 
+/// The width that carries the current on that layer, whose copper is so many um thick.
+double width_on(const std::string& layer, double copper, double amps, const Request& request) {
+  return needed_width(amps, request.rise, inner_layer_number(layer) ? kInner : kOuter, copper);
+}
+
 Json layer_entry(const std::string& layer, const Narrowest& narrowest, double amps, const Request& request) {
-  const double copper = copper_of(layer, request.copper_um);
-  const double needed = needed_width(amps, request.rise, inner_layer_number(layer) ? kInner : kOuter, copper);
+  const double copper = copper_of(layer, request.copper_um), needed = width_on(layer, copper, amps, request);
   return Json::object({{"layer", layer},
                        {"copperUm", copper},
-                       {"narrowestMm", narrowest.width ? Json(round_mm(*narrowest.width)) : Json()},
+                       {"narrowestMm", round_mm(narrowest.width)},
                        {"at", narrowest.at},
                        {"neededMm", round_mm(needed)},
-                       {"ok", narrowest.width && needed <= *narrowest.width + kWidthTolerance}});
+                       {"ok", needed <= narrowest.width + kWidthTolerance}});
 }
 
 std::vector<std::string> copper_layers(const Request& request) {
   std::vector<std::string> layers{"F.Cu"};
   for (std::size_t i = 1; i + 1 < request.copper_um.size(); ++i) layers.push_back(fill("In{}.Cu", {std::to_string(i)}));
   layers.emplace_back("B.Cu");
+  return layers;
+}
+
+/// For a net without tracks.
+Json route_with(double amps, const Request& request) {
+  Json layers = Json::array();
+  for (const std::string& layer : copper_layers(request)) {
+    const double copper = copper_of(layer, request.copper_um);
+    layers.push_back(Json::object(
+        {{"layer", layer}, {"copperUm", copper}, {"neededMm", round_mm(width_on(layer, copper, amps, request))}}));
+  }
   return layers;
 }
 
@@ -141,15 +156,15 @@ Json net_entry(const BoardModel& board, const std::string& net, double amps, con
     layers.push_back(layer_entry(layer, narrowest, amps, request));
     if (layers.items().back()["ok"].is_false()) short_on.push_back(layer);
   }
-  if (tracks.empty())
-    for (const std::string& layer : copper_layers(request)) layers.push_back(layer_entry(layer, {}, amps, request));
-  return Json::object({{"net", net},
-                       {"amps", amps},
-                       {"layers", layers},
-                       {"shortOn", short_on},
-                       {"ok", !tracks.empty() && short_on.empty()},
-                       {"vias", via_entry(board, is_net, amps, request)},
-                       {"poursOn", pour_layers(board, is_net)}});
+  Json entry = Json::object({{"net", net},
+                             {"amps", amps},
+                             {"layers", layers},
+                             {"shortOn", short_on},
+                             {"ok", short_on.empty()},
+                             {"vias", via_entry(board, is_net, amps, request)},
+                             {"poursOn", pour_layers(board, is_net)}});
+  if (tracks.empty()) entry.set("routeWith", route_with(amps, request));
+  return entry;
 }
 
 bool are_currents(const Json& nets) {
@@ -179,17 +194,15 @@ Json engine_current_capacity(const CheckInput& input) {
     request.copper_um.push_back(layer["copperUm"].as_double());
   }
   Json entries = Json::array();
-  bool ok = true, any_short = false, any_bare = false;
+  bool ok = true, any_bare = false;
   for (const auto& [net, amps] : nets.members()) {
     entries.push_back(net_entry(*board, net, number_arg(nets, net), request));
     const Json& entry = entries.items().back();
     ok = ok && entry["ok"].is_true();
-    any_short = any_short || !entry["shortOn"].empty();
-    any_bare = any_bare || entry["layers"][0]["narrowestMm"].is_null();
+    any_bare = any_bare || entry.contains("routeWith");
   }
-  std::vector<std::string> hints;
-  if (any_short) hints.emplace_back(kShortHint);
-  if (any_bare) hints.emplace_back(kNoTracksHint);
+  std::string hint = ok ? kOkHint : kShortHint;
+  if (any_bare) hint += fill(" {}", {kNoTracksHint});
   const bool assumed = request.copper_um.empty();
   return Json::object(
       {{"success", true},
@@ -198,7 +211,7 @@ Json engine_current_capacity(const CheckInput& input) {
        {"nets", entries},
        {"ok", ok},
        {"assumed", assumed ? Json("no stack in the input: every layer taken as 35 um (1 oz) copper") : Json()},
-       {"_hint", ok ? Json(kOkHint) : Json(join(hints, " "))}});
+       {"_hint", hint}});
 }
 
 }  // namespace eda

@@ -34,11 +34,6 @@ bool is_count(std::string_view key) { return key == "pins" || key == "rows" || k
 
 /// One of them, as the body is built with it.
 Json read_dimension(const BodyFamily& family, const Json& given, std::string_view key) {
-  if (!family.dimensions.find(key)) {
-    std::vector<std::string> known;
-    for (const auto& [name, usual] : family.dimensions.members()) known.push_back(name);
-    throw BadArgument(key, fill("isn't known here: {} takes {}", {family.name, join(known, ", ")}));
-  }
   if (!is_count(key)) {
     const double number = exact_number(given, key, 0);
     if (!(number >= 0)) throw BadArgument(key, given[key], "0 or more");
@@ -51,13 +46,28 @@ Json read_dimension(const BodyFamily& family, const Json& given, std::string_vie
   return count;
 }
 
+/// Datasheets give more than a body is made of; but "pin" may be meant for "pins".
+void ignore_dimension(const BodyFamily& family, const Json& given, std::string_view key) {
+  std::vector<std::string> known;
+  for (const auto& [name, usual] : family.dimensions.members()) known.push_back(name);
+  if (const std::string meant = slip_of(key, known, given); !meant.empty())
+    throw BadArgument(key, fill("isn't known here. Did you mean {}?", {meant}));
+  const ArgumentPlace place("dimensionsMm");
+  ignore_argument(key, given[key]);
+}
+
 /// The family's usual dimensions with the caller's numbers over them.
 Json merged_dimensions(const BodyFamily& family, const Json& args) {
   Json dimensions = family.dimensions;
   const Json& given = exact_object(args, "dimensionsMm");
   try {
-    for (const auto& [key, value] : given.members())
-      if (!value.is_null()) dimensions.set(key, read_dimension(family, given, key));
+    for (const auto& [key, value] : given.members()) {
+      if (value.is_null()) continue;
+      if (family.dimensions.find(key))
+        dimensions.set(key, read_dimension(family, given, key));
+      else
+        ignore_dimension(family, given, key);
+    }
   } catch (const BadArgument& fault) {
     throw fault.within("dimensionsMm");
   }
@@ -75,6 +85,13 @@ std::string find_excess(const Json& dimensions, std::string_view marking) {
   if (char_count(marking) > kLongestMarking)
     return fill("marking is longer than {} characters", {std::to_string(kLongestMarking)});
   return {};
+}
+
+/// As the body was made, and behind that the numbers that it has no use for.
+Json told_dimensions(Json dimensions, const Json& given) {
+  for (const auto& [key, value] : given.members())
+    if (value.is_number() && !dimensions.find(key)) dimensions.set(key, value);
+  return dimensions;
 }
 
 std::string marking_text(const Json& args) {
@@ -109,7 +126,7 @@ Json engine_generate_body(const CheckInput& input) {
   return Json::object({{"success", true},
                        {"text", body_step_text(name, solids)},
                        {"family", family->name},
-                       {"dimensionsMm", dimensions},
+                       {"dimensionsMm", told_dimensions(dimensions, args["dimensionsMm"])},
                        {"solids", solids.size()},
                        {"bboxMm", Json::object({{"x", round_mm(box.x1 - box.x0)},
                                                 {"y", round_mm(box.y1 - box.y0)},

@@ -43,8 +43,11 @@ TEST(current_capacity, RatesTracksAndVias) {
 
 TEST(current_capacity, TellsTheWidthForANetWithoutTracks) {
   const Json answer = capacity("{'nets': {'GND': 3}}", "{'layers': [{'copperUm': 35}, {}, {'copperUm': 70}]}");
-  EXPECT_EQ(needed(answer), "F.Cu 1.367 In1.Cu 3.556 B.Cu 0.684 ");
-  EXPECT_TRUE(answer["ok"].is_false() && answer["nets"][0]["shortOn"].empty()) << answer;
+  const Json& net = answer["nets"][0];
+  EXPECT_TRUE(answer["ok"].is_true() && net["ok"].is_true() && net["layers"].empty()) << "nothing is too narrow";
+  EXPECT_EQ(plain(net["routeWith"]),
+            "[{layer:F.Cu,copperUm:35.0,neededMm:1.367},{layer:In1.Cu,copperUm:35.0,neededMm:3.556},"
+            "{layer:B.Cu,copperUm:70.0,neededMm:0.684}]");
 }
 
 TEST(current_capacity, KnowsOuterAndInnerCopper) {

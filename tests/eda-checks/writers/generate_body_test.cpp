@@ -1,5 +1,6 @@
 #include <map>
 
+#include "core/base/ignored_arguments.h"
 #include "core/base/numbers.h"
 #include "eda-checks/writers/body_families.h"
 #include "tests/eda-checks/input.h"
@@ -147,15 +148,17 @@ TEST(generate_body, MarksTheTop) {
 TEST(generate_body, TellsWhichDimensionsItUsed) {
   const Json answer = body("{'family': 'chip', 'dimensionsMm': {'D': '5', 'A': 0.5, 'L': null}}");
   EXPECT_EQ(plain(answer["dimensionsMm"]), "{D:5.0,E:0.8,A:0.5,L:0.3}");
+
+  const IgnoredArguments ignored;
+  const Json more = body("{'family': 'chip', 'dimensionsMm': {'pins': 4, 'A2': 0.4}}");
+  EXPECT_EQ(plain(more["dimensionsMm"]), "{D:1.6,E:0.8,A:0.45,L:0.3,pins:4,A2:0.4}") << "no part of a chip";
+  EXPECT_EQ(more["solids"], Json(3));
+  EXPECT_EQ(ignored.names(), (std::vector<std::string>{"dimensionsMm.pins", "dimensionsMm.A2"}));
 }
 
 TEST(generate_body, RefusesDimensionsThatTheBodyWouldNotHave) {
   const std::pair<const char*, const char*> cases[] = {
-      {"{'family': 'header', 'dimensionsMm': {'rows': 2, 'cols': 5}}",
-       "dimensionsMm.cols isn't known here: header takes pins, rows, e, A, L, L1, b"},
-      {"{'family': 'bga', 'dimensionsMm': {'pins': 100}}",
-       "dimensionsMm.pins isn't known here: bga takes rows, cols, D, E, A, A1, b, e"},
-      {"{'family': 'ecap', 'dimensionsMm': {'H': 10.2}}", "dimensionsMm.H isn't known here: ecap takes D, A, E"},
+      {"{'family': 'soic', 'dimensionsMm': {'pin': 14}}", "dimensionsMm.pin isn't known here. Did you mean pins?"},
       {"{'family': 'tqfp', 'dimensionsMm': {'pins': 30}}", "dimensionsMm.pins must be a multiple of 4, not 30"},
       {"{'family': 'soic', 'dimensionsMm': {'pins': 7.5}}",
        "dimensionsMm.pins must be a whole number of 0 or more, not 7.5"},
