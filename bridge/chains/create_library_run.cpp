@@ -117,7 +117,9 @@ void work(ChainRunContext& run) {
 
 /// A library that was open before the run stays the user's.
 bool close_library(ChainRunContext& run, const std::string& name) {
-  const auto shows_it = [&](const std::string& document) { return document_shows_library(document, name); };
+  const auto shows_it = [&](const std::string& document) {
+    return is_named_after(Json::object({{"name", document}}), name);
+  };
   return run.documents_before && std::ranges::none_of(*run.documents_before, shows_it) &&
          run.host.run_step("chain_close_bridge_doc", Json::object({{"name", name}}), 60)["closed"].is_true();
 }

@@ -1,7 +1,5 @@
 #include "bridge/common/documents_of_files.h"
 
-#include <re2/re2.h>
-
 #include <algorithm>
 #include <cctype>
 #include <filesystem>
@@ -9,22 +7,13 @@
 
 #include "core/base/names.h"
 #include "core/base/text.h"
+#include "core/desktop/open_documents.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
 
 namespace {
 
-/// A library whose path has a blank reaches Fusion as a copy with "_" in its name.
-bool begins_with_name(std::string_view shown, const std::string& library) {
-  return shown.starts_with(library) || shown.starts_with(replace_all(library, " ", "_"));
-}
-
-bool are_marks(std::string_view after_name) {
-  static const RE2 marks(R"((\s*\*|\s+v\d+|\s*\([^()]*\))*)");
-  return RE2::FullMatch(after_name, marks);
-}
-
-/// Windows' short form of the name: "mylibr~1" for "My Library".
+/// Windows' short form of the name: "mylibr~1" for "my library".
 bool is_short_form(std::string_view shown, std::string_view library) {
   std::string start;
   for (const char c : library)
@@ -43,11 +32,8 @@ std::string library_document_name(std::string_view path) {
   return lower(dot == std::string::npos ? path : std::string_view(file).substr(0, dot));
 }
 
-bool document_shows_library(std::string_view document_name, std::string_view library_name) {
-  const std::string shown = lower(trim(document_name)), library = lower(trim(library_name));
-  if (shown.empty() || library.empty()) return false;
-  if (begins_with_name(shown, library) && are_marks(std::string_view(shown).substr(library.size()))) return true;
-  return is_short_form(shown, library);
+bool is_named_after(const Json& document, std::string_view file_name) {
+  return is_called(document, file_name) || is_short_form(lower(document["name"].as_text()), lower(file_name));
 }
 
 bool is_of_another_file(const Json& document, const std::string& path) {
@@ -73,10 +59,9 @@ Json document_of_library(const Json::Array& documents, const std::string& librar
   return latest;
 }
 
-std::vector<Json> documents_named_after(const Json::Array& documents, std::string_view library_name) {
+std::vector<Json> documents_named_after(const Json::Array& documents, std::string_view file_name) {
   std::vector<Json> named;
-  std::ranges::copy_if(documents, std::back_inserter(named), [&](const Json& document) {
-    return document_shows_library(document["name"].as_text(), library_name);
-  });
+  std::ranges::copy_if(documents, std::back_inserter(named),
+                       [&](const Json& document) { return is_named_after(document, file_name); });
   return named;
 }

@@ -11,10 +11,8 @@
 /// extension, in lower case.
 std::string library_document_name(std::string_view path);
 
-/// Whether a document shows that library, by the name that Fusion lists or puts in
-/// its title. Fusion adds marks: "parts*", "parts v3", "parts (1)"; a name that only
-/// contains the library's ("spare parts") is another document's.
-bool document_shows_library(std::string_view document_name, std::string_view library_name);
+/// Whether the document may have been opened from a file of that name (without its extension), or is called so.
+bool is_named_after(const Json& document, std::string_view file_name);
 
 /// Whether the document was opened from another file than `path`, whatever its name. If it came up while that file was
 /// being opened, another caller has opened it.
@@ -30,5 +28,4 @@ bool is_copy_of(const Json& document, const std::string& library_path);
 /// written last isn't it, nor is a library that only bears its name.
 Json document_of_library(const Json::Array& documents, const std::string& library_path);
 
-/// The open documents that a library's name may mean, a schematic of that name included.
-std::vector<Json> documents_named_after(const Json::Array& documents, std::string_view library_name);
+std::vector<Json> documents_named_after(const Json::Array& documents, std::string_view file_name);

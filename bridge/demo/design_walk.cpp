@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "bridge/common/documents_of_files.h"
 #include "bridge/demo/shots.h"
 #include "bridge/demo/staged_demo.h"
 #include "bridge/demo/texts.h"
@@ -34,7 +33,7 @@ bool shows_electronics(const Json& state) {
   return state["productType"].as_text() == "DesignProductType" &&
          std::ranges::any_of(state["documents"].items(), [&](const Json& document) {
            return document["productType"].as_text() == "BoardProductType" &&
-                  document_shows_library(document["name"].as_text(), state["activeDocument"].as_text());
+                  document["name"] == state["activeDocument"];
          });
 }
 

@@ -7,6 +7,7 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
+#include "core/desktop/open_documents.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
 
@@ -91,7 +92,7 @@ Json carry_out(const std::vector<RenameStep>& plan) {
 bool is_open_in_fusion(HandlerContext& context, const std::string& name) {
   const Json answer = addin_probe(context, "document_info", Json::object(), 10);
   return std::ranges::any_of(answer["data"]["openDocuments"].items(),
-                             [&](const Json& document) { return is_same_name(document["name"].as_text(), name); });
+                             [&](const Json& document) { return is_called(document, name); });
 }
 
 }  // namespace

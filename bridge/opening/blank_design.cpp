@@ -10,6 +10,7 @@
 #include "core/base/text.h"
 #include "core/channels/paths_without_blanks.h"
 #include "core/context.h"
+#include "core/desktop/open_documents.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "embedded/opening_files.h"
@@ -42,7 +43,7 @@ bool is_open_with_content(const Json::Array& open, const fs::path& file) {
   return std::ranges::any_of(open, [&](const Json& document) {
     const bool is_blank = document["asOpened"].is_true() && document["openedFrom"].is_text() &&
                           !is_of_another_file(document, path_text(file));
-    return !is_blank && document_shows_library(document["name"].as_text(), path_text(file.stem()));
+    return !is_blank && is_called(document, path_text(file.stem()));
   });
 }
 

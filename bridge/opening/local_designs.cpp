@@ -23,8 +23,8 @@ Json find_late(HandlerContext& context, const Json::Array& before, std::string_v
   const std::string name = path_text(std::filesystem::path(file).stem());
   Json::Array late = list_open_documents(context.addin_call()).value_or(Json::Array());
   std::erase_if(late, [&](const Json& document) {
-    return is_among(before, document) || document["productType"] != Json(kind) ||
-           !document_shows_library(document["name"].as_text(), name) || is_of_another_file(document, file);
+    return is_among(before, document) || document["productType"] != Json(kind) || !is_named_after(document, name) ||
+           is_of_another_file(document, file);
   });
   return late.size() == 1 ? late.front() : Json();
 }

@@ -181,8 +181,7 @@ struct Opening {
   Json find_opened() const {
     for (const Json& document : list_open_documents(context.addin_call()).value_or(Json::Array()))
       if (!is_among(open_before, document) && may_be_library(document["productType"].as_text()) &&
-          document_shows_library(document["name"].as_text(), library_document_name(library.path)) &&
-          !is_of_another_file(document, library.path))
+          is_named_after(document, library_document_name(library.path)) && !is_of_another_file(document, library.path))
         return document["documentId"];
     return {};
   }

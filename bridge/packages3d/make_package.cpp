@@ -111,9 +111,8 @@ class Mint {
 
   /// Fusion names the generator's design after its footprint, or not at all.
   void check_loaded_footprint(const std::string& expected) {
-    const std::string loaded = without_change_mark(design_["name"].as_text());
-    if (loaded.empty() || expected.empty() || document_shows_library(loaded, expected) ||
-        lower(loaded).starts_with("untitled"))
+    const std::string& loaded = design_["name"].as_text();
+    if (loaded.empty() || expected.empty() || is_called(design_, expected) || lower(loaded).starts_with("untitled"))
       return;
     refuse("wrong_footprint_loaded", fill(text("wrong_footprint"), {py_str_literal(loaded), py_str_literal(expected)}),
            text("wrong_footprint_hint"));

@@ -71,7 +71,7 @@ bool is_named_after(const std::string& document, const BoundModel& model) {
 }
 
 void judge_document(const FrontDocument& front, const BoundModel& model, Json& frame) {
-  const std::string document = without_change_mark(front.name), expected = built_design_name(model.package);
+  const std::string document = front.name, expected = built_design_name(model.package);
   frame.set("activeDocument", document);
   frame.set("expectedDocument", model.package.empty() ? Json() : Json(expected));
   if (!model.package.empty() && !document.empty() && !is_named_after(document, model))

@@ -1,5 +1,7 @@
 #include "bridge/views/library_in_front.h"
 
+#include <algorithm>
+
 #include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
 #include "bridge/opening/open_library.h"
@@ -13,17 +15,18 @@
 
 namespace {
 
-constexpr std::string_view kTitleEnd = " - autodesk fusion";
 constexpr int kCloseSeconds = 30;
 constexpr int kActiveSeconds = 60;
 constexpr int kPatientPolls = 3;  // Fusion may take that long to show a library's editor
 
-/// False when the title of Fusion's main window names another document than the library.
-bool window_may_show(HandlerContext& context, const std::string& library_path) {
-  const std::string title = lower(fusion_windows(context).main_title.value_or(""));
-  if (!contains(title, "autodesk fusion")) return true;
-  const std::string document(trim(replace_all(title, kTitleEnd, "")));
-  return document_shows_library(document, library_document_name(library_path));
+/// False when the title of Fusion's main window names another document than the one in front.
+bool window_may_show(HandlerContext& context, const FrontDocument& front) {
+  const std::string title = fusion_windows(context).main_title.value_or("");
+  if (!contains(lower(title), "autodesk fusion")) return true;
+  const std::string shown = document_title_key(document_in_title(title));
+  return std::ranges::any_of(front.documents, [&](const Json& document) {
+    return document["documentId"] == Json(front.id) && document_title_key(document_title(document)) == shown;
+  });
 }
 
 /// The id of the library's document while it is open, else null. `library` is the id when it is known, else null.
@@ -51,7 +54,7 @@ LibraryInFront ensure_library_in_front(HandlerContext& context, const std::strin
 
     const Json wanted = find_open_library(front.documents, library_path, library);
     if (front.is_known && front.shows(wanted)) {
-      if (window_may_show(context, library_path)) return {.document_id = wanted};
+      if (window_may_show(context, front)) return {.document_id = wanted};
       // Fusion says one thing and shows another, which only a new document mends.
       if (!replaced) {
         replaced = true;

@@ -233,7 +233,7 @@ TEST_F(create_library, IsNotOverBeforeItIsKnownWhetherTheLibraryReachedTheCloud)
 }
 
 TEST_F(create_library, LeavesALibraryOpenThatWasOpenBefore) {
-  host->answers("chain_docs_open", success({{"documents", Json::array({"Amp*"})}}));
+  host->answers("chain_docs_open", success({{"documents", Json::array({"Amp"})}}));
   EXPECT_EQ(run()["libraryDocClosed"], Json(false));
   EXPECT_TRUE(host->asked("chain_close_bridge_doc").empty());
 }

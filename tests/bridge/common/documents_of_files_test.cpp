@@ -5,27 +5,19 @@
 namespace {
 
 struct MatchCase {
-  const char *name, *document, *library;
+  const char *name, *document, *file;
   bool matches;
 };
 
 const MatchCase kMatchCases[] = {
-    {"changes are marked", "mylib*", "MyLib", true},
-    {"a version from the cloud", "MyLib v3", "mylib", true},
-    {"a second copy", "mylib (1)", "MyLib", true},
-    {"all marks at once", "mylib v12* (2) ", "MyLib", true},
+    {"in another letter case", "mylib", "MyLib", true},
     {"opened from a copy without blanks", "My_Library", "My Library", true},
     {"a short name", "PROGRA~1", "Program Files", true},
     {"a short name of another file", "PROGRA~x", "Program Files", false},
-    {"the library's name is longer", "lib", "library", false},
-    {"the name is only a part of it", "preamp", "r", false},
-    {"another library that begins alike", "parts old", "parts", false},
-    {"a version-like name", "partsv3", "parts", false},
-    {"a file with a version in its name", "parts_v2", "parts", false},
-    {"that file itself", "parts_v2*", "parts_v2", true},
-    {"the other one's version from the cloud", "parts v2", "parts_v2", false},
+    {"the name is only a part of it", "preamp", "amp", false},
+    {"another one that begins alike", "amp v2", "amp", false},
+    {"the other way round", "amp", "amp v2", false},
     {"no document", "", "x", false},
-    {"no library", "x", "", false},
 };
 
 struct PathCase {
@@ -41,8 +33,9 @@ const PathCase kPathCases[] = {
 
 }  // namespace
 
-TEST(document_shows_library, KnowsALibraryByItsDocumentsName) {
-  for (const MatchCase& c : kMatchCases) EXPECT_EQ(document_shows_library(c.document, c.library), c.matches) << c.name;
+TEST(is_named_after, TakesNoOtherNameForIt) {
+  for (const MatchCase& c : kMatchCases)
+    EXPECT_EQ(is_named_after(Json::object({{"name", c.document}}), c.file), c.matches) << c.name;
 }
 
 TEST(library_document_name, IsTheDocumentsName) {

@@ -206,4 +206,7 @@ TEST_F(DocumentVerbs, AreRefusedForWhatIsOpenOrUnsaved) {
   const Json closing = program.run("close_all_documents", Json::object({{"save", true}}));
   EXPECT_EQ(closing["closed"], Json::array()) << closing;
   EXPECT_EQ(closing["keptOpen"].size(), 3u);
+
+  ASSERT_TRUE(program.run("save_to_cloud", Json::object({{"documentName", "amp"}}))["success"].is_true());
+  EXPECT_EQ(program.run("project_rename", args)["errorCode"], Json("open_in_fusion")) << "its tab tells a version now";
 }
