@@ -161,7 +161,9 @@ BoardFacts read_board(HandlerContext& context, const Json& design) {
 }
 
 Json project_info(const Json& args, HandlerContext& context) {
-  Json design = open_design_files(context, args);
+  Json asked = args;
+  asked.set("orOther", true);
+  Json design = open_design_files(context, asked);
   if (!design["success"].is_true()) {
     if (design["errorCode"].as_text() == "not_open")
       design.set(

@@ -1,6 +1,6 @@
 """The documents and cloud files that make up a design.
 
-  project_files   expectDocument (else what is in front); a library or a 3D design by itself will do, too ->
+  project_files   expectDocument (else the design in front), orOther? true: a library or a 3D design will do, too ->
                   name, documentId, project, modifiedAt, open (true), files: one row for each open document, then
                   one for each other cloud file of that name:
                   {kind, name, open, saved, modified?, tab?, path?, version?, modifiedAt?, createdAt?}
@@ -19,10 +19,12 @@ KINDS_OF_FILES = {"fprj": "project", "fsch": "schematic", "fbrd": "board", "f3d"
 
 def project_files(app, args):
     name = asked_name(args)
-    anchor = verbs_design(app, name) or (verbs_document(app, name) if name else app.activeDocument)
+    anchor = verbs_design(app, name)
+    if not anchor and args.get("orOther") is True:
+        anchor = verbs_document(app, name) if name else app.activeDocument
     if not anchor:
-        names = sorted({plain_name(document) for document in open_tabs(app)})
-        raise Refused("not_open", f"No open design is named {name}", open=names)
+        front, names = app.activeDocument, sorted({plain_name(document) for document in open_tabs(app)})
+        raise Refused("not_open", f"No open design is named {name or front and plain_name(front)}", open=names)
     documents = same_design(app, anchor).values()
     rows = [open_row(tab, document) for tab, document in enumerate(open_tabs(app)) if document in documents]
     first = next(filter(None, map(file_of, documents)), None)
