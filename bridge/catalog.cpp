@@ -15,10 +15,10 @@ constexpr std::array<std::string_view, 3> kDocumentNames = {"expectDocument", "d
 
 /// What answers call a thing in the cloud, so that callers post it by the same name. A verb that has one of the first
 /// two takes them all; `project` and `folder` alone may be something on this computer.
-constexpr std::array<std::array<std::string_view, 6>, 3> kCloudNames = {{
+constexpr std::array<std::array<std::string_view, 7>, 3> kCloudNames = {{
     {"projectName", "projectId", "project"},
     {"folderPath", "folderId", "folder"},
-    {"urn", "fileId", "versionId", "itemUrn", "lineageUrn", "wip_urn"},
+    {"urn", "fileId", "versionId", "itemUrn", "lineageUrn", "wip_urn", "id"},
 }};
 
 }  // namespace

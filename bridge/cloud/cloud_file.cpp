@@ -113,6 +113,12 @@ Json folder_path(const HandlerContext& context, const Json& hit) {
   return folder ? cloud_folder_path(context, hit["projectId"].as_text(), *folder) : Json();
 }
 
+/// "Project/folder", as the `path` of an open document begins.
+std::string place_of(const HandlerContext& context, const Json& hit) {
+  const std::string folder = folder_path(context, hit).as_text();
+  return hit["projectName"].as_text() + (folder.empty() ? "" : "/") + folder;
+}
+
 /// What an answer lists of one of several hits: {name, projectId, urn, projectName, lastModified}. Where others have
 /// its name, its ending and `folder` tell it from them.
 Json candidate_row(const HandlerContext& context, const Json& hit, const Json::Array& hits) {
@@ -151,12 +157,18 @@ CloudFile with_id(HandlerContext& context, const std::string& query, const std::
 
 }  // namespace
 
-CloudMatch find_cloud_file(HandlerContext& context, const std::string& asked, const Json& project_id,
+CloudMatch find_cloud_file(HandlerContext& context, const std::string& name_or_path, const Json& project_id,
                            std::string_view hint) {
   static const RE2 own_file(R"((?i)(.+)\.(?:f3d|f3z|fprj|fsch|fbrd|flbr))");
+  const std::size_t slash = name_or_path.rfind('/');
+  const std::string asked = name_or_path.substr(slash + 1);  // all of it where there is no slash
   std::string shown = asked;
   const bool has_ending = RE2::FullMatch(asked, own_file, &shown);
-  const Json::Array hits = files_containing(context, shown, project_id);
+  Json::Array hits = files_containing(context, shown, project_id);
+  if (slash != std::string::npos)
+    std::erase_if(hits, [&, place = name_or_path.substr(0, slash)](const Json& hit) {
+      return lower(hit["name"].as_text()) != lower(shown) || lower(place_of(context, hit)) != lower(place);
+    });
   const Json::Array named =
       one_of_each_design(context, has_ending ? with_full_name(context, asked, shown, hits) : with_name(asked, hits));
   const auto row = [&](const Json& hit) { return candidate_row(context, hit, named); };

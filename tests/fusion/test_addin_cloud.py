@@ -129,6 +129,45 @@ class Cloud(CommandsTest):
                 files = {file["id"]: file["folder"] for file in self.ask("walk_cloud_tree")["files"]}
                 self.assertEqual((files[saved["fileId"]], saved["versionNumber"]), (folder, version))
 
+    def test_nothing_new_is_made_from_a_word_for_a_folder_that_exists(self):
+        for name in ("Audio", "Video"):
+            self.app.data.dataProjects.add(name)
+        self.ask("create_cloud_folder", projectName="Audio", folderName="Boards/2026")
+        self.ask("create_cloud_folder", folderName="Old/Audio")
+        active = self.app.data.activeProject.name
+        cases = [
+            ({"folderPath": "Audio/Boards"}, ("Audio", "Boards")),
+            ({"folderPath": "audio/boards/2026"}, ("Audio", "Boards/2026")),
+            ({"folderPath": f"{active}/New"}, (active, "New")),
+            ({"folderPath": "Old/Audio"}, (active, "Old/Audio")),
+            ({"folderPath": active}, (active, "")),
+            ({"folderPath": "Video"}, "ambiguous_cloud_folder"),
+            ({"folderPath": "Video", "projectName": active}, (active, "Video")),
+            ({"folderPath": "Video"}, (active, "Video")),  # now that it is there
+            ({"folderPath": "Audio/Later"}, "ambiguous_cloud_folder"),
+            ({"folderPath": "urn:adsk.wipprod:fs.folder:co.Ab"}, "bad_args"),
+        ]
+        self.open("amp.sch", SCHEMATIC_FILE)
+        for args, place in cases:
+            with self.subTest(args):
+                answer = self.run_command("save_to_cloud", name=f"amp {cases.index((args, place))}", **args)
+                told = answer.get("data", {})
+                self.assertEqual(answer.get("errorCode") or (told["project"], told["folder"]), place, answer)
+
+    def test_a_corrected_design_is_saved_over_the_earlier_one_in_one_more_call(self):
+        saved = []
+        for folder in ("first", "second"):
+            (self.home / folder).mkdir()
+            self.open(f"{folder}/amp.sch", SCHEMATIC_FILE)
+            saved.append(self.id_in_front())
+        self.ask("save_to_cloud", documentId=saved[0], folderPath="Audio")
+        refusal = self.refused("save_to_cloud", documentId=saved[1], folderPath="Audio")
+        self.assertEqual(refusal["errorCode"], "name_taken")
+        earlier = {"documentId": saved[1], "nextVersionOf": refusal["nextVersionOf"]}
+        self.assertEqual(self.refused("save_to_cloud", **earlier, folderPath="Video")["errorCode"], "bad_args")
+        answer = self.ask("save_to_cloud", **earlier)
+        self.assertEqual((answer["folder"], answer["versionNumber"]), ("Audio", 2))
+
     def test_files_in_the_cloud_that_share_a_name_are_asked_for(self):
         """Nothing is opened, and no design becomes another one's next version."""
         for folder in ("Audio", "Video"):

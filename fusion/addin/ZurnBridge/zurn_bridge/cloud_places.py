@@ -80,16 +80,16 @@ def find_folder(app, project_name=None, path=None, home=None):
     return _find(app, project_name, path, home)[0]
 
 
-def folder(app, project_name=None, path=None, home=None):
-    found, start, names = _find(app, project_name, path, home)
+def folder(app, project_name=None, path=None):
+    found, start, names = _find(app, project_name, path)
     if not found:
         raise Refused("folder_not_found", f"Cloud folder '{'/'.join(names)}' not found in '{start.name}'.")
     return found
 
 
-def make_folder(app, project_name=None, path=None, home=None):
+def make_folder(app, project_name=None, path=None):
     """Like folder(), but makes what is missing. Returns the folder and whether all of it was there."""
-    found, start, names = _find(app, project_name, path, home, is_new=True)
+    found, start, names = _find(app, project_name, path, is_new=True)
     if found:
         return found, True
     found = start.rootFolder
@@ -98,7 +98,7 @@ def make_folder(app, project_name=None, path=None, home=None):
     return found, False
 
 
-def _find(app, project_name, path, home, is_new=False):
+def _find(app, project_name, path, home=None, is_new=False):
     """The folder or None, and where it would be made: its project and the names of the way there.
 
     A new folder's name may be that of another project. The caller is asked then: nothing is made for what exists.

@@ -119,7 +119,7 @@ def place_to_save(app, args, document, old_file):
     name = cloud.own_name(arguments.text(args, "name", default=plain_name(document)))
     if old_file and is_named(app, args, old_file, name):
         return old_file.name, old_file.parentFolder
-    folder, _ = cloud_places.make_folder(app, *asked_place(args), old_file and old_file.parentProject)
+    folder, _ = cloud_places.make_folder(app, *asked_place(args))
     if product_type(document) in ELECTRONICS:
         refuse_to_join(folder, name)
     return name, folder
@@ -159,8 +159,8 @@ def save_design(document, design, name, folder, description):
 
 def refuse_namesake(app, document, name):
     """Whoever asks for "amp" to be saved may mean the open design of that name, and not a new name for another."""
-    asked = name.strip().casefold()
-    named = [tab for tab in open_tabs(app) if asked in (tab.name.casefold(), plain_name(tab).casefold())]
+    asked = cloud.own_name(name).casefold()
+    named = [tab for tab in open_tabs(app) if asked == plain_name(tab).casefold()]
     if named and not any(tab in (document, *design_of(app, document).values()) for tab in named):
         raise Refused(
             "document_not_named",
