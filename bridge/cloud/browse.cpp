@@ -98,7 +98,7 @@ Json browse(const Json& args, HandlerContext& context) {
     hubs.set("_hint", "A folder is listed with its projectId, which stands beside it wherever folderId came from.");
     return hubs;
   }
-  if (folder_id) return browse_folder(context, *project_id, *folder_id);
+  if (folder_id && !folder_id->empty()) return browse_folder(context, *project_id, *folder_id);
   return browse_project(context, arg_str(args, "hubId"), *project_id);
 }
 

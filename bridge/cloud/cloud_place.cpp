@@ -125,5 +125,5 @@ Json cloud_folder_path(const HandlerContext& context, const std::string& project
     path = aps_attr_str(folder, "name") + (path.empty() ? "" : "/") + path;
     folder_id = text_member(folder["relationships"]["parent"]["data"], "id");
   }
-  return path.empty() ? Json() : Json(path);
+  return {};  // a part of the way would name another folder
 }

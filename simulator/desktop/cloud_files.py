@@ -183,8 +183,12 @@ def _files_below(place):
 
 
 def _place(place, type):
-    id = place.folder_id if type == "folders" else place.id
-    return {"type": type, "id": id, "attributes": {"name": place.name, "displayName": place.name}}
+    """A folder names its parent; that of a project's top folder lists nothing."""
+    attributes = {"name": place.name, "displayName": place.name}
+    if type != "folders":
+        return {"type": type, "id": place.id, "attributes": attributes}
+    parent = {"data": {"type": "folders", "id": place.parent.folder_id}}
+    return {"type": type, "id": place.folder_id, "attributes": attributes, "relationships": {"parent": parent}}
 
 
 def _display_name(file):

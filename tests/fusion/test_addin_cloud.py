@@ -67,6 +67,8 @@ class Cloud(CommandsTest):
 
     def test_a_model_is_opened_though_its_step_file_lies_beside(self):
         self.ask("save_to_cloud", documentName="Untitled", name="lid")
+        self.app.documents.add(0)
+        self.assertEqual(self.refused("save_to_cloud", documentName="Untitled", name="lid")["errorCode"], "name_taken")
         self.app.data.activeProject.rootFolder._entity.save("lid", "step", b"")
         self.ask("open_cloud_file", fileName="lid")
 
@@ -283,8 +285,10 @@ class Cloud(CommandsTest):
                 files[name] = self.ask("save_to_cloud", **version)["fileId"]
             if name != "open":
                 self.ask("close_document", name=name)
-        self.assertEqual({file["name"] for file in self.ask("cleanup_cloud_files")["candidates"]}, {"ours", "open"})
-        cleaned = self.ask("cleanup_cloud_files", files=list(files.values()))
+        candidates = self.ask("cleanup_cloud_files")["candidates"]
+        self.assertEqual({file["name"] for file in candidates}, {"ours", "open"})
+        others = [id for id in files.values() if id not in [file["id"] for file in candidates]]
+        cleaned = self.ask("cleanup_cloud_files", files=[*candidates, *others])
         self.assertEqual([file["name"] for file in cleaned["deleted"]], ["ours"])
         self.assertEqual(len(cleaned["kept"]), 3)
 

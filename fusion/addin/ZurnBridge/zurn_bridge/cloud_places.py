@@ -31,10 +31,14 @@ def inside(place, folder):
 
 def path_of(file):
     """Where a file lies in the cloud, as "Project/folder/name.fsch"; None while the cloud is out of reach."""
-    place = told(file.parentFolder)
-    if place["project"] is None:
-        return None
-    return "/".join(filter(None, [place["project"], place["folder"], full_name(file)]))
+    place = whole_path(file.parentFolder)
+    return place and f"{place}/{full_name(file)}"
+
+
+def whole_path(folder):
+    """The same for a folder, for texts."""
+    place = told(folder)
+    return place["project"] and "/".join(filter(None, place.values()))
 
 
 def full_name(file):

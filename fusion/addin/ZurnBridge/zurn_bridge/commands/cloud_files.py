@@ -153,8 +153,21 @@ def save_design(document, design, name, folder, description):
         is_there = is_file(one, name, folder)
         if is_there and one != document and not one.isModified:
             continue  # Fusion may have saved it with the others
-        if not (one.save(description) if is_there else one.saveAs(name, folder, description, "")):
+        if not (one.save(description) if is_there else saved_as(one, name, folder, description)):
             raise CommandFailed(f"Fusion did not save '{plain_name(one)}'.", "save_failed")
+
+
+def saved_as(document, name, folder, description):
+    try:
+        return document.saveAs(name, folder, description, "")
+    except RuntimeError as error:
+        if not cloud_places.is_name_taken(error):
+            raise
+        raise CommandFailed(
+            f"{cloud_places.whole_path(folder)} has a file named '{name}' already. Nothing was saved.",
+            "name_taken",
+            "Pass another name or folderPath. Only the document that was opened from that file makes its next version.",
+        ) from None
 
 
 def refuse_namesake(app, document, name):
@@ -177,7 +190,7 @@ def refuse_to_join(folder, name):
     there = [file for file in there if file.fileExtension in cloud.ELECTRONICS_DESIGNS]
     if there:
         raise CommandFailed(
-            f"The folder '{folder.name}' has a design named '{name}' already. Nothing was saved.",
+            f"{cloud_places.whole_path(folder)} has a design named '{name}' already. Nothing was saved.",
             "name_taken",
             "If this is its next version, post the same again with this nextVersionOf. Else pass another name or "
             "folderPath.",
@@ -258,7 +271,9 @@ def cleanup_cloud_files(app, args):
         return success({"deleted": [], "kept": [], "candidates": files, "complete": walk.complete})
     deleted, kept = [], []
     open_ids = {file.id for file in map(file_of, app.documents) if file}
-    for id in arguments.texts(args, "files"):
+    rows = args["files"] if isinstance(args["files"], list) else [args["files"]]
+    ids = [one.get("id") if isinstance(one, dict) else one for one in rows]  # as the candidates were told
+    for id in arguments.texts({"files": ids}, "files"):
         file = cloud.file_by_id(app, id)
         if not made_by_us(file):
             kept.append({"id": id, "why": "it may hold somebody's work"})
