@@ -8,6 +8,7 @@
 #include <string>
 #include <utility>
 
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "core/base/value_words.h"
 #include "embedded/order_rules.h"
@@ -48,6 +49,13 @@ Words read_words(std::string_view value) {
 /// Whether both say the same, as 100nF and 0.1uF do.
 bool is_same_value(std::string_view one, std::string_view other) { return read_words(one) == read_words(other); }
 
+/// As LM358 is for LM358DR, but LM35 isn't.
+bool is_short_for(std::string_view type, std::string_view other) {
+  const auto is_digit = [](char letter) { return letter >= '0' && letter <= '9'; };
+  if (!other.starts_with(type)) return false;
+  return other.size() == type.size() || !is_digit(type.back()) || !is_digit(other[type.size()]);
+}
+
 /// What stands under that name, in any letter case.
 std::string named(const LbrParameters& params, std::string_view name) {
   const auto found = std::ranges::find_if(params, [&](const auto& each) { return upper(each.first) == name; });
@@ -82,12 +90,11 @@ bool replaces_number(const LbrParameters::value_type& given, const LbrParameters
 }  // namespace
 
 bool lbr_is_quantity(std::string_view text) {
-  const auto is_letter = [](char letter) {
-    return (letter >= 'A' && letter <= 'Z') || (letter >= 'a' && letter <= 'z') ||
-           static_cast<unsigned char>(letter) >= 0x80;
-  };
-  return std::ranges::any_of(text, is_letter) &&
-         std::ranges::all_of(value_words(text), [](const ValueWord& word) { return word.quantity.has_value(); });
+  const std::vector<ValueWord> words = value_words(text);
+  const auto is_quantity = [](const ValueWord& word) { return word.quantity.has_value(); };
+  return std::ranges::all_of(words, is_quantity) && std::ranges::any_of(words, [](const ValueWord& word) {
+           return !word.quantity->prefix.empty() || !is_one_of(word.quantity->unit, {"", "%"});
+         });
 }
 
 bool lbr_is_order_number(std::string_view attribute) { return !source(attribute).empty(); }
@@ -98,10 +105,12 @@ bool lbr_means_the_same(std::string_view value, std::string_view old, std::strin
   said.insert(had.begin(), had.end());
   return std::ranges::all_of(value_words(value), [&](const ValueWord& word) {
     const auto is_replaced = [&](const ValueWord& each) { return each.quantity && each.rating == word.rating; };
-    const auto says_more = [&](const ValueWord& each) { return !each.quantity && each.text.starts_with(word.text); };
+    const auto is_long_for = [&](const ValueWord& each) {
+      return !each.quantity && is_short_for(word.text, each.text);
+    };
     if (had.contains(word)) return true;
     if (word.quantity && std::ranges::any_of(had, is_replaced)) return false;
-    return said.contains(word) || (word.rating.empty() && std::ranges::any_of(said, says_more));
+    return said.contains(word) || (word.rating.empty() && std::ranges::any_of(said, is_long_for));
   });
 }
 

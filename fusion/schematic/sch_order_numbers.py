@@ -112,10 +112,14 @@ def means_the_same(value, old, product=""):
             return True
         if _is_number(text) and any(_is_number(other) for other, rated in had if rated == unit):
             return False  # another one in its place
-        says_more = not unit and any(other.startswith(text) for other, _ in said if not _is_number(other))
-        return word in said or says_more
+        return word in said or (not unit and any(_is_short_for(text, other) for other, _ in said))
 
     return all(fits(word) for word in _words(value))
+
+
+def _is_short_for(type_name, other):
+    """As LM358 is for LM358DR, but LM35 isn't."""
+    return not _is_number(other) and re.match(re.escape(type_name) + r"(?!(?<=\d)\d)", other) is not None
 
 
 def says_all_of(value, other):
@@ -125,8 +129,8 @@ def says_all_of(value, other):
 
 def is_quantity(text):
     """Whether it is one with a letter, as 4k7 and "100 nF" are, and nothing else."""
-    has_letter = re.search(r"[^\W\d_]", text) is not None
-    return has_letter and all(_is_number(word) for word, _ in _words(text))
+    words, has_letter = _words(text), re.search(r"[^\W\d_]", text) is not None
+    return has_letter and bool(words) and all(_is_number(word) for word, _ in words)
 
 
 def _is_number(word):
