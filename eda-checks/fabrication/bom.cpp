@@ -124,7 +124,10 @@ struct Line {
         !first.shares_land_with(record))
       return false;
     if (!record.param(kMpnNames).empty()) return true;
-    return share_number(numbers, its_numbers) || (joined == ShopNumbers() && record.product == first.product);
+    const auto is_another = [&](const BomRecord* one) {
+      return !one->product.empty() && !record.product.empty() && one->product != record.product;
+    };
+    return share_number(numbers, its_numbers) || (joined == ShopNumbers() && std::ranges::none_of(records, is_another));
   }
 };
 

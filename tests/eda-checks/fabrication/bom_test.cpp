@@ -75,6 +75,10 @@ const LineCase kLines[] = {
      "{'designator': 'Q1', 'value': '1A', 'product': 'Q', 'library': 'npn'}, {'designator': 'Q2', 'value': '1A', "
      "'product': 'Q', 'library': 'pnp'}",
      "[Q1][Q2]"},
+    {"before there is a number, a part of which only the board is known goes with its equals",
+     "{'designator': 'R1', 'value': '1k', 'product': 'R'}, {'designator': 'R2', 'value': '1k'}, {'designator': 'R3', "
+     "'value': '1k', 'product': 'NTC'}, {'designator': 'R4', 'value': '1k', 'product': 'R'}",
+     "[R1,R2,R4][R3]"},
     {"unless both are bought by one number",
      "{'designator': 'R1', 'value': '10k', 'product': 'R-EU', 'params': {'LCSC': 'C1'}}, {'designator': 'R2', 'value': "
      "'10k', 'product': 'R-US', 'params': {'LCSC': 'C1'}}, {'designator': 'R3', 'value': '10k', 'product': 'R-US'}",
