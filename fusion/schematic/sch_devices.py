@@ -109,7 +109,18 @@ def load(app, document, source):
         sfail("library_not_loaded", str(error))
 
 
-def not_loaded(source):
+def not_loaded(lib, device):
+    """Refuses to go on: Fusion has done nothing. `lib` is the design's own."""
+    source, name = device.source, device.product.full_name
+    held = [Source(element, source.name).deviceset(device.name) for element in lib.named_libraries(source.name)]
+    products = [one.full_name for deviceset in held if deviceset is not None for one in products_of(deviceset)]
+    if products and name not in products:
+        sfail(
+            "library_not_loaded",
+            f"Fusion places parts of {source.name} from the copy that the design holds, and that is older than "
+            f"{source.path}: its {device.name} has no {name}. Update it in Fusion (Library Manager > Update), then "
+            "post this again. fusion_sch_update_from_library tells what differs, and whether the design has it",
+        )
     sfail(
         "library_not_loaded",
         f"Fusion did not take the part from {source.path}: USE loaded it without an error but ADD found nothing. Add "

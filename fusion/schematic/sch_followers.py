@@ -29,9 +29,11 @@ class Motion(NamedTuple):
 def commands_along(sheet, motions):
     """Moves what hangs on gates alone that all move alike. `motions` has {(part, gate): its Motion}.
 
-    Where a label stands on a wire's end, a click takes one of the two, and the next one the other.
+    Answers what goes before the parts, and what follows them. The former is what lies ahead of a pin that comes to the
+    end of its own wire, which would be gone then. Where a label stands on a wire's end, a click takes one of the two,
+    and the next one the other.
     """
-    moves, turns = [], []
+    ahead, behind, turns = [], [], []
     for segment in sheet.segments:
         pins = pins_on(segment.element)
         motions_of_gates = {motions.get((part, gate)) for part, gate, _ in pins}
@@ -46,16 +48,24 @@ def commands_along(sheet, motions):
         at_pins = [pin["at"] for pin in sheet.pins if pin_key(pin) in pins]  # these ends go with their pins
         points = [label.at for label in labels]
         points += [end for end in ends if not any(same(end, at) for at in at_pins)]
-        moves += [(point, motion.point(point)) for point in points]
+        moves = [(point, motion.point(point)) for point in points]
+        arriving = [(at, motion.point(at)) for at in at_pins if any(same(motion.point(at), end) for end in ends)]
+        for move in moves:
+            makes_room = any(_how_far_ahead(move) > _how_far_ahead(pin) for pin in arriving)
+            (ahead if makes_room else behind).append(move)
         if motion.turn:
             turns += [_turned(label, motion) for label in labels]
+    return _commands(ahead), _commands(behind) + turns
 
-    def how_far_ahead(move):
-        (x0, y0), (x1, y1) = move
-        return (x1 - x0) * x0 + (y1 - y0) * y0
 
-    moves.sort(key=how_far_ahead, reverse=True)  # what is ahead makes room for what follows
-    return [confirmed("NO", f"MOVE {at_point(start)} {at_point(end)}") for start, end in moves] + turns
+def _commands(moves):
+    moves = sorted(moves, key=_how_far_ahead, reverse=True)  # what is ahead makes room for what follows
+    return [confirmed("NO", f"MOVE {at_point(start)} {at_point(end)}") for start, end in moves]
+
+
+def _how_far_ahead(move):
+    (x0, y0), (x1, y1) = move
+    return (x1 - x0) * x0 + (y1 - y0) * y0
 
 
 def _is_held(sheet, segment, ends):

@@ -8,6 +8,7 @@ from sch_arguments import names_of
 from sch_device_diff import BoardFacts
 from sch_devices import library_file
 from sch_library import named
+from sch_products import products_of
 from sch_reading import sfail
 
 
@@ -43,8 +44,8 @@ def sch_update_from_library(design, args):
         "_hint": "A plan: each placed part against the same-named deviceset in the libraries given (gates, pins, "
         "symbol drawing, attributes). Fusion updates parts from their library itself (it asks about each one), so "
         "apply is refused. droppedWiredPins names pins a new symbol would drop that are wired on the sheet. The pads "
-        "of each pin and of the footprint are compared as well. Called again after the update, this tells whether the "
-        "placed parts have it: differs is 0.",
+        "of each pin and of the footprint are compared as well, and the products that a component has. Called again "
+        "after the update, this tells whether the placed parts have it: differs is 0.",
     }
 
 
@@ -145,6 +146,9 @@ def _compare_device(lib, part, library, new, diff):
     if named(new_device, "technologies/technology", technology) is None:
         diff["device"] = f"the library has no device {device!r} (technology {technology!r}) of {new.get('name')}"
         return
+    known = {one.full_name for one in products_of(lib.deviceset(part))}
+    if added := [one.full_name for one in products_of(new) if one.full_name not in known]:
+        diff["products"] = {"added": added}  # Fusion can't place them before the update
     held = BoardFacts(lib.library(part).element, lib.deviceset(part), lib.device(part), technology)
     diff.update(held.differences(BoardFacts(library, new, new_device, technology)))
 

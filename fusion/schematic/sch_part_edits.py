@@ -100,7 +100,8 @@ def sch_edit(edit, args):
             failed.append({"edit": one.row, "error": error, "code": "designator_taken"})
     if not planned:
         refuse_all("No edit applies", failed)
-    edit.commands = edit.on_sheets(lines + _labels_along(edit.before, parts))
+    ahead, behind = _labels_along(edit.before, parts)
+    edit.commands = edit.on_sheets(ahead + lines + behind)
     lost = _drop_numbers(edit, parts)
     edit.commands += _rename_commands(parts)
     if edit.dry_run:
@@ -260,7 +261,7 @@ def _move(part, gates, by):
 
 
 def _labels_along(snapshot, parts):
-    """(sheet's number, command) for what hangs on the gates that move."""
+    """(sheet's number, command) for what hangs on the gates that move: what goes before them, and what follows."""
     before = {part.old_name: part.gates for part in _parts_of(snapshot)}
     motions = {}  # by sheet
     for part in parts:
@@ -268,11 +269,8 @@ def _labels_along(snapshot, parts):
             if old.placement != new.placement and not part.deleted:
                 motion = Motion.between(old.placement, new.placement)
                 motions.setdefault(old.sheet, {})[part.old_name, old.name] = motion
-    return [
-        (number, line)
-        for number in sorted(motions)
-        for line in commands_along(Sheet(snapshot, number), motions[number])
-    ]
+    along = {number: commands_along(Sheet(snapshot, number), motions[number]) for number in sorted(motions)}
+    return [[(number, line) for number in along for line in along[number][when]] for when in (0, 1)]
 
 
 def _rename_commands(parts):

@@ -5,6 +5,7 @@
                    numbersDropped, pinsOnOtherNets, gatesToPlace
 """
 
+import math
 import re
 from xml.etree.ElementTree import Element
 
@@ -26,7 +27,7 @@ from sch_sheet import gates_placed, pin_name
 from sch_sheet_reads import frame_of
 from sch_shorts import Groups, is_given_name
 
-_LOWER_LEFT = (25.4, 25.4)  # mm
+_FROM_EDGES = 25.4  # mm
 _FARTHEST = 1950  # mm; beyond 2 m Fusion drops a part without a word, and its name stays unusable
 _WIRE_IT = (
     "Then wire it: fusion_sch_connect {expectDocument, connections:[{designator, pin, net}]}. Fusion adds it to the "
@@ -82,7 +83,7 @@ def _add(edit, name, gate, device, adds_gate):
     edit.run()
     new = new_parts(edit)
     if device.source.path and not new and not adds_gate:
-        not_loaded(device.source)
+        not_loaded(edit.before.lib, device)
     if adds_gate:
         is_complete = not new
     else:
@@ -127,14 +128,18 @@ def _free_spot(edit, device, gate, args, words):
     symbol = Element("symbol") if symbol is None else symbol  # of a damaged library
     box, pins = _outline(symbol, Element("instance", x="0", y="0", rot=f"R{_rotation(args)}"), words)
     frame, room = frame_of(edit.before, edit.sheet), Room(edit.sheet)
-    spot = room.free_spot(box, pins, _LOWER_LEFT, frame and frame["rect"])
+    left, bottom, right, top = frame["rect"] if frame else (0, 0, math.inf, math.inf)
+    spot = room.free_spot(box, pins, _inward(left, bottom), (left, bottom, right, top))
     if spot is None and frame:
-        _, bottom, right, _ = frame["rect"]
-        beside = [round((edge + 25.4) / GRID) * GRID for edge in (right - box[0], bottom - box[1])]
-        spot = room.free_spot(box, pins, beside)
+        spot = room.free_spot(box, pins, _inward(right - box[0], bottom - box[1]), (right, bottom, math.inf, math.inf))
     if spot is None:
         sfail("no_room", "No free place was found on the sheet: pass x and y, or another sheet")
     return spot
+
+
+def _inward(left, bottom):
+    """The place on the grid where one looks first from that corner."""
+    return [round((edge + _FROM_EDGES) / GRID) * GRID for edge in (left, bottom)]
 
 
 def _outline(symbol, instance, words):

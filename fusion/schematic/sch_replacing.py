@@ -125,7 +125,7 @@ def _replace(edit, name, device):
         # Fusion names the part afresh when the new device has another prefix.
         edit.again([confirmed("YES", f"NAME {quoted(new_parts(edit)[0])} {quoted(name)}")])
     if device.source.path and edit.after.state == edit.before.state and not device.is_of(edit.before.lib.parts[name]):
-        not_loaded(device.source)
+        not_loaded(edit.before.lib, device)
     if commands := device.commands_after(name):
         edit.again(commands)
     now = edit.after.lib.parts.get(name)

@@ -172,13 +172,13 @@ class Room:
     def texts_under(self, box):
         return [text.what for text in self._texts if _overlap(box, text.box)]
 
-    def free_spot(self, box, pins, near, frame=None):
-        """The nearest place where a symbol touches nothing; None without one.
+    def free_spot(self, box, pins, near, frame):
+        """The nearest place within the frame where a symbol touches nothing; None without one.
 
         Its `box` and its `pins`, rows with `at` and `side`, are as seen from its own origin. They get room for their
         labels, and leave that of other open pins.
         """
-        x1, y1, x2, y2 = frame or (0, 0, math.inf, math.inf)
+        x1, y1, x2, y2 = frame
         needed = [grown(box, GRID), *label_places(pins)]
         around = bounds([corner for one in needed for corner in (one[:2], one[2:])])
         kept = label_places([pin for pin in self._pins if not pin["net"] and not self._sheet.symbol_net(pin)])

@@ -128,6 +128,18 @@ class Placing(PartsTest):
                 rows = self.verb("sch_update_from_library", library=path)["parts"]
                 self.assertEqual([row["diff"] for row in rows if row["designator"] == "R4"], [diff])
 
+    def test_a_footprint_that_the_designs_older_copy_lacks_needs_an_update(self):
+        resistor = {"library": self.library(), "symbol": "R", "y": 4000}
+        self.verb("sch_place_part", **resistor)
+        self.library("more parts.lbr", ("</devices>", '<device name="-0805" package="0805"/></devices>'))
+        for verb, part in ("sch_place_part", {}), ("sch_swap_part", {"designator": "R4"}):
+            answer = self.run_verb(verb, **resistor, **part, footprint="0805")
+            self.assertEqual(answer["errorCode"], "library_not_loaded")
+            self.assertIn("its R has no R-0805. Update it in Fusion", answer["error"])
+        rows = self.verb("sch_update_from_library", library=resistor["library"])["parts"]
+        diff = [row["diff"] for row in rows if row["designator"] == "R4"]
+        self.assertEqual(diff, [{"products": {"added": ["R-0805"]}}])
+
 
 class Comparing(PartsTest):
     def test_a_plan_of_what_differs_from_the_libraries(self):
@@ -202,6 +214,14 @@ class Parts(PartsTest):
     def test_a_part_for_which_the_frame_has_no_place_comes_beside_it(self):
         self.open("small.sch", SCHEMATIC.replace('x2="280" y2="216"', 'x2="15" y2="15"'))
         self.assertGreater(self.verb("sch_place_part", library="parts", symbol="R")["atMil"][0] * 0.0254, 15)
+
+    def test_a_frame_may_lie_far_from_the_origin(self):
+        """With room in it, and without."""
+        for size, left in ('x2="280" y2="216"', -700), ('x2="15" y2="15"', -685):
+            self.open("far.sch", SCHEMATIC.replace('x2="280" y2="216"', size))
+            self.type("MOVE 'FRAME1' (-700mm -900mm);")
+            x, y = (length * 0.0254 for length in self.verb("sch_place_part", library="parts", symbol="R")["atMil"])
+            self.assertTrue(left < x < -420 and -900 < y < -684, (x, y))
 
     def test_a_value_is_only_taken_away_on_request(self):
         self.assertEqual(self.refusal("sch_edit", edits=[{"designator": "R2", "action": "comment"}]), "bad_args")
@@ -285,6 +305,18 @@ class Parts(PartsTest):
             self.assertIn(label, [one["at"] for one in items["labels"]])
             self.assertTrue({f"wire:{one}" for one in ends} <= {one["id"] for one in items["wires"]}, items["wires"])
         self.assertEqual((self.net("R1.1"), self.net("R1.2"), self.net("R2.1")), ("A", "MID", "MID"))
+
+    def test_a_part_moves_by_just_the_length_of_its_stub(self):
+        """Its pin comes to where the stub ended, or the stub's end to where the pin was. MID gets out of the way."""
+        self.type("NET 'A' (15.24mm 50.8mm) (10.16mm 50.8mm) (5.08mm 50.8mm);")
+        self.type("LABEL (10.16mm 50.8mm) (5.08mm 50.8mm);")
+        for by, far_end in (-200, 0), (200, 5.08), (-400, -5.08):
+            self.verb("sch_edit", edits=[{"designator": "R1", "action": "moveBy", "dx": by}])
+            items = self.verb("sch_items", kinds=["labels", "wires"])
+            self.assertIn([far_end, 50.8], [one["at"] for one in items["labels"]])
+            ends = {f"wire:{far_end + 5.08 * n:g},50.8,{far_end + 5.08 * (n + 1):g},50.8" for n in (0, 1)}
+            self.assertTrue(ends <= {one["id"] for one in items["wires"]}, items["wires"])
+            self.assertEqual((self.net("R1.1"), self.net("R1.2")), ("A", "MID"))
 
     def test_what_a_part_comes_to_stand_on_is_told(self):
         """The label of OUT ends at (78.74, 76.2)."""
