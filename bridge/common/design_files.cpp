@@ -216,6 +216,10 @@ void DesignFiles::clear(const std::vector<fs::path>& earlier) {
   }
 }
 
+void DesignFiles::clear_others(const std::string& path) {
+  if (is_others(read_notes(context_)[key_of(path)])) clear({path});
+}
+
 void DesignFiles::write(const std::string& path, std::string_view text) {
   clear({path});
   if (const std::string problem = write_file(path, text); !problem.empty()) throw Refusal{write_failed(path, problem)};

@@ -46,6 +46,8 @@ class DesignFiles {
 
   /// Takes these files away: what an earlier run has written goes, anything else to a copy.
   void clear(const std::vector<std::filesystem::path>& earlier);
+  /// Takes the file away if it is another design's.
+  void clear_others(const std::string& path);
   /// Writes the file after clearing its place. Throws Refusal when it doesn't reach the disk.
   void write(const std::string& path, std::string_view text);
   /// Adds the copies that `clear` and `write` have made to the answer. Where it has `notes` for who orders, they say

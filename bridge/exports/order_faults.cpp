@@ -10,11 +10,13 @@
 #include "bridge/common/panel_board.h"
 #include "bridge/common/run_engine.h"
 #include "bridge/schematic/design_comparison.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
 #include "core/desktop/open_documents.h"
 #include "eda-checks/fabrication/board_faults.h"
+#include "eda-checks/fabrication/panel_faults.h"
 
 namespace {
 
@@ -143,15 +145,16 @@ Json check_board(HandlerContext& context, const Json& expect_document, const Jso
   add_panel_change(context, board, of, found);
   found.add(compared["faults"].items());
   add_review(review, found);
-  found.add(eda::rule_faults(drc, fab["limits"]));
+  found.add(eda::rule_faults(eda::first_copys_errors(drc, board["panel"]), fab["limits"]));
   found.add(eda::connection_faults(board));
   found.add(fab["faults"].items());
   // Parts that a panel's copies bring close to each other were told when it was planned.
   const Json placed =
       of.is_null() ? board
                    : live_module_call(context, "routing_state", Json::object({{"expectDocument", of["documentId"]}}));
-  found.add(eda::placement_faults(placed, run_engine("placement_check", Json::object({{"board", placed}}))));
-  if (const std::vector<std::string> open = open_pads(board); is_alone && !open.empty())
-    found.notes.push_back("On no net: " + join(open, ", "));
+  const Json placement = run_engine("placement_check", Json::object({{"board", placed}}));
+  found.add(eda::placement_faults(placed, eda::said_once(placement, placed["panel"]["copies"])));
+  if (const Json open = eda::said_once(open_pads(board), board["panel"]["copies"]); is_alone && !open.empty())
+    found.notes.push_back("On no net: " + join(text_items(open), ", "));
   return fab;
 }

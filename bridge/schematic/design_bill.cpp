@@ -102,9 +102,10 @@ Json left_out(const Json& checks) {
   return designators;
 }
 
-/// {name: path}
+/// {name: path}. With the bill of another design goes what else that was ordered with.
 Json write_files(const Json& files, DesignFiles& design_files, const std::string& folder) {
   Json paths = Json::object();
+  for (const Json& file : files.items()) design_files.clear_others(folder + "/" + file["name"].as_text());
   for (const Json& file : files.items()) {
     const std::string& name = file["name"].as_text();
     if (name != "bom.csv" && name != "bom-jlcpcb.csv") continue;
@@ -165,7 +166,7 @@ Json design_bill(const DesignParts& parts, const Json& args, const Json& placeme
                                               {"board", placements},
                                               {"args", Json::object({{"boards", count_arg(args, "boards", 1)},
                                                                      {"variant", variant_input(variant, parts)}})}}));
-  if (Json* checks = bill.find("checks")) *checks = eda::said_once(std::move(*checks), parts.board["panel"]);
+  if (Json* checks = bill.find("checks")) *checks = eda::said_once(std::move(*checks), parts.board["panel"]["copies"]);
   return bill;
 }
 

@@ -3,6 +3,7 @@
 
 #include "bridge/accepted_args.h"
 #include "bridge/common/open_designs.h"
+#include "bridge/common/panel_board.h"
 #include "bridge/schematic/design_comparison.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/standard_verbs.h"
@@ -10,6 +11,7 @@
 #include "core/base/arguments.h"
 #include "core/base/json_copy.h"
 #include "core/base/reply.h"
+#include "core/base/text.h"
 #include "core/channels/scripts.h"
 
 namespace {
@@ -70,7 +72,26 @@ Json run_batch(HandlerContext& context, const Json& args) {
   return reply;
 }
 
-Json module_verb(const Json& args, HandlerContext& context) { return run_sch_verb(context, context.verb, args); }
+/// A panel never has a schematic: who asks for it is told whose parts these are.
+void name_board_of_panel(HandlerContext& context, const Json& args, Json& refusal) {
+  const Json design = docs_script_call(context, "asked_design", args);
+  const Json panel =
+      live_module_call(context, "routing_state", Json::object({{"expectDocument", design["documentId"]}}));
+  const Json& name = panel["panel"]["of"]["documentName"];
+  if (!name.is_text()) return;
+  refusal.set("error", fill("{} is a panel: its parts are those of {}, and of its schematic",
+                            {design["name"].as_text(), name.as_text()}));
+  const Json board = board_of_panel(context, panel);
+  refusal.set("_hint", board.is_null() ? fill("Open {}, and name it.", {name.as_text()})
+                                       : fill("Pass expectDocument {}, which is {}.",
+                                              {board["documentId"].as_text(), name.as_text()}));
+}
+
+Json module_verb(const Json& args, HandlerContext& context) {
+  Json reply = run_sch_verb(context, context.verb, args);
+  if (reply["errorCode"] == Json("no_schematic")) name_board_of_panel(context, args, reply);
+  return reply;
+}
 
 /// Each op takes what its verb takes.
 Json sch_batch(const Json& args, HandlerContext& context) {

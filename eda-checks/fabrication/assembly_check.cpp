@@ -11,6 +11,7 @@
 #include "eda-checks/checks.h"
 #include "eda-checks/copper/stackup.h"
 #include "eda-checks/fabrication/bom_records.h"
+#include "eda-checks/fabrication/panel_faults.h"
 
 namespace eda {
 namespace {
@@ -89,7 +90,7 @@ void find_pitches(const BoardModel& board, BoardFacts& facts) {
   for (const auto& [ref, pads] : smd_parts) {
     FinestPitch& finest = pads.size() == 2 ? facts.chip : facts.pitch;
     const double mm = smallest_pitch(pads);
-    if (mm < finest.mm) finest = {mm, std::string(ref)};
+    if (mm < finest.mm - kTolerance) finest = {mm, std::string(ref)};
   }
 }
 
@@ -127,6 +128,8 @@ BoardFacts read_board_facts(const BoardModel& board) {
     }
   }
   find_pitches(board, facts);
+  for (Json* parts : {&facts.bottom_parts, &facts.tiny_footprints})
+    *parts = said_once(std::move(*parts), (*board.json)["panel"]["copies"]);
   return facts;
 }
 

@@ -94,9 +94,10 @@ bool needs_paste(const Json& pad) {
   return !pad["net"].as_text().empty() && !is_one_of(designator_prefix(pad["ref"].as_text()), {"BT", "BAT", "BATT"});
 }
 
-void add_closed_pads(const Json& pads, Json::Array& faults) {
+void add_closed_pads(const Json& board, Json::Array& faults) {
   std::vector<std::string> covered_paste, covered, without_paste;
-  for (const Json& pad : pads.items()) {
+  for (const Json& pad : board["pads"].items()) {
+    if (board["panel"]["copies"].contains(pad["ref"].as_text())) continue;
     const auto is_closed = [&](const char* opening) {
       return std::ranges::count(pad["closed"].items(), Json(opening)) > 0;
     };
@@ -216,9 +217,10 @@ Json::Array connection_faults(const Json& state) {
     open -= milled_apart;
   }
   if (open > 0)
-    faults.push_back(board_fault(
-        "connections", Severity::error,
-        fill("{} connection(s) are still to be routed, of the nets {}", {std::to_string(open), join(nets, ", ")})));
+    faults.push_back(
+        board_fault("connections", Severity::error,
+                    fill("{} connection(s) are still to be routed, of the nets {}",
+                         {std::to_string(open), join(text_items(said_once(nets, state["panel"]["nets"])), ", ")})));
   return faults;
 }
 
@@ -227,14 +229,15 @@ Json::Array feature_faults(const Json& board, const Json& measured) {
   if (board["outlineClosed"].is_false())
     faults.push_back(board_fault("outline", Severity::error,
                                  "The board's edge is open: " + board["outlineProblem"].as_text(), kOpenEdgeHint));
-  if (const std::vector<std::string> parts = text_items(measured["partsOffBoard"]); !parts.empty())
+  if (const std::vector<std::string> parts = text_items(said_once(measured["partsOffBoard"], board["panel"]["copies"]));
+      !parts.empty())
     faults.push_back(board_fault("parts_off_board", Severity::error,
                                  fill("{} lie(s) beside the board", {join(parts, ", ")}), kOffBoardHint));
   for (const Json& pair : measured["partsThatMeet"].items())
     faults.push_back(board_fault("parts_on_one_place", Severity::error,
                                  fill("{} have pads in one place", {join(text_items(pair), " and ")}), kSamePlaceHint));
   add_cut_copper(measured, faults);
-  add_closed_pads(board["pads"], faults);
+  add_closed_pads(board, faults);
   add_pour_faults(measured, faults);
   std::ranges::move(panel_faults(board["panel"]), std::back_inserter(faults));
   return faults;

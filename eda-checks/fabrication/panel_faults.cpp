@@ -24,11 +24,11 @@ Json::Array panel_faults(const Json& panel) {
   if (panel.is_null()) return faults;
   std::vector<std::string> notes;
   for (const Json& rule : panel["rules"].items()) {
-    const std::string text = fill("{} ({})", {text_member(rule, "rule"), text_member(rule, "detail")});
+    const std::string name = text_member(rule, "rule"), detail = text_member(rule, "detail");
     if (rule["ok"].is_false() && !rule["advice"].is_true())
-      faults.push_back(board_fault("panel", Severity::error, text, kAnewHint));
+      faults.push_back(board_fault("panel", Severity::error, fill("{}: {}", {name, detail}), kAnewHint));
     else
-      notes.push_back(text);
+      notes.push_back(fill("{} ({})", {name, detail}));
   }
   if (const std::vector<std::string> parts = text_items(panel["partsOnNextCopy"]); !parts.empty())
     notes.insert(notes.begin(), fill(kNextCopy, {join(parts, ", "), json_text(panel["gapNeeded"])}));
@@ -40,21 +40,38 @@ Json::Array panel_faults(const Json& panel) {
   return faults;
 }
 
-Json said_once(Json found, const Json& panel) {
-  const Json& copies = panel["copies"];
-  if (copies.empty()) return found;
+Json said_once(Json found, const Json& names) {
+  if (names.empty()) return found;
   if (found.is_text()) {
     const std::string& text = found.as_text();
     const std::size_t pad = std::min(text.find('.'), text.size());  // of U1.3
-    const Json& original = copies[text.substr(0, pad)];
+    const Json& original = names[text.substr(0, pad)];
     return original.is_text() ? Json(original.as_text() + text.substr(pad)) : found;
   }
-  found.for_each_value([&](Json& value) { value = said_once(std::move(value), panel); });
+  found.for_each_value([&](Json& value) { value = said_once(std::move(value), names); });
   if (!found.is_array()) return found;
   Json once = Json::array();
   for (Json& one : found.mutable_items())
     if (std::ranges::find(once.items(), one) == once.items().end()) once.push_back(std::move(one));
   return once;
+}
+
+Json first_copys_errors(Json drc, const Json& panel) {
+  if (panel.is_null()) return drc;
+  // "pad U1_2.3", "a wire of GND_2"
+  const auto is_copied = [&](const Json& object) {
+    const std::string& text = object.as_text();
+    const std::string name = text.substr(text.rfind(' ') + 1);
+    return panel["nets"].contains(name) || panel["copies"].contains(name.substr(0, name.find('.')));
+  };
+  std::int64_t errors = drc["errors"].as_int();
+  std::erase_if(drc.member("violations").mutable_items(), [&](const Json& one) {
+    const bool goes = !one["objects"].empty() && std::ranges::all_of(one["objects"].items(), is_copied);
+    if (goes && one["severity"] == Json("error") && !one["approved"].is_true()) --errors;
+    return goes;
+  });
+  drc.set("errors", errors);
+  return drc;
 }
 
 }  // namespace eda

@@ -9,7 +9,7 @@ _MARK, _COPY_OF = "ZURN_PANEL", "ZURN_COPY_OF"
 
 
 def panel_mark(board):
-    """None on a board that is no panel. `copies` has the original of each copied part, by the copy's name."""
+    """None on a board that is no panel. `copies` has the originals of copied parts by their names, `nets` of nets."""
     mark = board.find(f"attributes/attribute[@name='{_MARK}']")
     if mark is None:
         return None
@@ -18,4 +18,15 @@ def panel_mark(board):
         for part in board.findall("elements/element")
         for original in part.findall(f"attribute[@name='{_COPY_OF}']")
     }
-    return {**json.loads(mark.get("value")), "copies": copies}
+    return {**json.loads(mark.get("value")), "copies": copies, "nets": _copied_nets(board, copies)}
+
+
+def _copied_nets(board, copies):
+    """Those that join pads."""
+    net_of = {
+        (contact.get("element"), contact.get("pad")): signal.get("name")
+        for signal in board.findall("signals/signal")
+        for contact in signal.findall("contactref")
+    }
+    joined = {net: net_of.get((copies.get(part), pad)) for (part, pad), net in net_of.items()}
+    return {net: original for net, original in joined.items() if original and original != net}

@@ -163,3 +163,21 @@ TEST_F(PanelOfADesign, HasItsBoardsIssues) {
       << ordered;
   EXPECT_EQ(ordered["issues"], run("jlcpcb_order", R"({"lcscMissing": []})")["issues"]);
 }
+
+TEST_F(PanelOfADesign, IsPlannedWithItsCopperPoured) {
+  const std::string pour = R"(<signal name="GND"><polygon width="0.2" layer="1"><vertex x="0" y="0"/>)"
+                           R"(<vertex x="40" y="0"/><vertex x="40" y="30"/><vertex x="0" y="30"/></polygon>)";
+  open("amp.brd", replace_all(replace_all(routed_board(), R"(<signal name="GND">)", pour), "</designrules>",
+                              R"(<param name="mdCopperDimension" value="0.5mm"/></designrules>)"));
+  const Json cut = run("panelize", R"({"rows": 2, "separation": "vscore"})");
+  EXPECT_TRUE(cut["jlcpcb"]["fits"].is_true()) << cut;
+  const Json args = Json::object({{"expectDocument", cut["documentId"]}, {"lcscMissing", Json::array()}});
+  const Json ordered = program.run("jlcpcb_order", args);
+  EXPECT_TRUE(ordered["ready"].is_true()) << ordered;
+  EXPECT_EQ(ordered["assemblyService"], Json("standard"));
+}
+
+TEST_F(PanelOfADesign, NamesItsBoardToWhoAsksForItsSchematic) {
+  const Json refused = run_on_panel("sheet_params", R"({"params": {"R1_2": {"LCSC": "C1"}}})");
+  EXPECT_TRUE(contains(refused["error"].as_text(), "its parts are those of amp")) << refused;
+}

@@ -108,6 +108,10 @@ TEST_F(PcbOrder, LeavesTheFilesOfANamesakeAlone) {
     EXPECT_NE(paths(first), paths(second));
   }
   Json named = first;
+  named.set("outputDir", path_text(fusion.home() / "bills"));
+  const Json bill = program.run("bom", named);
+  second.set("outputDir", named["outputDir"]);
+  EXPECT_EQ(program.run("board_bom", second)["keptCopies"].size(), bill["files"].size()) << "its placements, too";
   named.set("outputDir", path_text(folder));
   program.run("jlcpcb_order", named);
   second.set("outputDir", path_text(folder));

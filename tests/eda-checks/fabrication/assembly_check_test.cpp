@@ -114,6 +114,12 @@ const TierCase kTiers[] = {
      kUsual,
      "2 line(s) without one: find them (zurn-parts-search, zurn-jlcpcb) or consign them",
      "2 line(s) without one: find them (zurn-parts-search, zurn-jlcpcb) or consign them"},
+    {"a bill that can't be read",
+     {},
+     "{'billProblem': 'Fusion is busy'}",
+     kUsual,
+     "the bill can't be read: Fusion is busy",
+     "the bill can't be read: Fusion is busy"},
     {"too large a panel", {}, "{'panelMm': [300, 200]}", kUsual, "300 x 200 mm", "300 x 200 mm"},
     {"a small panel is still too small for one", {}, "{'panelMm': [50, 60]}", kUsual, "", "50 x 60 mm"},
 };
@@ -141,6 +147,21 @@ TEST(assembly_check, SaysWhenAPanelMakesItReady) {
   EXPECT_TRUE(helps("30", "bottom", "{'lcscMissing': 3}")) << "the numbers are another matter";
   EXPECT_FALSE(helps("30", "top", "{'lcscMissing': 3}")) << "ready as it is, but for its numbers";
   EXPECT_FALSE(helps("80", "bottom", "{}")) << "large enough";
+}
+
+TEST(assembly_check, TakesAPanelAsWhatItIs) {
+  const auto refused = [](const char* width, const char* separation) {
+    const Json answer = run(
+        "assembly_check",
+        json(fill("{'board': {'outline': [[0, 0], [{}, 0], [{}, 90], [0, 90]], 'panel': {'separation': '{}', 'copies': "
+                  "{'R1_2': 'R1'}}, 'components': [{'ref': 'R1', 'side': 'bottom'}, {'ref': 'R1_2', 'side': 'bottom'}],"
+                  "'pads': [{'name': 'FID1'}, {'name': 'FID2'}, {}, {}]}, 'args': {}}",
+                  {width, width, separation, chip("R1", "0.95"), chip("R1_2", "0.95"), kAllLines})));
+    return replace_all(broken(answer["economic"]), "\"", "") + " | " + broken(answer["standard"]);
+  };
+  EXPECT_EQ(refused("85", "vscore"),
+            "1 part(s) on the bottom: [R1]; JLCPCB offers them with Standard assembly only | ");
+  EXPECT_EQ(refused("260", "tabs"), "260 x 90 mm; 1 part(s) on the bottom: [R1] | 260 x 90 mm");
 }
 
 TEST(assembly_check, AsksForFiducialsInTheStandardServiceOnly) {
