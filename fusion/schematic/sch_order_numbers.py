@@ -127,6 +127,11 @@ def says_all_of(value, other):
     return _words(other) <= _words(value)
 
 
+def may_name_product(text):
+    """As 2N2907 and 5 V do. Other words, Boot and SW2, say what a part is for."""
+    return any(unit or re.search(r"\d[^\W_]", word) for word, unit in _words(text))
+
+
 def is_quantity(text):
     """Whether it is one with a letter, as 4k7 and "100 nF" are, and nothing else."""
     words, has_letter = _words(text), re.search(r"[^\W\d_]", text) is not None

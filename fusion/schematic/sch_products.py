@@ -11,7 +11,15 @@ from xml.etree.ElementTree import Element
 from editor_commands import confirmed, quoted
 from refusals import Refused, the_one
 from sch_library import attributes_of, full_device_name
-from sch_order_numbers import is_quantity, means_the_same, numbers_lost, order_numbers, same_value, says_all_of
+from sch_order_numbers import (
+    is_quantity,
+    may_name_product,
+    means_the_same,
+    numbers_lost,
+    order_numbers,
+    same_value,
+    says_all_of,
+)
 from sch_reading import sfail
 
 # Of a component that is called by its value, as 10KOHM and 0.1UF are.
@@ -237,7 +245,7 @@ def _name_replaced_by(value, name):
 
     "" where it says what a part is for: a switch that is called Boot is the same switch.
     """
-    return name if re.search(r"\d", value) else ""
+    return name if may_name_product(value) else ""
 
 
 def dropped(has, due):

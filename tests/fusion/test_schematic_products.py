@@ -173,7 +173,7 @@ class Ordering(ProductsTest):
             ("U5", "REG 3.3V", {}, {"PROD_ID": "IC-50"}),
             ("U5", "5V", {"PROD_ID": "IC-50"}, {}),  # the library's is right again
             # Its component has no value.
-            ("U1", "Amplifier", {"MPN": "LMV321"}, None),
+            ("U1", "Amplifier 2", {"MPN": "LMV321"}, None),
             ("U1", "TLV9001", {}, {"MPN": "LMV321"}),
             ("U1", "LMV321", {"MPN": "LMV321"}, {}),
         ]
