@@ -111,7 +111,7 @@ def _on_net(board, name, command):
         track = max(tracks, key=lambda track: math.dist(*ends_of(track)))
         middle = tuple(sum(coordinates) / 2 for coordinates in zip(*ends_of(track)))
         return on_layers([track["layerId"]], f"{command} {at_point(middle)}")
-    pad = next((pad for pad in board.model["pads"] if pad["net"] == name), None)
+    pad = _free_pad(board.model["pads"], name)
     if pad:
         layer = PADS if pad["layer"] == EVERY_LAYER else board.rules.layer_number(pad["layer"])
         return on_layers([layer, AIRWIRES], f"{command} {at_point(pad['at'])}")
@@ -119,6 +119,13 @@ def _on_net(board, name, command):
     if via:
         return on_layers([VIAS], f"{command} {at_point(place_of(via))}")
     raise Refused("empty_net", f"{name} has no pad and no copper, so it can't join a class")
+
+
+def _free_pad(pads, net_name):
+    """The net's pad that lies farthest from those of other nets: unplaced parts may stand in each other."""
+    others = [pad["at"] for pad in pads if pad["net"] != net_name]
+    own = [pad for pad in pads if pad["net"] == net_name]
+    return max(own, key=lambda pad: min((math.dist(pad["at"], at) for at in others), default=0), default=None)
 
 
 def _check(edit, number, wanted, joining):

@@ -41,6 +41,16 @@ class NetClasses(BoardTest):
         self.read("add_rule", name="Fast", min=0.2, nets=["HOLE"])
         self.assertEqual(self.classes()["Fast"], (0.2, 0, ["HOLE", "PIN"]))
 
+    def test_a_net_is_taken_at_a_pad_that_stands_alone(self):
+        # J2 still stands on J1.
+        part = '<element name="{}" library="parts" package="PIN" value="" x="{}" y="5"/>'
+        parts = part.format("J2", 25) + part.format("J3", 15) + "</elements>"
+        net = '<signal name="TWO"><contactref element="J2" pad="1"/><contactref element="J3" pad="1"/></signal>'
+        text = BOARD.replace("</elements>", parts).replace("</signals>", net + "</signals>")
+        self.open("stacked.brd", text)
+        self.read("net_classes", name="Fast", nets=["TWO"])
+        self.assertEqual(self.classes()["Fast"], (0, 0, ["TWO"]))
+
     def test_refusals(self):
         cases = [
             ("add_rule", {"name": "A", "kind": "length", "min": 1}, "not_supported"),
