@@ -73,8 +73,10 @@ Json variant_input(const Json& variant, const DesignParts& parts) {
     if (part["populated"].is_false() && !leaves_out(current, part["designator"]))
       not_fitted.push_back(part["designator"]);
   Json alternates = Json::array();
-  for (const Json& alternate : variant["alternates"].items())
-    alternates.push_back(Json::object({{"designator", alternate["designator"]}, {"part", alternate["value"]}}));
+  for (const Json& alternate : variant["alternates"].items()) {
+    const Json& part = alternate[alternate.contains("product") ? "product" : "value"];
+    if (!part.is_null()) alternates.push_back(Json::object({{"designator", alternate["designator"]}, {"part", part}}));
+  }
   return Json::object({{"name", variant["name"]}, {"notFitted", not_fitted}, {"alternates", alternates}});
 }
 

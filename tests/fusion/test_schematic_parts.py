@@ -401,6 +401,9 @@ class Design(PartsTest):
         row = {"name": "lite", "current": True, "notFitted": ["R1"], "alternates": alternates}
         self.assertEqual(self.verb("variants")["variants"], [row])
         self.assertEqual(self.refusal("variants", name="full"), "not_supported")
+        self.open("rated.sch", SCHEMATIC.replace('value="33k"/>', 'technology="1%"/>'))
+        rated = {"designator": "R2", "value": None, "technology": "1%", "product": "R1%-0603"}
+        self.assertEqual(self.verb("variants")["variants"][0]["alternates"], [rated])
 
 
 if __name__ == "__main__":
