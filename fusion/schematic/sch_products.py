@@ -205,9 +205,7 @@ def attributes_after(lib, part, wanted):
     """
     has, of_product, name = lib.attributes(part), lib.product_attributes(part), lib.product_name(part)
     product_value = _bought_value(part.get("deviceset", ""), of_product)
-    deviceset = lib.deviceset(part)
-    takes_values = deviceset is not None and deviceset.get("uservalue") == "yes"
-    if not product_value and (order_numbers(of_product) or not takes_values):
+    if not product_value and (order_numbers(of_product) or not takes_any_value(lib.deviceset(part))):
         product_value = name
     value = lib.given_value(part) or product_value
     new_value = wanted.get("VALUE", value) or product_value
@@ -224,6 +222,11 @@ def attributes_after(lib, part, wanted):
         if key not in is_other and key not in wanted and not due.get(key):
             due[key] = number
     return due
+
+
+def takes_any_value(deviceset):
+    """As a resistor does. 78* names its products by their ratings, whatever else one may call them."""
+    return deviceset is not None and deviceset.get("uservalue") == "yes" and "*" not in deviceset.get("name")
 
 
 def _bought_value(component, attributes):

@@ -184,6 +184,15 @@ class Ordering(ProductsTest):
                 told = [row.get("numbersDropped", {}) for row in answer.get("orderedAnew", [])]
                 self.assertEqual(told, [] if dropped is None else [dropped])
 
+    def test_a_component_with_ratings_is_no_generic_one(self):
+        rated = SUPPLIES.replace('name="78*05?"', 'name="78*05?" uservalue="yes"')
+        self.open("rated.sch", SCHEMATIC.replace("<libraries>", f"<libraries>{rated}"))
+        self.verb("sch_place_part", library="supplies", symbol="78*05?", device="78L05D", designator="U9", y=4000)
+        self.verb("sheet_params", designators="U9", params={"MPN": "78L05ABD"})
+        for value, numbers in [("78L05", {"MPN": "78L05ABD"}), ("78L12", {})]:
+            self.verb("sheet_params", designators="U9", params={"VALUE": value})
+            self.assertEqual(self.bought_as("U9"), (value, numbers))
+
     def test_a_component_called_by_its_value_is_bought_with_that_one(self):
         """Its variant on SOT223 has no VALUE, as some of a real library's."""
         named = SUPPLIES.replace('"REG" prefix="U"', '"10KOHM" prefix="R"').replace("5V", "10k")
