@@ -165,14 +165,15 @@ def _named_products(component, products, args):
 
 
 def _of_value(products, value):
-    """Those that the value names, or that have it; else those that it only says more of, as 10uF/25V does."""
+    """Those that the value names, or that have it; else those that it says more of, as 10uF/25V does of 10UF-25V."""
     if not value:
         return []
-    valued = [one for one in products if one.value]
+    # DNP is a value that says nothing.
+    said = [one for one in products if not same_value(one.value, "") and says_all_of(value, one.value)]
     return (
         [one for one in products if one.is_called(value) or same_value(one.value, value)]
-        or [one for one in valued if means_the_same(value, one.value, one.full_name)]
-        or [one for one in valued if says_all_of(value, one.value)]
+        or [one for one in said if means_the_same(value, one.value, one.full_name)]
+        or said
     )
 
 

@@ -11,7 +11,7 @@ from sch_devices import Device, library_source, load, not_loaded, refuse_other_v
 from sch_geometry import same
 from sch_heirs import heirs
 from sch_library import attributes_of
-from sch_order_numbers import is_order_number, order_numbers
+from sch_order_numbers import is_order_number, is_quantity, may_name_product, order_numbers, same_value
 from sch_pin_names import fitting
 from sch_placing import new_parts
 from sch_products import dropped, give, product_of
@@ -59,7 +59,11 @@ def sch_swap_part(edit, args):
             **device.product.told(value, order_numbers(due)),
             "footprints": [device.product.footprint or "-"],
         },
-        "was": {**{key: part.get(key, "") for key in _PART_KEYS}, "numbers": order_numbers(lib.attributes(part))},
+        "was": {
+            **{key: part.get(key, "") for key in _PART_KEYS},
+            "numbers": order_numbers(lib.attributes(part)),
+            "product": lib.product_name(part),
+        },
         "kept": kept | ({"value": value} if value else {}),
         **dropped(device.product.attributes, due),
         "joinedBy": found.by,
@@ -108,12 +112,13 @@ def _work_either_way(old, lib, part, device):
 def _value_that_stays(lib, part, device):
     """What somebody called the part says what it is to do, unless it names the old product, or the new one is another.
 
-    A value that the part had from its old product stays where the new one has none.
+    A value that the part had from its old product stays where the new one has none, unless it is a type's name.
     """
     value, old, new = lib.given_value(part), product_of(lib, part), device.product
     is_same_but_for_footprint = old is not None and device.is_component_of(part) and new.stands_for(old, False)
     if old is not None and value in ("", old.value):
-        return old.value if is_same_but_for_footprint and new.is_blank else ""
+        is_value = same_value(old.value, new.bought_value) or is_quantity(old.value) or not may_name_product(old.value)
+        return old.value if is_same_but_for_footprint and not new.value and is_value else ""
     if old is not None and old.is_called(value) and not new.is_called(value):
         return ""
     return value if is_same_but_for_footprint or device.is_generic else ""
