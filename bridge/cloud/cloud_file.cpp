@@ -179,7 +179,7 @@ CloudMatch find_cloud_file(HandlerContext& context, const std::string& name_or_p
 
 CloudFile resolve_cloud_file(HandlerContext& context, const Json& args) {
   const auto project_id = arg_str(args, "projectId");
-  auto id = arg_str(args, {"versionId", "urn"});
+  auto id = arg_str(args, "urn");
   std::string query(trim(text_arg(args, "query")));
   if (!id && query.starts_with("urn:")) id = std::exchange(query, "");
   if (project_id && id) return {*project_id, *id, arg_str(args, "name")};

@@ -54,9 +54,19 @@ std::string other_files_of_design(const std::string& query, const std::string& n
       {design, design});
 }
 
+/// The file that the arguments mean, at the version of which they tell the id or the number.
+CloudFile resolve_version(const Json& args, HandlerContext& context) {
+  const std::string version = text_arg(args, "versionId");
+  if (version.starts_with("urn:"))
+    return resolve_cloud_file(context, Json(args).merge(Json::object({{"urn", version}})));
+  CloudFile file = resolve_cloud_file(context, args);
+  if (!version.empty()) file.id = aps_version_id(aps_file_id(file.id), version).value_or(file.id);
+  return file;
+}
+
 Json download(const Json& args, HandlerContext& context) {
   require_cloud_sign_in(context);
-  const CloudFile file = resolve_cloud_file(context, args);
+  const CloudFile file = resolve_version(args, context);
   const std::string version = latest_version(context, file);
   const StoredVersion stored = stored_version(context, file, version);
 

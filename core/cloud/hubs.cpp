@@ -52,7 +52,9 @@ std::string aps_file_id(const std::string& id) {
   return contains(own, kVersionMark) ? replace_all(own, kVersionMark, kFileMark) : id;
 }
 
-std::optional<std::string> aps_first_version_id(std::string_view file_id) {
+std::optional<std::string> aps_version_id(std::string_view file_id, std::string_view number) {
   if (!contains(file_id, kFileMark)) return std::nullopt;
-  return replace_all(file_id, kFileMark, kVersionMark) + "?version=1";
+  return fill("{}?version={}", {replace_all(file_id, kFileMark, kVersionMark), number});
 }
+
+std::optional<std::string> aps_first_version_id(std::string_view file_id) { return aps_version_id(file_id, "1"); }

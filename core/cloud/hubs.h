@@ -26,5 +26,6 @@ std::string aps_attr_str(const Json& item, std::string_view key);
 
 /// The id of a version's file; any other id as it is.
 std::string aps_file_id(const std::string& id);
-/// The id of a file's first version; nothing for what is no file's id.
+/// The id of a file's version with that number; nothing for what is no file's id.
+std::optional<std::string> aps_version_id(std::string_view file_id, std::string_view number);
 std::optional<std::string> aps_first_version_id(std::string_view file_id);

@@ -87,7 +87,7 @@ TEST(simulated_fusion, FindsTheCloudFolderThatItMade) {
   EXPECT_TRUE(program.run("fusion_create_cloud_folder", folder)["data"]["existed"].is_false());
   EXPECT_TRUE(program.run("fusion_create_cloud_folder", folder)["data"]["existed"].is_true());
   const Json listed = program.run("fusion_list_cloud_files", Json::object({{"folderPath", "Boards"}}));
-  EXPECT_EQ(json_text(listed["data"]["folders"]), R"(["2026"])") << listed;
+  EXPECT_EQ(json_text(listed["data"]["folders"]), R"(["Boards/2026"])") << listed;
 }
 
 TEST(import_step, TellsWhatItCouldNotReadOfThePlace) {

@@ -182,13 +182,15 @@ TEST_F(CloudWords, ForAFileAndItsVersionsAreTakenByAllVerbs) {
     EXPECT_EQ(in_front(run(name, {{"fileName", path}})), file) << name;
     EXPECT_EQ(run("open_cloud_file", {{"fileName", "amp"}})["candidates"].size(), 3u) << "a name that three have";
   }
-  Json old = save_here;
-  for (const char* key : {"urn", "versionId"}) {
-    const Json args = Json::object({{key, version_1}, {"fileId", file}, {"project", kProject}});
-    EXPECT_EQ(version(program.run("aps_download", Json(args).merge(save_here))), version_1) << key;
-  }
-  EXPECT_EQ(version(program.run("aps_download", old.merge(Json::object({{"query", "amp"}, {"urn", version_1}})))),
-            version_1);
+  const std::vector<Json> words_for_version_1 = {
+      Json::object({{"urn", version_1}, {"project", kProject}}),
+      Json::object({{"fileId", file}, {"versionId", version_1}, {"project", kProject}}),
+      Json::object({{"fileId", file}, {"versionNumber", first["versionNumber"]}, {"project", kProject}}),
+      Json::object({{"query", "amp"}, {"urn", version_1}}),
+      Json::object({{"query", path}, {"version", 1}}),
+  };
+  for (const Json& word : words_for_version_1)
+    EXPECT_EQ(version(program.run("aps_download", Json(word).merge(save_here))), version_1) << word;
   const Json newest = run("open_by_urn", {{"urn", version_1}});
   EXPECT_TRUE(contains(newest["warnings"][0].as_text(), "version 2, its newest")) << newest;
 }
