@@ -24,12 +24,13 @@ constexpr double kOnBox = 0.05;
 struct Shape {
   std::vector<const LbrElement*> lines;
   LbrBox box;
-  bool closed = true;
 
   double area() const { return (box.high().x - box.low().x) * (box.high().y - box.low().y); }
+  /// A slot may begin at the edge of `other`, or a bit beyond it.
   bool is_within(const Shape& other) const {
-    return box.low().x > other.box.low().x && box.low().y > other.box.low().y && box.high().x < other.box.high().x &&
-           box.high().y < other.box.high().y;
+    const LbrPoint low = other.box.low(), high = other.box.high();
+    const double x = (box.low().x + box.high().x) / 2, y = (box.low().y + box.high().y) / 2;
+    return x > low.x && x < high.x && y > low.y && y < high.y;
   }
 };
 
@@ -60,8 +61,47 @@ void add_line(LbrBox& box, const Line& line) {
            (line.from.y + line.to.y) / 2 - (line.to.x - line.from.x) * swing});
 }
 
+using LinesByCorner = std::map<Corner, std::vector<std::size_t>>;
+
+/// By line: whether it hangs on a closed one, or on others that do. Where nothing is closed, none does.
+std::vector<bool> slots_among(const std::vector<Line>& lines, const std::vector<std::size_t>& joined) {
+  std::vector<bool> is_slot(lines.size());
+  std::map<Corner, int> ends;
+  for (const std::size_t i : joined)
+    for (const Corner& corner : lines[i].corners) ++ends[corner];
+  std::size_t slots = 0;
+  for (bool found = true; found;) {
+    found = false;
+    for (const std::size_t i : joined) {
+      const auto& [from, to] = lines[i].corners;
+      if (is_slot[i] || (ends[from] > 1 && ends[to] > 1)) continue;
+      is_slot[i] = found = true;
+      ++slots;
+      --ends[from];
+      --ends[to];
+    }
+  }
+  if (slots == joined.size()) is_slot.assign(lines.size(), false);
+  return is_slot;
+}
+
+std::vector<std::size_t> lines_joined_to(std::size_t first, const std::vector<Line>& lines, const LinesByCorner& at,
+                                         std::vector<bool>& seen) {
+  std::vector<std::size_t> joined{first};
+  seen[first] = true;
+  for (std::size_t k = 0; k < joined.size(); ++k)
+    for (const Corner& corner : lines[joined[k]].corners)
+      for (const std::size_t next : at.at(corner))
+        if (!seen[next]) {
+          seen[next] = true;
+          joined.push_back(next);
+        }
+  return joined;
+}
+
+/// A slot is a shape of its own, also where it begins at a corner of the outline.
 std::vector<Shape> shapes_of(const std::vector<Line>& lines) {
-  std::map<Corner, std::vector<std::size_t>> at;
+  LinesByCorner at;
   for (std::size_t i = 0; i < lines.size(); ++i)
     for (const Corner& corner : lines[i].corners) at[corner].push_back(i);
 
@@ -69,28 +109,21 @@ std::vector<Shape> shapes_of(const std::vector<Line>& lines) {
   std::vector<bool> seen(lines.size());
   for (std::size_t first = 0; first < lines.size(); ++first) {
     if (seen[first]) continue;
-    seen[first] = true;
-    Shape& shape = shapes.emplace_back();
-    for (std::vector<std::size_t> waiting = {first}; !waiting.empty();) {
-      const Line& line = lines[waiting.back()];
-      waiting.pop_back();
-      shape.lines.push_back(line.element);
-      add_line(shape.box, line);
-      for (const Corner& corner : line.corners) {
-        if (at[corner].size() < 2) shape.closed = false;
-        for (const std::size_t next : at[corner])
-          if (!seen[next]) {
-            seen[next] = true;
-            waiting.push_back(next);
-          }
-      }
+    const std::vector<std::size_t> joined = lines_joined_to(first, lines, at, seen);
+    const std::vector<bool> is_slot = slots_among(lines, joined);
+    Shape whole;
+    for (const std::size_t i : joined) {
+      Shape& shape = is_slot[i] ? shapes.emplace_back() : whole;
+      shape.lines.push_back(lines[i].element);
+      add_line(shape.box, lines[i]);
     }
+    shapes.push_back(std::move(whole));
   }
   return shapes;
 }
 
 Shape circle_shape(const LbrElement& circle) {
-  Shape shape{{&circle}, {}, true};
+  Shape shape{{&circle}, {}};
   const double radius = lbr_attr_f64(circle.attributes, "radius");
   shape.box.add_around({lbr_attr_f64(circle.attributes, "x"), lbr_attr_f64(circle.attributes, "y")}, radius, radius);
   return shape;
@@ -122,7 +155,7 @@ CopiedDrawing drawing_for_copies(LbrElements plain, bool are_cut) {
   bool left_out = false;
   if (const auto outline = std::ranges::max_element(shapes, {}, &Shape::area); outline != shapes.end()) {
     for (const Shape& shape : shapes)
-      if (shape.closed && shape.is_within(*outline)) kept.insert(shape.lines.begin(), shape.lines.end());
+      if (&shape != &*outline && shape.is_within(*outline)) kept.insert(shape.lines.begin(), shape.lines.end());
     const auto is_edge = [&](const LbrElement* line) { return is_edge_of(outline->box, *line); };
     left_out = are_cut && std::ranges::none_of(outline->lines, is_edge);
     if (are_cut && !left_out) std::ranges::remove_copy_if(outline->lines, std::inserter(kept, kept.end()), is_edge);

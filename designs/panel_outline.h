@@ -14,8 +14,9 @@ struct CopiedDrawing {
 };
 
 /// The board's drawing without edges on the box, but with the outline's notches and round
-/// corners and with the slots and windows inside. Whatever else the outline layer holds goes. Copies that nothing
-/// cuts apart have no outline of their own: what is left of it would be loose lines.
+/// corners and with the slots and windows inside, also slots that are drawn as one line. Whatever else the outline
+/// layer holds goes. Copies that nothing cuts apart have no outline of their own: what is left of it would be loose
+/// lines.
 CopiedDrawing drawing_for_copies(lbr::LbrElements plain, bool are_cut);
 
 }  // namespace designs

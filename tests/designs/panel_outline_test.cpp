@@ -42,7 +42,9 @@ TEST(drawing_for_copies, KeepsWhatTheCutsAroundTheBoxDoNotReplace) {
            line("c", 12, 8, 8, 8) + line("d", 8, 8, 8, 10) + line("e", 8, 10, 0, 10) + left,
        "b c d "},
       {"a slot of two arcs", box + line("s1", 5, 5, 7, 5, 180) + line("s2", 7, 5, 5, 5, 180), "s1 s2 "},
-      {"a line that ends in nothing", box + line("loose", 5, 5, 7, 5), ""},
+      {"slots of one line, one of them from a corner", box + line("s1", 5, 5, 7, 5) + line("s2", 0, 10, 4, 6),
+       "s1 s2 "},
+      {"a dimension beside the board", box + line("arrow", 0, -3, 20, -3) + line("end", 0, 0, 0, -4), ""},
       {"a window, a note and the silkscreen",
        box + "<circle name='window' layer='20' x='5' y='5' radius='2'/><text name='note' layer='20'/><text name='silk' "
              "layer='21'/>",
