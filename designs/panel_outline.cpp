@@ -5,6 +5,8 @@
 #include <iterator>
 #include <map>
 #include <numbers>
+#include <set>
+#include <tuple>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -19,6 +21,8 @@ namespace {
 
 /// As near as an edge has to be to its box.
 constexpr double kOnBox = 0.05;
+
+bool is_on_outline_layer(const LbrElement& item) { return lbr_attr_text(item.attributes, "layer") == kOutlineLayer; }
 
 /// Lines that end in one another, or a circle.
 struct Shape {
@@ -50,6 +54,20 @@ Line read_line(const LbrElement& wire) {
   const auto corner = [](LbrPoint at) { return Corner{std::llround(at.x * 100), std::llround(at.y * 100)}; };
   const LbrPoint from = point("x1", "y1"), to = point("x2", "y2");
   return {&wire, from, to, {corner(from), corner(to)}};
+}
+
+/// Those of the outline layer. Of lines that were drawn twice, one: the edge would branch there.
+std::vector<Line> outline_lines(const LbrElements& plain) {
+  std::vector<Line> lines;
+  std::set<std::tuple<Corner, Corner, long long>> known;
+  for (const LbrElement& item : plain) {
+    if (item.tag != "wire" || !is_on_outline_layer(item)) continue;
+    const Line line = read_line(item);
+    const auto& [from, to] = line.corners;
+    const long long curve = std::llround(lbr_attr_f64(item.attributes, "curve"));
+    if (known.emplace(from, to, curve).second && !known.contains({to, from, -curve})) lines.push_back(line);
+  }
+  return lines;
 }
 
 /// How far an arc swings out counts too.
@@ -139,15 +157,10 @@ bool is_edge_of(const LbrBox& box, const LbrElement& line) {
           runs_along("y1", "y2", box.low().y) || runs_along("y1", "y2", box.high().y));
 }
 
-bool is_on_outline_layer(const LbrElement& item) { return lbr_attr_text(item.attributes, "layer") == kOutlineLayer; }
-
 }  // namespace
 
 CopiedDrawing drawing_for_copies(LbrElements plain, bool are_cut) {
-  std::vector<Line> lines;
-  for (const LbrElement& item : plain)
-    if (item.tag == "wire" && is_on_outline_layer(item)) lines.push_back(read_line(item));
-  std::vector<Shape> shapes = shapes_of(lines);
+  std::vector<Shape> shapes = shapes_of(outline_lines(plain));
   for (const LbrElement& item : plain)
     if (item.tag == "circle" && is_on_outline_layer(item)) shapes.push_back(circle_shape(item));
 

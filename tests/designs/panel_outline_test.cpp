@@ -37,6 +37,10 @@ TEST(drawing_for_copies, KeepsWhatTheCutsAroundTheBoxDoNotReplace) {
       {"a round corner",
        bottom + line("right", 20, 0, 20, 9) + line("corner", 20, 9, 19, 10, 90) + line("top", 19, 10, 0, 10) + left,
        "corner "},
+      {"a corner that was drawn twice",
+       bottom + line("right", 20, 0, 20, 9) + line("corner", 20, 9, 19, 10, 90) + line("again", 19, 10, 20, 9, -90) +
+           line("top", 19, 10, 0, 10) + left,
+       "corner "},
       {"a notch",
        bottom + line("right", 20, 0, 20, 10) + line("a", 20, 10, 12, 10) + line("b", 12, 10, 12, 8) +
            line("c", 12, 8, 8, 8) + line("d", 8, 8, 8, 10) + line("e", 8, 10, 0, 10) + left,
