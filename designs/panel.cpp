@@ -121,6 +121,7 @@ class BoardCopies {
   }
 
   bool outline_left_out() const { return drawing_.outline_left_out; }
+  const LbrElements& edges() const { return drawing_.edges; }
 
  private:
   LbrElements& plain_;
@@ -246,10 +247,26 @@ std::set<std::string> beyond_board(const LbrElement& board, LbrBox box) {
   return found;
 }
 
-void draw_panel_outline(LbrElements& plain, const Json& plan) {
+/// Without rails the slots between the copies end at the panel's edge, which then is the copies' own.
+void draw_panel_outline(LbrElements& plain, const Json& plan, const LbrElements& edges,
+                        const std::vector<Shift>& shifts) {
   const Json& size = plan["panelMm"];
   if (!size[0].is_number() || !size[1].is_number()) throw LbrError::refused("the plan has no panelMm");
-  lbr_draw_outline(plain, {0, 0}, {size[0].as_double(), size[1].as_double()}, {0.1, kOutlineLayer});
+  const LbrPoint far{size[0].as_double(), size[1].as_double()};
+  const bool has_open_slots = plan["separation"]["kind"] == Json("tabs") && !(plan["railMm"].as_double() > 0);
+  if (!has_open_slots || edges.empty()) return lbr_draw_outline(plain, {0, 0}, far, {0.1, kOutlineLayer});
+  const auto lies_at = [](const LbrElement& line, std::string_view from, std::string_view to, double side) {
+    return std::abs(lbr_attr_f64(line.attributes, from) - side) < kEdgeTolerance &&
+           std::abs(lbr_attr_f64(line.attributes, to) - side) < kEdgeTolerance;
+  };
+  for (const Shift shift : shifts) {
+    for (const LbrElement& edge : edges) {
+      const LbrElement line = shifted(edge, shift);
+      if (lies_at(line, "x1", "x2", 0) || lies_at(line, "x1", "x2", far.x) || lies_at(line, "y1", "y2", 0) ||
+          lies_at(line, "y1", "y2", far.y))
+        plain.push_back(line);
+    }
+  }
 }
 
 std::string number_text(const Json& item, std::string_view key, double fallback = 0) {
@@ -332,7 +349,7 @@ BuiltPanel build_panel(LbrElement& document, const Json& plan, const Json& of) {
   for (std::size_t i = 0; i < shifts.size(); ++i) copies.place(i, shifts[i]);
 
   LbrElements& plain = board_section(board, "plain").children;
-  draw_panel_outline(plain, plan);
+  draw_panel_outline(plain, plan, copies.edges(), shifts);
   draw_cuts(plain, plan["outlineLayer"]);
   built.outline_left_out = copies.outline_left_out();
   built.one_plate = !are_cut && shifts.size() > 1;

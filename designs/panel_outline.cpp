@@ -165,16 +165,24 @@ CopiedDrawing drawing_for_copies(LbrElements plain, bool are_cut) {
     if (item.tag == "circle" && is_on_outline_layer(item)) shapes.push_back(circle_shape(item));
 
   std::unordered_set<const LbrElement*> kept;
+  LbrElements edges;
   bool left_out = false;
   if (const auto outline = std::ranges::max_element(shapes, {}, &Shape::area); outline != shapes.end()) {
     for (const Shape& shape : shapes)
       if (&shape != &*outline && shape.is_within(*outline)) kept.insert(shape.lines.begin(), shape.lines.end());
     const auto is_edge = [&](const LbrElement* line) { return is_edge_of(outline->box, *line); };
     left_out = are_cut && std::ranges::none_of(outline->lines, is_edge);
-    if (are_cut && !left_out) std::ranges::remove_copy_if(outline->lines, std::inserter(kept, kept.end()), is_edge);
+    if (are_cut && !left_out) {
+      for (const LbrElement* line : outline->lines) {
+        if (is_edge(line))
+          edges.push_back(*line);
+        else
+          kept.insert(line);
+      }
+    }
   }
   plain.remove_if([&](const LbrElement& item) { return is_on_outline_layer(item) && !kept.contains(&item); });
-  return {std::move(plain), left_out};
+  return {std::move(plain), std::move(edges), left_out};
 }
 
 }  // namespace designs

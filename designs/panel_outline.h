@@ -8,6 +8,7 @@ namespace designs {
 
 struct CopiedDrawing {
   lbr::LbrElements plain;
+  lbr::LbrElements edges;  // those on the box, of copies that are cut apart
   /// The outline meets its box with no straight edge, as a round one. Drawn whole it would
   /// cut the copies free of the panel, so they go without.
   bool outline_left_out = false;

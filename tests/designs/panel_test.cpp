@@ -64,6 +64,22 @@ TEST(build_panel, DrawsThePlanAroundTheCopies) {
   EXPECT_EQ(counts.parts, 2u);
 }
 
+TEST(build_panel, HasTheEdgeOfItsCopiesWhereSlotsEndThere) {
+  // Two copies of 10 x 9 mm, 2 mm apart: the slot between them is open above and below.
+  const auto edge = [](const char* rail) {
+    LbrElement board = lbr_parse(kBoard);
+    build_panel(board, *parse_json(fill(R"({"copyShift": [[0, 0], [12, 0]], "panelMm": [22, 9], "railMm": {},
+                                           "separation": {"kind": "tabs"}})",
+                                        {rail})));
+    std::string lines;
+    for (const LbrElement& wire : lbr_children(*lbr_find_deep(board, "plain"), "wire"))
+      lines += lbr_attr_text(wire.attributes, "x1") + ".." + lbr_attr_text(wire.attributes, "x2") + " ";
+    return lines;
+  };
+  EXPECT_EQ(edge("0"), "0..10 0..0 10..0 12..22 22..22 22..12 ");
+  EXPECT_EQ(edge("5"), "0..22 22..22 22..0 0..0 ");
+}
+
 TEST(build_panel, NeedsShiftsAndASize) {
   const auto refused = [](const char* plan) { return refusal([&] { panel(plan, "board"); }); };
   EXPECT_EQ(refused("{}"), "the plan has no copyShift");
