@@ -14,11 +14,13 @@ namespace {
 constexpr std::array<std::string_view, 3> kDocumentNames = {"expectDocument", "documentName", "documentId"};
 
 /// What answers call a thing in the cloud, so that callers post it by the same name. A verb that has one of the first
-/// two takes them all; `project` and `folder` alone may be something on this computer.
-constexpr std::array<std::array<std::string_view, 7>, 3> kCloudNames = {{
-    {"projectName", "projectId", "project"},
-    {"folderPath", "folderId", "folder"},
+/// two takes them all; `project` and `folder` alone may be something on this computer. An `id` is a file's where the
+/// verb takes files.
+constexpr std::array<std::array<std::string_view, 7>, 4> kCloudNames = {{
     {"urn", "fileId", "versionId", "itemUrn", "lineageUrn", "wip_urn", "id"},
+    {"folderPath", "folderId", "folder", "id"},
+    {"projectName", "projectId", "project"},
+    {"hubId", "hubId", "hub"},
 }};
 
 }  // namespace

@@ -15,11 +15,12 @@
 
 namespace {
 
-constexpr const char* kWhichProject = "Pass the projectId of the one that you mean.";
+constexpr const char* kWhichId = "Pass the id of the one that you mean in place of its name.";
 constexpr const char* kNoFolderHint = "fusion_aps_browse {projectId, folderId} lists what is there.";
 constexpr int kDeepest = 30;
 
-bool is_project_id(const std::string& word) {
+/// Of a hub or a project.
+bool is_id(const std::string& word) {
   static const RE2 id(R"([a-z]\.[\w=+/-]{8,})");  // "a.", and the rest in base64
   return RE2::FullMatch(word, id);
 }
@@ -41,18 +42,26 @@ Json::Array with_name(const std::vector<Json>& elements, const std::string& name
   return exact.empty() ? similar : exact;
 }
 
-/// The id of the project of that name; the word itself without one.
+/// The id of the one with that name; the word itself without one.
+std::string id_of(const std::string& word, std::string_view kind, const std::vector<Json>& elements) {
+  const auto row = [](const Json& element) {
+    return Json::object({{"id", element["id"]}, {"name", aps_attr_str(element, "name")}});
+  };
+  const Json::Array named = with_name(elements, word);
+  const Json* found = the_one(kind, word, named, row, kWhichId);
+  return found ? (*found)["id"].as_text() : word;
+}
+
+std::string hub_id_of(const HandlerContext& context, const std::string& word) {
+  return word.empty() || is_id(word) ? word : id_of(word, "cloud_hub", aps_data_list(aps_hubs(context).body));
+}
+
 std::string project_id_of(const HandlerContext& context, const std::string& word) {
-  if (word.empty() || is_project_id(word)) return word;
+  if (word.empty() || is_id(word)) return word;
   std::vector<Json> projects;
   for (const std::string& hub : hub_ids(context))
     for (const Json& project : aps_hub_projects(context, hub).elements) projects.push_back(project);
-  const auto row = [](const Json& project) {
-    return Json::object({{"projectId", project["id"]}, {"name", aps_attr_str(project, "name")}});
-  };
-  const Json::Array named = with_name(projects, word);
-  const Json* found = the_one("cloud_project", word, named, row, kWhichProject);
-  return found ? (*found)["id"].as_text() : word;
+  return id_of(word, "cloud_project", projects);
 }
 
 /// The folder at that path below one of these; empty without one.
@@ -104,6 +113,7 @@ std::optional<CloudProject> find_cloud_project(const HandlerContext& context, co
 
 Json with_place_ids(const Json& args, const HandlerContext& context) {
   Json with_ids = args;
+  if (const std::string hub = hub_id_of(context, text_arg(args, "hubId")); !hub.empty()) with_ids.set("hubId", hub);
   const std::string project = project_id_of(context, text_arg(args, "projectId"));
   if (project.empty()) return with_ids;
   with_ids.set("projectId", project);

@@ -21,8 +21,8 @@ struct CloudProject {
 std::optional<CloudProject> find_cloud_project(const HandlerContext& context, const std::vector<std::string>& hub_ids,
                                                const std::string& project_id);
 
-/// The arguments with the ids of the project and the folder that they name. A word that names no project stays as it
-/// is. Throws Ambiguous for the name of several projects, and ends the verb where there is no such folder.
+/// The arguments with the ids of the hub, the project and the folder that they name. A word that names no hub or
+/// project stays as it is. Throws Ambiguous for the name of several, and ends the verb where there is no such folder.
 Json with_place_ids(const Json& args, const HandlerContext& context);
 
 /// The path of a folder below its project's top; null when the cloud doesn't tell.

@@ -110,8 +110,9 @@ Json open_in_background(const FoundFile& file, HandlerContext& context) {
 
 Json open_found_file(const Json& args, HandlerContext& context) {
   const std::string name(trim(arg_str(args, {"query", "fileName"}).value_or("")));
+  const std::string id = text_arg(args, "urn", name.starts_with("urn:") ? name : "");
+  if (!id.empty()) return handle_open_cloud_file(Json::object({{"fileId", id}}), context);
   if (name.empty()) return plain_failure("Missing query/fileName.");
-  if (name.starts_with("urn:")) return handle_open_cloud_file(Json::object({{"fileId", name}}), context);
   CloudMatch found = find_cloud_file(context, name, args["projectId"], kWhichFileHint);
   const FoundFile file{name, std::move(found.hit), std::move(found.also_found)};
   if (!file.match.is_object())

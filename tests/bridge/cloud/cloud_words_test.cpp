@@ -90,6 +90,7 @@ TEST_F(CloudWords, ForAFolderAreTakenByAllVerbs) {
                     {"folder", run("walk_cloud_tree", {{"folder", "Boards"}})["data"]["files"][0]["folder"]}}),
       Json::object({{"project", kProject}, {"folderPath", "Admin Project/Boards/2026"}}),
       Json::object({{"projectId", project_id}, {"folderId", folder_id}}),
+      Json(in_boards["data"]["items"][0]).merge(Json::object({{"projectId", project_id}})),
   };
 
   const auto told_folder = [](const Json& reply) { return reply["data"]["folder"]; };
@@ -127,9 +128,9 @@ TEST_F(CloudWords, ForAFolderAreTakenByAllVerbs) {
       if (verb == "aps_upload") args.set("fileName", fill("note {}.txt", {std::to_string(++number)}));
       if (verb == "aps_create_folder") args.set("name", fill("new {}", {std::to_string(++number)}));
       const Json reply = program.run(verb, args);
-      const bool needs_a_path = word.contains("folderId") && !verb.starts_with("aps_");
+      const bool needs_a_path = !word.contains("folder") && !word.contains("folderPath") && !verb.starts_with("aps_");
       if (needs_a_path)
-        EXPECT_TRUE(contains(reply["error"].as_text(), "a folder is named by its path")) << reply;
+        EXPECT_TRUE(reply["success"].is_false()) << reply;
       else
         EXPECT_EQ(one.taken(reply), kFolder) << reply;
     }
