@@ -26,8 +26,8 @@ constexpr const char* kNewerFileHint =
     "it by its documentId. To have it made as it is open, write that to the file first: fusion_export_eagle_source.";
 constexpr const char* kPanelAnewHint = "fusion_panelize makes the panel anew.";
 constexpr const char* kBoardNotOpen =
-    "This is a panel of {}, which isn't open. So it isn't known whether that was changed since, nor what only its "
-    "schematic tells, such as the parts' order numbers: open it, and order again";
+    "This is a panel of {}, which isn't open, or was changed and opened anew. So it isn't known whether the panel is "
+    "still right, nor what only the schematic tells, such as order numbers: open that, or panelize it again";
 
 /// What the review calls an error may be meant so: many chips pull their reset themselves, and many symbols call an
 /// open drain an output.
@@ -127,8 +127,9 @@ Json check_board(HandlerContext& context, const Json& expect_document, const Jso
   const Json drc = live_module_call(context, "run_drc", all);  // first: it pours what the others measure
   const Json board = live_module_call(context, "routing_state", named);
   const Json of = board_of_panel(context, board);
-  const Json compared = compare_designs(context, expect_document);
-  const Json review = handle_native_check("schematic_review", named, context);
+  const Json& design = of.is_null() ? expect_document : of["documentId"];
+  const Json compared = compare_designs(context, design);
+  const Json review = handle_native_check("schematic_review", Json::object({{"expectDocument", design}}), context);
   Json fab = handle_native_check("fab_check", fab_args, context);
 
   const bool is_alone = review["errorCode"] == Json("no_schematic");

@@ -155,6 +155,8 @@ DesignParts read_design_parts(HandlerContext& context, const Json& args) {
   with_params.set("params", true);
   with_params.set("limit", kMostParts);
   parts.schematic = run_sch_verb(context, "schematic_data", with_params);
+  if (parts.schematic["errorCode"] == Json("no_schematic"))
+    parts.schematic.set("error", why_no_schematic(parts.board, parts.schematic));
   if (parts.schematic["truncated"].is_true())
     refuse("too_many_parts",
            fill("the design has more than {} parts: its bill would lack some", {std::to_string(kMostParts)}));

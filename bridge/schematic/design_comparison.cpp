@@ -34,7 +34,7 @@ Json compare_designs(HandlerContext& context, const Json& expect_document) {
   if (!is_alone) return compared;
   Json alone = Json::object({{"success", true},
                              {"compared", false},
-                             {"why", schematic["error"]},
+                             {"why", why_no_schematic(board, schematic)},
                              {"unwiredParts", compared["unwiredParts"]}});
   alone.set("faults", eda::comparison_faults(alone));
   return alone;

@@ -27,7 +27,6 @@ constexpr std::string_view kEdits[] = {
     "sch_connect_pins", "sch_connect_to_bus",   "sch_create",    "sch_delete_wire", "sch_edit",
     "sch_edit_label",   "sch_fix_connectivity", "sch_junction",  "sch_move_region", "sch_place_part",
     "sch_reset_fields", "sch_split_wire",       "sch_swap_part", "sch_text",        "sheet_params",
-    "variants",
 };
 
 /// Where a verb writes when its caller names no file; {} is the design's name.
@@ -72,25 +71,42 @@ Json run_batch(HandlerContext& context, const Json& args) {
   return reply;
 }
 
-/// A panel never has a schematic: who asks for it is told whose parts these are.
-void name_board_of_panel(HandlerContext& context, const Json& args, Json& refusal) {
+/// The panel that `args` mean; null when that is no panel.
+Json asked_panel(HandlerContext& context, const Json& args) {
   const Json design = docs_script_call(context, "asked_design", args);
-  const Json panel =
-      live_module_call(context, "routing_state", Json::object({{"expectDocument", design["documentId"]}}));
-  const Json& name = panel["panel"]["of"]["documentName"];
-  if (!name.is_text()) return;
-  refusal.set("error", fill("{} is a panel: its parts are those of {}, and of its schematic",
-                            {design["name"].as_text(), name.as_text()}));
-  const Json board = board_of_panel(context, panel);
-  refusal.set("_hint", board.is_null() ? fill("Open {}, and name it.", {name.as_text()})
-                                       : fill("Pass expectDocument {}, which is {}.",
-                                              {board["documentId"].as_text(), name.as_text()}));
+  Json board = live_module_call(context, "routing_state", Json::object({{"expectDocument", design["documentId"]}}));
+  return board["panel"].is_null() ? Json() : board;
 }
 
+/// A panel never has a schematic: who asks for it is told whose parts these are.
 Json module_verb(const Json& args, HandlerContext& context) {
   Json reply = run_sch_verb(context, context.verb, args);
-  if (reply["errorCode"] == Json("no_schematic")) name_board_of_panel(context, args, reply);
+  const Json panel = reply["errorCode"] == Json("no_schematic") ? asked_panel(context, args) : Json();
+  if (panel.is_null()) return reply;
+  const std::string& name = panel["panel"]["of"]["documentName"].as_text();
+  const Json board = board_of_panel(context, panel);
+  reply.set("error", fill("{} is a panel: its parts are those of {}, and of its schematic",
+                          {panel["documentName"].as_text(), name}));
+  reply.set("_hint", board.is_null()
+                         ? fill("Open {}, and name it.", {name})
+                         : fill("Pass expectDocument {}: that is {}.", {board["documentId"].as_text(), name}));
   return reply;
+}
+
+/// For verbs that only tell of the schematic: of a panel they tell what its board's says, which `args` then mean.
+Json read_design(HandlerContext& context, std::string_view verb, Json& args) {
+  Json reply = run_sch_verb(context, verb, args);
+  if (reply["errorCode"] != Json("no_schematic")) return reply;
+  const Json board = board_of_panel(context, asked_panel(context, args));
+  if (board.is_null()) return reply;
+  for (const char* name : {"documentId", "documentName"}) args.erase(name);
+  args.set("expectDocument", board["documentId"]);
+  return run_sch_verb(context, verb, args);
+}
+
+Json variants(const Json& args, HandlerContext& context) {
+  Json asked = args;
+  return read_design(context, "variants", asked);
 }
 
 /// Each op takes what its verb takes.
@@ -118,9 +134,10 @@ Json read_schematic(const Json& args, HandlerContext& context) {
 
 /// The module pairs the parts by their names; the comparison looks at all the rest.
 Json cross_check(const Json& args, HandlerContext& context) {
-  Json reply = run_sch_verb(context, "cross_check", args);
+  Json asked = args;
+  Json reply = read_design(context, "cross_check", asked);
   if (!reply["success"].is_true()) return reply;
-  const Json compared = compare_designs(context, args["expectDocument"]);
+  const Json compared = compare_designs(context, asked["expectDocument"]);
   if (compared["success"].is_false()) return compared;
   copy_known(compared, {"strayParts", "valuesDiffer", "footprintsDiffer", "joinedDifferently", "inStep"}, reply);
   return reply;
@@ -154,6 +171,7 @@ VerbTable schematic_verbs() {
       {.name = "read_schematic", .handler = read_schematic, .turn = Turn::reads},
       {.name = "sch_batch", .handler = sch_batch, .turn = Turn::changes},
       {.name = "update_pcb", .handler = update_pcb, .turn = Turn::reads},
+      {.name = "variants", .handler = variants, .turn = Turn::changes},
   };
   for (const std::string_view name : kReads)
     table.push_back({.name = name, .handler = module_verb, .turn = Turn::reads});

@@ -178,6 +178,12 @@ TEST_F(PanelOfADesign, IsPlannedWithItsCopperPoured) {
 }
 
 TEST_F(PanelOfADesign, NamesItsBoardToWhoAsksForItsSchematic) {
+  EXPECT_TRUE(run_on_panel("cross_check")["inStep"].is_true());
+  EXPECT_EQ(run_on_panel("variants")["variants"][0]["name"], Json("lite"));
   const Json refused = run_on_panel("sheet_params", R"({"params": {"R1_2": {"LCSC": "C1"}}})");
   EXPECT_TRUE(contains(refused["error"].as_text(), "its parts are those of amp")) << refused;
+
+  open("amp.sch", schematic("1k"));
+  open("amp.brd", replace_all(routed_board(), ">draft<", ">final<"));  // another board by now, for all that is known
+  EXPECT_EQ(run_on_panel("bom")["error"], Json("amp, of which this is a panel, isn't open"));
 }
