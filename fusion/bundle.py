@@ -22,6 +22,7 @@ SHARED = [
     TOP / "addin/ZurnBridge/zurn_bridge" / name
     for name in (
         "argument_values.py",
+        "callers_work.py",
         "cam_job.py",
         "clock.py",
         "cloud_places.py",

@@ -72,7 +72,7 @@ Json send_callers(const Json& args, HandlerContext& context) {
 Json close_document(const Json& args, HandlerContext& context) {
   Json told = args;
   told.set("userAtWork", user_is_at_his_tab(context));
-  return send(told, context);
+  return send_callers(told, context);
 }
 
 /// For commands that clear `outputPath` before they write there.

@@ -13,6 +13,11 @@ Json docs_script_call(HandlerContext& context, std::string_view action, const Js
   return run_module(context, "documents/document_reads.py", action, args, "document");
 }
 
+Json handing_out(Json args) {
+  args.set("fromCaller", true);
+  return args;
+}
+
 std::string asked_design_name(HandlerContext& context, const Json& args, std::string_view otherwise) {
   return text_member(docs_script_call(context, "asked_design", args), "name", otherwise);
 }

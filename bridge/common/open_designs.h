@@ -11,6 +11,10 @@ class HandlerContext;
 /// Runs an action of fusion/documents/document_reads.py inside Fusion and answers its reply.
 Json docs_script_call(HandlerContext& context, std::string_view action, const Json& args = Json::object());
 
+/// The `args` of a verb that makes files which leave Fusion. Without a name, the add-in then refuses any other design
+/// than that on which the caller has worked last.
+Json handing_out(Json args);
+
 /// The name of the design that `args` mean; `otherwise` when none is open.
 std::string asked_design_name(HandlerContext& context, const Json& args, std::string_view otherwise);
 

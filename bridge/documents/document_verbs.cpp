@@ -54,7 +54,7 @@ Json close_listed(HandlerContext& context, const Json& row, const Json& args) {
   const bool with_scratch = args["includeScratch"].is_true() || args["closeUntitled"].is_true();
   if (!is_saved && (!with_scratch || waits_for_a_place(row)))
     return Json::object({{"error", holds_work(row) ? kWorkStays : kScratchStays}});
-  Json request = Json::object({{"documentId", row["documentId"]}});
+  Json request = Json::object({{"documentId", row["documentId"]}, {"fromCaller", true}});
   const bool saves = is_saved && has_changes(row) && args["save"].is_true();
   if (saves || args["discardUnsaved"].is_true()) request.set("save", saves);
   return ungated_addin(context, kCloseSeconds)("close_document", request);

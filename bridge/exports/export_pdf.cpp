@@ -94,7 +94,7 @@ Json export_pdf(const Json& args, HandlerContext& context) {
     return failure("not_supported",
                    "Fusion has no assembly-drawing or fabrication-print output; ask for sheets and board (the "
                    "composite) only");
-  const Json design = open_design_files(context, args);
+  const Json design = open_design_files(context, handing_out(args));
   if (!design["success"].is_true()) return design;
   const Json named = Json::object({{"expectDocument", design["documentId"]}});
   DesignFiles files(context, docs_script_call(context, "asked_design", named));

@@ -127,7 +127,7 @@ std::string snapshot_folder(HandlerContext& context, const Json& args, const std
 }  // namespace
 
 Json project_snapshot(const Json& args, HandlerContext& context) {
-  const Json design = open_design_files(context, args);
+  const Json design = open_design_files(context, handing_out(args));
   if (!design["success"].is_true()) return design;
   const std::string stem = safe_file_stem(design["name"].as_text());
   const std::string folder = snapshot_folder(context, args, stem);

@@ -18,8 +18,17 @@ namespace {
 
 // Each is an action of the module under the same name.
 constexpr std::string_view kReads[] = {
-    "cross_probe", "export_spice", "part_parameters", "render_schematic", "sch_hierarchy",  "sch_items",
-    "sch_page",    "sch_pins",     "sch_sheet_pins",  "sch_trace_point",  "schematic_data", "sch_update_from_library",
+    "cross_probe",
+    "part_parameters",
+    "render_schematic",
+    "sch_hierarchy",
+    "sch_items",
+    "sch_page",
+    "sch_pins",
+    "sch_sheet_pins",
+    "sch_trace_point",
+    "schematic_data",
+    "sch_update_from_library",
     "sch_zoom",
 };
 constexpr std::string_view kEdits[] = {
@@ -109,6 +118,10 @@ Json variants(const Json& args, HandlerContext& context) {
   return read_design(context, "variants", asked);
 }
 
+Json export_spice(const Json& args, HandlerContext& context) {
+  return run_sch_verb(context, context.verb, handing_out(args));
+}
+
 /// Each op takes what its verb takes.
 Json sch_batch(const Json& args, HandlerContext& context) {
   Json::Array ops;
@@ -168,6 +181,7 @@ Json run_sch_verb(HandlerContext& context, std::string_view verb, const Json& ar
 VerbTable schematic_verbs() {
   VerbTable table = {
       {.name = "cross_check", .handler = cross_check, .turn = Turn::reads},
+      {.name = "export_spice", .handler = export_spice, .turn = Turn::reads},
       {.name = "read_schematic", .handler = read_schematic, .turn = Turn::reads},
       {.name = "sch_batch", .handler = sch_batch, .turn = Turn::changes},
       {.name = "update_pcb", .handler = update_pcb, .turn = Turn::reads},

@@ -14,6 +14,7 @@ from board_edit import BoardEdit
 from board_odb import export_odb, pour_for_export
 from board_reads import READS
 from board_snapshot import OpenBoard, find_board
+from callers_work import note_work
 from check_actions import CHECKS, run_erc
 from copper_actions import COPPER_ACTIONS
 from copy_routing import copy_routing
@@ -66,5 +67,8 @@ def _act(app, args, action):
     if action in _CHANGES:
         edit = BoardEdit(app, args)
         added = edit.carry_out(_CHANGES[action])
-        return {"success": True, "mutated": True, **edit.board.keys, **added}
+        answer = {"success": True, "mutated": True, **edit.board.keys, **added}
+        if answer["mutated"]:
+            note_work(app, edit.board.document)
+        return answer
     raise Refused("unknown_action", f"The board module has no action {action}")

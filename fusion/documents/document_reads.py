@@ -11,6 +11,7 @@ handle(app, args, action), by action:
 from board_picture import render_board_3d
 from cloud_places import path_of
 from design_files import project_files
+from meant_without_name import handed_out
 from open_design import asked_design, design_key
 from open_documents import file_of, identity, kind_of, plain_name, product_type
 from refusals import Refused
@@ -44,7 +45,7 @@ def document_info(app, args):
 
 def design_name(app, args):
     design = asked_design(app, args)
-    document = next(iter(design.values()))
+    document = handed_out(app, args, next(iter(design.values())))
     board = design.get("board", document)
     names = {"name": plain_name(document), "documentId": identity(document), "boardName": plain_name(board)}
     return {**names, "design": design_key(board)}  # as answers about the board have it

@@ -6,7 +6,6 @@ In Fusion a design's project, schematic, 2D board and 3D board are documents of 
 from design_documents import design_of
 from meant_by_name import verbs_design
 from open_documents import KINDS, file_of, identity, open_tabs, opened_from, plain_name
-from opened_by_verbs import told_closed
 from refusals import Refused
 
 
@@ -29,7 +28,7 @@ def asked_design(app, args):
         return same_design(app, document)
     if name:
         named = [plain_name(tab) for tab in open_tabs(app)]
-        raise Refused("wrong_document", f"No open design is named {name}{told_closed(name)}", openDocuments=named)
+        raise Refused("wrong_document", f"No open design is named {name}", openDocuments=named)
     front = app.activeDocument
     if not front:
         raise Refused("no_document", "No document is open")

@@ -10,8 +10,9 @@ handle(app, {documentName or expectDocument (else the design in front), comment}
 """
 
 from cloud_places import path_of
+from callers_work import DESIGN
 from front_tab import wait_until
-from meant_without_name import DESIGN, meant_in_front
+from meant_without_name import works_on
 from open_design import asked_design, asked_name
 from open_documents import covered_by_saving, identity, plain_name
 from refusals import Refused
@@ -24,8 +25,7 @@ UPLOAD_SECONDS = 60
 def handle(app, args, action):
     try:
         design = asked_design(app, args)
-        if not asked_name(args):
-            meant_in_front(app, used_document(app), DESIGN)
+        works_on(app, used_document(app), asked_name(args), DESIGN)
         return save_design(app, design, args.get("comment") or DEFAULT_COMMENT)
     except Refused as refused:
         return refused.answer

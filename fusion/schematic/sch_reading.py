@@ -11,7 +11,6 @@ from eagle_form import parse
 from meant_by_name import verbs_design
 from open_design import asked_name, partner, told
 from open_documents import SCHEMATIC, open_tabs, plain_name
-from opened_by_verbs import told_closed
 from refusals import Refused
 from sch_library import Lib
 from user_programs import ulp_output
@@ -36,9 +35,7 @@ def sch_doc(app, args):
     anchor = verbs_design(app, expected, or_only=SCHEMATIC)
     if expected and not anchor:
         named = [plain_name(tab) for tab in open_tabs(app)]
-        raise SchError(
-            "wrong_document", f"No open document is named {expected}{told_closed(expected)}", openDocuments=named
-        )
+        raise SchError("wrong_document", f"No open document is named {expected}", openDocuments=named)
     anchor = anchor or app.activeDocument
     if not anchor:
         sfail("no_document", "No document is open: open the electronics design first")

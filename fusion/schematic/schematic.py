@@ -8,8 +8,9 @@ A Fusion schematic is one document with numbered sheets. Coordinates are in mill
 """
 
 from argument_values import telling_ignored
+from callers_work import DESIGN, note_work
 from front_tab import bring_forward, in_front
-from meant_without_name import DESIGN, meant_in_front
+from meant_without_name import handed_out, works_on
 from open_design import asked_name
 from refusals import Refused
 from rule_checks import erc_results
@@ -59,10 +60,13 @@ def handle(app, args, action):
         if args.get("filePath"):
             return _act(app, args, action)
         document = sch_doc(app, args)
-        if _changes(action, args) and not asked_name(args):
-            meant_in_front(app, document, DESIGN)
+        if _changes(action, args):
+            works_on(app, document, asked_name(args), DESIGN)
+        if action == "export_spice":
+            handed_out(app, args, document, DESIGN)
         if args.get("stay") is True:
             bring_forward(app, document)
+            note_work(app, document)
         with in_front(app, document):
             return _act(app, args, action)
     except Refused as refused:

@@ -31,12 +31,12 @@ class Documents(CommandsTest):
     def test_a_document_is_found_as_callers_write_its_name(self):
         self.open("Amp.sch", SCHEMATIC_FILE)
         self.open("Other.sch", SCHEMATIC_FILE)
-        for name in ["Amp", "amp*", " AMP "]:
+        for name in ["Amp", "amp", " AMP "]:
             self.ask("activate_document", name="Other")
             self.assertEqual(self.ask("activate_document", name=name)["activeDocument"], "Amp")
         self.assertEqual(self.refused("activate_document", name="Am")["errorCode"], "document_not_open")
         self.ask("save_to_cloud", documentName="Amp", name="Amp v2")
-        for name in ["amp v2", "Amp v2 v1", "AMP v2 v1"]:
+        for name in ["amp v2", "Amp v2", "AMP_v2"]:
             self.ask("activate_document", name="Other")
             self.assertEqual(self.ask("activate_document", name=name)["activeDocument"], "Amp v2")
 
@@ -56,7 +56,6 @@ class Documents(CommandsTest):
                 answer = self.run_command("close_document", **args, **flags)
                 self.assertEqual((answer.get("errorCode"), "amp" in self.names()), (code, code is not None))
                 self.assertEqual(self.desk.asked, [])
-        self.assertIn("'amp' was closed 0 s ago", self.refused("activate_document", name="Amp")["error"])
 
     def test_the_3d_board_in_front_stands_for_its_design(self):
         self.open_by_hand("his.brd", BOARD_FILE)

@@ -64,7 +64,7 @@ class Facts(DocumentsTest):
         self.assertEqual(self.names(), ["Untitled", "amp v2", "amp v1"])
         design = self.do("project_files")
         self.assertEqual((design["name"], [row["open"] for row in design["files"]]), ("amp", [True, True]))
-        for name, fits in [("amp", True), ("amp v1", True), ("amp v2", True), ("amp v3", False), ("am", False)]:
+        for name, fits in [("amp", True), ("Amp", True), ("amp v1", False), ("am", False)]:
             asked = f"result = handle(app, {{'expectDocument': {name!r}}}, 'routing_state')"
             answer = self.run_module("board/live_board.py", asked)
             # The next save changes the version, so callers get a name that they can go on with.
@@ -76,7 +76,8 @@ class Facts(DocumentsTest):
         files = self.do("project_files")["files"]
         self.assertEqual([(row["kind"], row["saved"]) for row in files], [("schematic", False)])
         self.assertEqual(self.refuse("project_files", expectDocument="amp"), "ambiguous_document")
-        files = self.do("project_files", expectDocument="amp v1")["files"]
+        saved = next(one for one in self.ask("document_info")["openDocuments"] if one["isSaved"])
+        files = self.do("project_files", expectDocument=saved["documentId"])["files"]
         self.assertEqual([(row["kind"], row["saved"]) for row in files], [("schematic", True), ("board", True)])
 
     def test_nothing_is_done_to_another_document_than_the_one_meant(self):

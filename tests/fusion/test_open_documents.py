@@ -7,10 +7,13 @@ from commands_support import BOARD_FILE, CommandsTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import hub_designs
-from zurn_bridge import design_documents, meant_by_name, open_documents
+from zurn_bridge import callers_work, design_documents, meant_by_name, open_documents
 from zurn_bridge.refusals import Refused
 
 AMBIGUOUS = "ambiguous_document"
+ASKED = ["document_not_named"] * 2
+REOPENED = ["Boards/amp", AMBIGUOUS]
+PSU = ["Boards/psu"] * 2
 
 
 class OpenDocumentsTest(CommandsTest):
@@ -43,58 +46,30 @@ class OpenDocumentsTest(CommandsTest):
 
 class Names(OpenDocumentsTest):
     def test_a_name_means_one_design_whatever_is_in_front(self):
-        second = self.open_saved("amp", "Audio", versions=2)
+        saved = self.open_saved("amp", "Audio", versions=2)
         called_v2 = self.open_saved("amp v2", "Audio")
-        self.open("psu.brd", BOARD_FILE)
-        unsaved = self.in_front()
-        saved = self.open_saved("psu", "Power")
+        self.open("Head_Amp.brd", BOARD_FILE)  # as Fusion opens "Head Amp.brd"
+        head = self.in_front()
+        self.open("psu.lbr", LIBRARY_FILE)
+        psu = self.open_saved("psu", "Power")
         cases = [
-            ("amp", second),
-            ("amp v2", AMBIGUOUS),  # Fusion's name of the one, the plain name of the other
-            ("AMP v2*", AMBIGUOUS),
-            ("Amp", second),
-            ("AMP v1", second),  # it was saved since
-            ("amp v7", None),  # another design's name, such as that of a closed file
-            ("amp v2 v1", called_v2),
-            ("psu", AMBIGUOUS),
-            ("psu v1", saved),
-            ("PSU", AMBIGUOUS),  # in any letter case
-            ("PSU v1", saved),
-            (unsaved, unsaved),
+            ("amp", saved),
+            ("amp v2", called_v2),  # and the title of the first one's tab
+            ("AMP_v2", called_v2),
+            ("Amp", saved),
+            ("amp v1", None),
+            ("amp v2 v1", None),
+            ("Head Amp", head),
+            ("psu", psu),  # a library is no rival
+            (saved, saved),
             ("am", None),
         ]
-        for front in (second, called_v2, unsaved, saved):
+        for front in (saved, called_v2, psu):
             self.ask("activate_document", name=front)
             for name, meant in cases:
                 with self.subTest(name, front=front):
                     self.assertEqual(self.found(name), meant)
             self.assertEqual(self.found(None), front)
-
-    def test_a_file_is_meant_by_its_name_though_fusion_opens_none_with_blanks(self):
-        """"Amp v2.brd" is opened as Amp_v2; its forerunner must not be edited and ordered in its place."""
-        self.open("Amp.brd", BOARD_FILE)
-        self.open("Amp_v2.brd", BOARD_FILE)
-        corrected = self.in_front()
-        self.assertEqual([self.found(name) for name in ("Amp v2", "Amp_v2", "AMP v2*")], [corrected] * 3)
-        self.open_saved("Amp", "Audio", versions=2)
-        self.assertEqual(self.found("Amp v2"), AMBIGUOUS)
-
-    def test_a_file_that_was_closed_is_not_its_forerunner(self):
-        self.open("amp.brd", BOARD_FILE)
-        forerunner = self.in_front()
-        self.open("amp_v2.brd", BOARD_FILE)
-        self.ask("close_document", name=self.in_front(), save=False)
-        for is_saved in (False, True):
-            with self.subTest(is_saved=is_saved):
-                self.assertEqual((self.found("amp v2"), self.found("amp")), (None, forerunner))
-                self.ask("save_to_cloud", documentId=forerunner)
-        self.assertEqual(self.found("AMP v1"), forerunner)
-
-    def test_a_version_that_a_namesake_had_before_it_was_saved_again_means_neither(self):
-        """Whoever saw "amp v1" before he saved it may mean what is "amp v2" now."""
-        newer, older = self.open_saved("amp", "Audio", versions=2), self.open_saved("amp", "Video")
-        found = [self.found(name) for name in ("amp v1", "amp v2", older)]
-        self.assertEqual(found, [AMBIGUOUS, newer, older])
 
     def test_every_command_refuses_a_name_of_two_designs_and_lists_them(self):
         first, second = self.open_saved("amp", "Audio"), self.open_saved("amp", "Video")
@@ -177,11 +152,111 @@ class Names(OpenDocumentsTest):
         amp = self.open_saved("amp", "Audio")
         self.open_by_hand("his.brd", BOARD_FILE)
         his = self.in_front()
-        for name in ("Amp", "amp v1"):
-            refusal = self.refused("save_to_cloud", name=name)
-            self.assertEqual(refusal["errorCode"], "document_not_named")
-            self.assertEqual([one["documentId"] for one in refusal["candidates"]], [amp, his])
+        refusal = self.refused("save_to_cloud", name="Amp")
+        self.assertEqual(refusal["errorCode"], "document_not_named")
+        self.assertEqual([one["documentId"] for one in refusal["candidates"]], [amp, his])
         self.ask("save_to_cloud", name="amp", documentId=his, folderPath="Video")
+
+
+class Callers(OpenDocumentsTest):
+    """An agent posts verbs, and he, the person at the desk, has designs of his own."""
+
+    # What has happened; what the agent calls the design; which one is meant if he says who he is, and if he doesn't.
+    # Where a design has its folder, the agent goes by its documentId.
+    edited = (
+        ("he opens Boards/amp", "amp v2", "document_not_open", "document_not_open"),
+        ("he opens Boards/amp, he opens Boards/amp v2", "amp v2", "Boards/amp v2", "Boards/amp v2"),
+        ("he opens Boards/amp, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
+        ("agent opens Boards/amp, he opens Old/amp", "amp", "Boards/amp", AMBIGUOUS),
+        ("he opens Boards/amp, agent reads amp, he opens Old/amp", "amp", "Boards/amp", AMBIGUOUS),
+        ("he opens Boards/amp, agent reads AMP, he opens Old/amp", "AMP", "Boards/amp", AMBIGUOUS),
+        ("he opens Boards/amp, agent reads Boards/amp, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
+        ("agent edits Boards/amp, he closes Boards/amp, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
+        ("agent edits Boards/amp, he closes Boards/amp, he opens Old/amp, he opens Boards/amp", "amp", *REOPENED),
+        ("agent edits Boards/amp, agent closes amp, he opens Old/amp", "amp", "Old/amp", "Old/amp"),
+        ("agent edits Boards/amp, he closes Boards/amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
+        # Without a name
+        ("he opens Boards/psu", None, "Boards/psu", "Boards/psu"),
+        ("agent edits Boards/amp, he closes Boards/amp, he opens Boards/amp", None, "Boards/amp", "Boards/amp"),
+        ("agent opens Boards/psu, he opens Boards/amp, he shows Boards/psu, agent edits amp", None, *ASKED),
+        ("agent opens Boards/psu, he opens Boards/amp, he shows Boards/psu, agent saves amp", None, *ASKED),
+        ("agent opens Boards/psu, he opens Boards/amp, he shows Boards/psu, agent reads amp", None, *PSU),
+        ("he opens Boards/psu, agent opens Boards/amp, he shows Boards/psu", None, *ASKED),
+        ("he opens Boards/psu, agent opens Boards/amp, agent closes amp", None, "Boards/psu", "Boards/psu"),
+        ("he opens Boards/psu, agent edits Boards/amp, he closes Boards/amp", None, *ASKED),
+        ("he opens Boards/amp, agent opens Boards/psu, agent shows amp", None, "Boards/amp", "Boards/amp"),
+    )
+
+    def test_which_design_is_meant(self):
+        for happened, name, known, unknown in self.edited:
+            for self.caller, meant in (("A", known), ("", unknown)):
+                with self.subTest(happened, name=name, caller=self.caller):
+                    callers_work._noted.notes.clear()
+                    for tab in open_documents.open_tabs(self.app):
+                        if tab.isValid:
+                            tab.close(False)
+                    for event in happened.split(", "):
+                        who, does, design = event.split(" ", 2)
+                        getattr(self, f"{who}_{does}")(design)
+                    self.assertEqual(self.edit(name), meant)
+
+    def edit(self, name):
+        """Folder and name of the design in which the agent's edit ended, or the refusal's code."""
+        answer = self.run_command("set_design_rules", **({"documentName": name} if name else {}))
+        if not answer["success"]:
+            return answer["errorCode"]
+        file = open_documents.identified(self.app, answer["documentId"]).dataFile
+        return f"{file.parentFolder.name}/{file.name}"
+
+    def file(self, design):
+        folder, name = design.split("/")
+        return self.app.data.findFileById(hub_designs.put(self.home / "cloud", name, folder=folder).id)
+
+    def documents(self, design):
+        file = self.file(design)
+        return [
+            tab
+            for tab in open_documents.open_tabs(self.app)
+            if tab.isSaved and (tab.dataFile.parentFolder.id, tab.dataFile.name) == (file.parentFolder.id, file.name)
+        ]
+
+    def called(self, design):
+        """A name, or for a design with its folder its documentId."""
+        return open_documents.identity(self.documents(design)[0]) if "/" in design else design
+
+    def he_opens(self, design):
+        self.app.documents.open(self.file(design), True)
+        self.he_shows(design)
+
+    def he_shows(self, design):
+        board = next(one for one in self.documents(design) if open_documents.kind_of(one) == "board")
+        board.activate()
+
+    def he_closes(self, design):
+        for document in self.documents(design):
+            if document.isValid:
+                document.close(False)
+
+    def agent_opens(self, design):
+        self.ask("open_by_urn", urn=self.file(design).id)
+        self.ask("show_2d_board")
+
+    def agent_reads(self, design):
+        self.ask("board_info", expectDocument=self.called(design))
+
+    def agent_edits(self, design):
+        if "/" in design and not self.documents(design):
+            self.he_opens(design)
+        self.ask("set_design_rules", documentName=self.called(design))
+
+    def agent_saves(self, design):
+        self.ask("save_to_cloud", documentName=design)
+
+    def agent_shows(self, design):
+        self.ask("show_2d_board", documentName=design)
+
+    def agent_closes(self, design):
+        self.ask("close_document", name=design, save=True, fromCaller=True)
 
 
 class WithoutAName(OpenDocumentsTest):
@@ -258,7 +333,7 @@ class WithoutAName(OpenDocumentsTest):
                 if closed_by == "a person":
                     open_documents.identified(self.app, amp).close(False)
                 else:
-                    self.ask("close_document", documentId=amp, save=False)
+                    self.ask("close_document", documentId=amp, save=False, fromCaller=True)
                 self.ask("activate_document", name="his", comesBack=True)
                 if is_asked:
                     self.assert_asked(his)

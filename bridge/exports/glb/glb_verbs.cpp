@@ -1,5 +1,6 @@
 // Verbs that export the board design in front as an optimised GLB model.
 
+#include "bridge/common/open_designs.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/glb/glb_jobs.h"
 #include "bridge/exports/glb/glb_sources.h"
@@ -9,8 +10,12 @@
 namespace {
 
 Json export_optimized_glb(const Json& args, HandlerContext& context) {
-  const bool in_background = args["async"].is_true() && GlbPath::from(args);  // without a path it is refused at once
-  return in_background ? start_glb_job(context, args) : handle_export_optimized_glb(args, context);
+  if (!GlbPath::from(args)) return handle_export_optimized_glb(args, context);  // which refuses it
+  if (args["expectDocument"].is_null() && !context.fusion_pids().empty()) {
+    const Json design = docs_script_call(context, "asked_design", handing_out(args));
+    if (design.contains("candidates")) return design;
+  }
+  return args["async"].is_true() ? start_glb_job(context, args) : handle_export_optimized_glb(args, context);
 }
 
 Json fetch_optimized_glb(const Json& args, HandlerContext& context) {

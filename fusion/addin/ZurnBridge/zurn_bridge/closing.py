@@ -2,8 +2,8 @@
 
 import contextlib
 
-from . import design_views, opened_by_verbs
-from .open_documents import open_tabs, opened_from, plain_name
+from . import design_views
+from .open_documents import open_tabs, plain_name
 from .replies import CommandFailed
 from .unsaved_copies import leaving_copies
 
@@ -12,12 +12,11 @@ discarding = None  # the name under which Fusion may be told "Don't Save" at thi
 
 def close(app, document):
     """Closes it without a question, and returns its name. Documents of its design may go with a drawing or project."""
-    name, file = plain_name(document), opened_from(document)
+    name = plain_name(document)
     with leaving_copies(app, [document, *design_views.rest_of_circuit(app, document)]):
         with _being_discarded(app, document):
             if not document.close(False):
                 raise CommandFailed(f"Fusion did not close '{name}'.", "close_refused")
-    opened_by_verbs.note_closed(name, file)
     return name
 
 

@@ -79,11 +79,11 @@ def _made_with(app, document):
 
 
 def _of_its_folder(app, document):
-    place = _place(document)
-    return [tab for tab in open_tabs(app) if place and _place(tab) == place]
+    place = place_of(document)
+    return [tab for tab in open_tabs(app) if place and place_of(tab) == place]
 
 
-def _place(document):
+def place_of(document):
     """Folder and name, in the cloud or on the disk; None when they aren't known."""
     try:
         if file := file_of(document):
@@ -102,7 +102,7 @@ def _of_its_project(app, document):
         for tab in _tabs_of_its_project(app, document)
         if plain_name(tab) == name and tab.isSaved == document.isSaved and not is_view(tab)
     ]
-    places = {_place(tab) for tab in found} - {None}
+    places = {place_of(tab) for tab in found} - {None}
     return [] if len(places) > 1 or any(map(_linked, found)) else found
 
 

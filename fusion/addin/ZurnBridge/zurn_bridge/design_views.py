@@ -6,7 +6,6 @@ from . import arguments, documents, verb_steps
 from .design_documents import design_of, is_view_of, note_view
 from .front_tab import bring_forward, wait_until
 from .meant_by_name import verbs_design
-from .meant_without_name import refuse_if_another_is_meant
 from .open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, file_of, open_tabs, plain_name, product_type
 from .replies import CommandFailed, Refused
 
@@ -55,14 +54,6 @@ def view(app, args, kind):
     if not found:
         raise CommandFailed(f"The design has no {NAMES[kind]} open.", "view_not_open")
     return verb_steps.work_on(found)
-
-
-def handed_out(app, args, document, only=None):
-    """For files that leave Fusion: who reads another design sees that it is, who has it made pays for it."""
-    is_named = arguments.text(args, "documentName", "expectDocument", "name", default=None)
-    if args.get("fromCaller") is True and not is_named:
-        refuse_if_another_is_meant(app, document, only)
-    return document
 
 
 def show(app, args, kind):

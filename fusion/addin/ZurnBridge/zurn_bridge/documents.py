@@ -9,7 +9,6 @@ from . import arguments, meant_by_name, open_documents
 from .design_documents import design_of
 from .front_tab import bring_forward, in_front
 from .open_documents import LIBRARIES, file_of, identity, open_tabs, plain_name, product_type
-from .opened_by_verbs import told_closed
 from .replies import CommandFailed
 
 
@@ -110,5 +109,4 @@ def find_to_close(app, name):
 
 def _not_open(app, name):
     names = [plain_name(document) for document in open_tabs(app)]
-    error = f"No open document is named '{name}'{told_closed(name)}."
-    raise CommandFailed(error, "document_not_open", openDocuments=names)
+    raise CommandFailed(f"No open document is named '{name}'.", "document_not_open", openDocuments=names)

@@ -1,28 +1,18 @@
 """Which open document a caller's name means. A name becomes a document here and nowhere else.
 
-A name that fits documents of more than one design is refused, whichever is in front: that counts only for a caller who
-names nothing.
+It is the one that he has called so last. Where he hasn't, and the name fits documents of more than one design, he is
+refused, whichever is in front: that counts only for a caller who names nothing.
 """
 
-import re
-
-from .cloud_places import told
+from .callers_work import caller_is_one, documents_of, kind, last_called, note_word
 from .design_documents import design_of, is_electronics
-from .open_documents import (
-    MODEL,
-    PROJECT,
-    file_of,
-    identity,
-    kind_of,
-    open_tabs,
-    opened_from,
-    plain_name,
-    product_type,
-)
-from .refusals import several_fit
+from .meant_without_name import told_apart
+from .open_documents import MODEL, PROJECT, identity, loosely, open_tabs, plain_name, product_type
+from .refusals import Refused, several_fit
 from .verb_steps import same_in_all_steps
 
 _HINT = "Pass the documentId of the one that you mean in place of its name."
+_ANOTHER = "The design that you have called '{}' isn't open under that name any more, but another one is."
 
 
 def verbs_design(app, name=None, or_model=False, or_only=None):
@@ -82,76 +72,50 @@ def find_to_close(app, name):
 
 
 def _of_one_design(app, name, may_be=lambda document: True):
-    """The open documents that a caller's name fits, of those that `may_be` meant."""
-    meant = [document for document in open_tabs(app) if may_be(document)]
-    found = _named(meant, name)
-    if found:
-        design = design_of(app, found[0]).values()
-        others = [one for one in _formerly_named(meant, name) if one not in found and one not in design]
-        if others or any(document not in design for document in found):
-            raise _ambiguous(app, name, found + others)
+    """The open documents that the caller means by a name, of those that `may_be` meant; all are of one design."""
+    name = name.strip()
+    documents = [document for document in open_tabs(app) if may_be(document)]
+    if with_id := [document for document in documents if identity(document) == name]:
+        return with_id
+    found = _called(documents, name)
+    found = [document for document in found if is_electronics(app, document)] or found  # others give way to a design
+    if not found:
+        return []
+    own = _callers_own(app, name, documents, found)
+    if own:
+        found = own
+    design = design_of(app, found[0]).values()
+    if any(document not in design for document in found):
+        raise _ambiguous(app, name, found)
+    note_word(app, found[0], name)
     return found
 
 
-def _formerly_named(documents, name):
-    """Those that had this name, with its version, before they were saved again: a caller may still call them so."""
-    asked = re.fullmatch(r"(.+) v(\d+)", name.strip().rstrip("*").strip())
-
-    def had_it(document):
-        shown = re.search(r" v(\d+)$", document.name)
-        return shown and plain_name(document) == asked[1] and int(shown[1]) > int(asked[2])
-
-    return list(filter(had_it, documents)) if asked else []
+def _called(documents, name):
+    exactly = [document for document in documents if plain_name(document) == name]
+    return exactly or [document for document in documents if loosely(plain_name(document)) == loosely(name)]
 
 
-def _named(documents, name):
-    """Callers write a `documentId`, or the name as they saw it: with the version, or with the "*" of unsaved changes.
+def _callers_own(app, name, documents, found):
+    """Those of `documents` that he has called so before; none when he hasn't. `found` are called so now.
 
-    Or as their file has it, which is opened with "_" for its blanks: then "amp v2" is amp_v2, and no "amp". In other
-    letter case, or with a version that has passed since, a name counts only where nothing fits as it is.
+    Refuses where the name fits another design by now, which he can't know, and where several agents may be the caller:
+    then nobody knows whose the one is.
     """
-    wanted = name.strip().rstrip("*").strip()
-    in_any_case = wanted.casefold()
-    versioned = re.fullmatch(r"(.+?)\s+v(\d+)", in_any_case)
-
-    def has_id(document):
-        return identity(document) == wanted
-
-    def has_name(document):
-        return _spellings(wanted) & {document.name, plain_name(document)}
-
-    def had_that_version(document):
-        """Else "amp v2" is another design than amp, such as one that was closed."""
-        file = versioned and file_of(document)
-        return file and file.name.casefold() == versioned[1] and file.latestVersionNumber >= int(versioned[2])
-
-    def fits_somehow(document):
-        names = {document.name.casefold(), plain_name(document).casefold()}
-        return _spellings(in_any_case) & names or had_that_version(document)
-
-    for fits in (has_id, has_name, fits_somehow):
-        found = list(filter(fits, documents))
-        if found:
-            return found
-    return []
-
-
-def _spellings(name):
-    return {name, name.replace(" ", "_")}
+    noted = last_called(name, kind(app, found[0]))
+    if not noted:
+        return []
+    still_open = documents_of(app, noted)
+    design = design_of(app, still_open[0]).values() if still_open else []
+    own = [document for document in documents if document in design and loosely(plain_name(document)) == loosely(name)]
+    others = [document for document in found if document not in own]
+    if others and not own:
+        candidates = [told_apart(app, document) for document in others]
+        raise Refused("ambiguous_document", _ANOTHER.format(name), candidates=candidates, _hint=_HINT)
+    if others and not caller_is_one():
+        raise _ambiguous(app, name, [document for document in documents if document in own + others])
+    return own
 
 
 def _ambiguous(app, name, found):
     return several_fit("document", name, [told_apart(app, document) for document in found], _HINT)
-
-
-def told_apart(app, document):
-    file = file_of(document)
-    return {
-        "documentId": identity(document),
-        "name": document.name,
-        "kind": kind_of(document),
-        **(told(file.parentFolder) if file else {"project": None, "folder": None}),
-        "openedFrom": opened_from(document),
-        "isModified": document.isModified,
-        "inFront": document == app.activeDocument,
-    }

@@ -3,6 +3,7 @@
 What else is asked about them has a file of its own:
 
     design_documents.py     which of them make up one design
+    callers_work.py         what each caller has worked on, and what he has called it
     meant_by_name.py        which one a caller's name means
     meant_without_name.py   whether a caller who names none means the one in front
     verb_steps.py           which one the earlier steps of the same verb went to
@@ -94,6 +95,14 @@ def plain_name(document):
     """
     file = file_of(document)
     return file.name if file else document.name.rstrip("*")
+
+
+def loosely(name):
+    """The same for names that differ in letter case, or have "_" for a blank, as Fusion opens files with blanks.
+
+    They count where no document is called exactly as asked.
+    """
+    return name.casefold().replace(" ", "_")
 
 
 def newer_version(document):

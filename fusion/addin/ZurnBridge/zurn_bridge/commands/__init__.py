@@ -7,9 +7,10 @@ Each module's description lists its commands with what they take and what their 
 import contextlib
 import traceback
 
-from .. import front_tab, meant_without_name, opened_by_verbs, verb_steps
+from .. import callers_work, front_tab, opened_by_verbs, verb_steps
 from ..argument_values import telling_ignored
 from ..design_documents import design_of
+from ..meant_without_name import other_one_meant
 from ..open_documents import BOARD, SCHEMATIC, identified, identity, newer_version, open_tabs, plain_name
 from ..replies import AnswerFirst, CommandFailed, Refused, raised
 from . import (
@@ -79,7 +80,7 @@ def answer(command, app, args, caller=""):
             reply = outcome(command, app, args)
             if command in OPENS:
                 note_shown(app, reply)
-            elif command in SHOWS and not verb_steps.running_turn() and args.get("comesBack") is not True:
+            elif command in SHOWS and not comes_back(args):
                 note_shown(app, reply, is_named=any(map(args.get, NAMES)))
         goes_on = isinstance(reply, AnswerFirst)
         if not goes_on:
@@ -91,6 +92,12 @@ def answer(command, app, args, caller=""):
         if verb_steps.has_moved():
             reply["movedTab"] = True
         return reply
+
+
+def comes_back(args):
+    """Whether the user's tab does at the end of the verb."""
+    turn = verb_steps.running_turn()
+    return args.get("comesBack") is True or bool(turn and turn.keeps_tab)
 
 
 def opened_document(app, reply):
@@ -137,17 +144,17 @@ def finish(app, caller, work):
 def noting(app, caller):
     """Around a step: its caller means what comes up meanwhile, unless that is more than one design."""
     before = {identity(tab): tab for tab in open_tabs(app)}
-    with meant_without_name.asked_by(caller):
+    with callers_work.step_of(app, caller):
         try:
             yield
         finally:
-            meant_without_name.forget_uses(app, [document_id for document_id, tab in before.items() if not tab.isValid])
             new = [tab for tab in open_tabs(app) if identity(tab) not in before]
             design = design_of(app, new[0]).values() if new else []
             if new and all(tab in design for tab in new):
                 opened_by_verbs.note_opened(new)
-                if len(design) == len(new):  # else it is one more view of what was open
-                    meant_without_name.note_use(app, new[0])
+                is_view = len(design) > len(new)  # of what was open
+                if not (is_view or opened_by_verbs.is_made(new[0])):
+                    callers_work.note_work(app, new[0])
 
 
 def note_shown(app, reply, is_named=True):
@@ -156,8 +163,8 @@ def note_shown(app, reply, is_named=True):
     Without a name, that is no sign when somebody else has brought it there.
     """
     document = isinstance(reply, dict) and reply["success"] and opened_document(app, reply)
-    if document and (is_named or not meant_without_name.other_one_meant(app, document)):
-        meant_without_name.note_use(app, document)
+    if document and (is_named or not other_one_meant(app, document)):
+        callers_work.note_work(app, document)
 
 
 @telling_ignored

@@ -34,7 +34,8 @@ import contextlib
 from .. import arguments, closing, documents, front_tab, opened_by_verbs, unsaved_copies, unsaved_work
 from ..design_documents import design_of, is_view
 from ..front_tab import bring_forward, wait_until
-from ..meant_without_name import LIBRARY, meant_in_front
+from ..callers_work import LIBRARY, closed_by_caller
+from ..meant_without_name import works_on
 from ..open_documents import (
     BOARD,
     ELECTRONICS,
@@ -112,13 +113,13 @@ def note_opened(app, args):
 
 def meant_library(app, args):
     if product_type(documents.active(app)) in LIBRARIES:
-        meant_in_front(app, only=LIBRARY)
+        works_on(app, app.activeDocument, None, LIBRARY)
     return success()
 
 
 def close_document(app, args):
     asked = arguments.text(args, "documentId", "name", "documentName", "expectDocument", default=None)
-    found = documents.find_to_close(app, asked) if asked else [meant_in_front(app)]
+    found = documents.find_to_close(app, asked) if asked else [works_on(app, app.activeDocument, None)]
     halves, saved = [], []
     if product_type(found[0]) == PROJECT:  # It answers for the work in its halves.
         found, halves = found[:1], found[1:] or partners(app, found[0])
@@ -137,7 +138,9 @@ def close_document(app, args):
             for document in found:
                 refuse_to_leave_work(app, document)
                 refuse_to_lose_work(app, document)
-    names = [closing.close(app, one) for one in found + halves if one.isValid]  # one may take others along
+    is_callers = args.get("fromCaller") is True
+    with closed_by_caller(app, found) if is_callers else contextlib.nullcontext():
+        names = [closing.close(app, one) for one in found + halves if one.isValid]  # one may take others along
     return success({"closed": names[0], "saved": saved}, documentId=document_id)
 
 

@@ -25,10 +25,11 @@ import os
 import re
 
 from .. import arguments, design_views, documents, eagle_form, editor, png, rule_files
+from ..callers_work import DESIGN
 from ..eagle_board import Board
 from ..eagle_copy import eagle_copy
 from ..front_tab import in_front
-from ..meant_without_name import DESIGN, meant_in_front
+from ..meant_without_name import handed_out, works_on
 from ..open_documents import BOARD, plain_name
 from ..replies import CommandFailed, success
 
@@ -60,7 +61,7 @@ def read(app, args):
 
 def read_for_fab(app, args):
     document, board = read(app, args)
-    return design_views.handed_out(app, args, document, DESIGN), board
+    return handed_out(app, args, document, DESIGN), board
 
 
 def board_info(app, args):
@@ -102,8 +103,8 @@ def set_design_rules(app, args):
 
 
 def apply_rules(app, args):
-    if not arguments.text(args, "documentName", "expectDocument", default=None):
-        meant_in_front(app, board_document(app, args), DESIGN)
+    named = arguments.text(args, "documentName", "expectDocument", default=None)
+    works_on(app, board_document(app, args), named, DESIGN)
     if arguments.text(args, "druPath", default=None):
         path = arguments.existing_file(args, "druPath")
     else:
@@ -144,7 +145,7 @@ def layer_numbers(app, args, layers):
 
 
 def export_layers(app, args, layers, monochrome=False):
-    document = board_document(app, args)
+    document = handed_out(app, args, board_document(app, args), DESIGN)
     layers = layers if layers == "ALL" else layer_numbers(app, args, layers)
     path = arguments.output_path(args)
     with in_front(app, document):

@@ -28,7 +28,7 @@ from ..argument_values import ignore
 from ..design_documents import design_of, is_view
 from ..front_tab import wait_until
 from ..meant_by_name import told_apart
-from ..meant_without_name import meant_in_front
+from ..meant_without_name import works_on
 from ..open_documents import (
     BOARD,
     ELECTRONICS,
@@ -105,8 +105,7 @@ def document_to_save(app, args):
         document = board  # a 3D board only gets a file of its own once its design is saved
     if not named:
         refuse_namesake(app, document, arguments.text(args, "name", default=""))
-        meant_in_front(app, document)
-    return document
+    return works_on(app, document, named)
 
 
 def place_to_save(app, args, document, old_file):

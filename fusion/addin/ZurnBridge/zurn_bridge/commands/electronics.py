@@ -15,7 +15,8 @@
 from .. import arguments, clock, design_views, documents, editor, unsaved_work
 from ..editor_commands import quoted
 from ..front_tab import bring_forward, in_front
-from ..meant_without_name import meant_in_front
+from ..callers_work import note_work
+from ..meant_without_name import works_on
 from ..open_documents import BOARD, LIBRARIES, MODEL, SCHEMATIC, open_tabs
 from ..replies import CommandFailed, success
 
@@ -58,9 +59,8 @@ def electron_run(app, args):
         )
     with documents.named_in_front(app, args, EDITORS):
         editor.require_editor(app)
-        is_named = args.get("expectDocument") or args.get("documentId")
-        if args.get("fromCaller") is True and not is_named and editor.changes_design(line):
-            meant_in_front(app)
+        if args.get("fromCaller") is True and editor.changes_design(line):
+            works_on(app, app.activeDocument, args.get("expectDocument") or args.get("documentId"))
         with in_front(app, app.activeDocument):
             return success({"output": editor.run(app, line, confirm) or ""})
 
@@ -69,6 +69,7 @@ def show_editor(app, args):
     name = arguments.text(args, "expectDocument", default=None)
     if name:
         bring_forward(app, documents.one_of_kinds(app, name, EDITORS))
+        note_work(app, app.activeDocument)
     editor.require_editor(app)
 
 

@@ -23,6 +23,7 @@ import adsk.fusion
 from .. import arguments, clock, design_views, documents, editor, safe_opening
 from ..editor_commands import quoted
 from ..meant_by_name import verbs_design
+from ..meant_without_name import handed_out
 from ..open_documents import ELECTRONICS, MODEL, plain_name, product_type
 from ..replies import CommandFailed, success
 from ..verb_steps import running_turn
@@ -87,7 +88,7 @@ def placement(at, rotation):
 
 def design_to_hand_out(app, args):
     found = design(app, args)
-    design_views.handed_out(app, args, found.parentDocument)
+    handed_out(app, args, found.parentDocument)
     return found
 
 

@@ -19,7 +19,7 @@ import traceback
 import adsk
 
 from .. import arguments, documents, drawing_files, editor, safe_opening, unsaved_copies, unsaved_work
-from ..meant_without_name import meant_in_front
+from ..meant_without_name import works_on
 from ..open_documents import open_tabs
 from ..replies import raised, success
 
@@ -64,10 +64,9 @@ def execute_text_command(app, args):
     if command.startswith(drawing_files.OPENING):
         drawing_files.refuse_unreadable(command[len(drawing_files.OPENING):].strip())
     with documents.named_in_front(app, args), safe_opening.opening(app, args.get("opens")) as opened:
-        is_named = args.get("expectDocument") or args.get("documentId")
         line = EDITOR_LINE.match(command)
-        if args.get("fromCaller") is True and not is_named and line and editor.changes_design(line[1]):
-            meant_in_front(app)
+        if args.get("fromCaller") is True and line and editor.changes_design(line[1]):
+            works_on(app, app.activeDocument, args.get("expectDocument") or args.get("documentId"))
         output = app.executeTextCommand(command)
     return success({"output": output or "", **opened})
 

@@ -13,6 +13,7 @@ import re
 from .. import arguments, design_views, documents, editor
 from ..eagle_copy import FORMS, eagle_copy
 from ..editor_commands import quoted
+from ..meant_without_name import handed_out
 from ..open_documents import BOARD, LIBRARIES, SCHEMATIC, file_state, full_path, opened_from, plain_name, product_type
 from ..replies import CommandFailed, success
 from ..safe_opening import note_own_file
@@ -22,7 +23,7 @@ PREVIEW_LETTERS = 20000
 
 def export_eagle_source(app, args):
     extension = os.path.splitext(arguments.plain_path(arguments.text(args, "outputPath")))[1].lower()
-    document = design_views.handed_out(app, args, source_document(app, args, extension))
+    document = handed_out(app, args, source_document(app, args, extension))
     xml = eagle_copy(app, document)
     written = arguments.write_output(args, xml)
     if opened_from(document) == full_path(written["path"]):  # which is as new as the document now

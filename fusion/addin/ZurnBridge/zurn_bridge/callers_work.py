@@ -1,0 +1,152 @@
+"""What each caller has worked on, and what he has called it: one list, the latest last.
+
+Two things go in. His work: what he has opened, shown, changed or saved, however he named it. And his words: he has
+called a design so, even only to read it. What he has closed himself leaves the list. What somebody else has closed
+stays, and is meant again once it was opened again from its file.
+
+meant_by_name.py and meant_without_name.py tell by it which document he means. For the add-in and for the modules that
+are sent to it, which bring this file along.
+"""
+
+import contextlib
+import types
+
+from .design_documents import design_of, is_electronics, place_of
+from .kept_in_fusion import kept_in_fusion
+from .open_documents import identity, kind_of, loosely, open_tabs, plain_name
+
+DESIGN, LIBRARY = "design", "library"
+_MOST_NOTES = 500
+
+_noted = kept_in_fusion(
+    "callers_work",
+    caller="",  # whose step runs now; "" for all who don't say who they are, and so may be several
+    notes=[],
+)
+
+
+@contextlib.contextmanager
+def step_of(app, caller):
+    """Around one step."""
+    _noted.caller = caller
+    before = {identity(tab): tab for tab in open_tabs(app)}
+    _follow(before)
+    try:
+        yield
+    finally:
+        closed = [document_id for document_id, tab in before.items() if not tab.isValid]
+        if closed:
+            _forget(lambda note: _has_any(note, closed) and not _still_open(app, note))
+        _noted.caller = ""
+
+
+@contextlib.contextmanager
+def closed_by_caller(app, documents):
+    """Around closing what he himself wants closed, wherever he had it from.
+
+    Verbs also close copies of their own. He still means what he had from the same file.
+    """
+    places = {place_of(document) for document in documents} - {None}
+    yield
+    _forget(lambda note: note.place in places and not documents_of(app, note))
+
+
+def caller_is_one():
+    """Whether all that is noted of the caller is one agent's."""
+    return _noted.caller != ""
+
+
+def note_work(app, document):
+    """The caller works on this one."""
+    note = _note(app, document, None)
+    _forget(lambda earlier: earlier.word is None and _has_any(earlier, note.documents))
+    _keep(note)
+
+
+def note_word(app, document, word):
+    """The caller has called it so."""
+    _forget(lambda earlier: earlier.word == word)
+    _keep(_note(app, document, word))
+
+
+def last_work(app, document, only=None):
+    """The last note of the caller's work, to hold against the `document` in front; None without any.
+
+    `only` is DESIGN or LIBRARY for verbs that know nothing else. Whoever has worked on designs means none of the
+    libraries that he has opened since.
+    """
+    own = [note for note in _own_notes() if note.word is None]
+    wanted = only or kind(app, document)
+    if only or wanted == DESIGN:
+        of_kind = [note for note in own if note.kind == wanted]
+        own = of_kind if only else of_kind or [note for note in own if documents_of(app, note)]
+    return own[-1] if own else None
+
+
+def last_called(name, kind):
+    """The last note of a document of that kind under this name, which the caller has said, or which it has; or None."""
+    own = [note for note in _own_notes() if note.kind == kind]
+    exactly = [note for note in own if name in (note.word, note.name)]
+    similar = [note for note in own if loosely(name) in map(loosely, (note.word or "", note.name))]
+    return next(reversed(exactly or similar), None)
+
+
+def documents_of(app, note):
+    """The open documents that are still meant, or that were opened again from their file."""
+    return _still_open(app, note) or [
+        tab for tab in open_tabs(app) if note.place and place_of(tab) == note.place and kind(app, tab) == note.kind
+    ]
+
+
+def kind(app, document):
+    """DESIGN with all that belongs to one, else as kind_of() tells."""
+    return DESIGN if is_electronics(app, document) else kind_of(document)
+
+
+def _note(app, document, word):
+    design = [document, *design_of(app, document).values()]
+    return types.SimpleNamespace(
+        caller=_noted.caller,
+        word=word,  # None for work
+        name=plain_name(document),
+        kind=kind(app, document),
+        documents=[identity(one) for one in design],
+        place=_place_of_any(design),
+    )
+
+
+def _keep(note):
+    _noted.notes[:] = [*_noted.notes, note][-_MOST_NOTES:]
+
+
+def _own_notes():
+    return [note for note in _noted.notes if note.caller == _noted.caller]
+
+
+def _forget(is_over):
+    """Of what is noted of the caller whose step runs."""
+    _noted.notes[:] = [note for note in _noted.notes if note.caller != _noted.caller or not is_over(note)]
+
+
+def _still_open(app, note):
+    return [tab for tab in open_tabs(app) if identity(tab) in note.documents]
+
+
+def _has_any(note, document_ids):
+    return any(document_id in document_ids for document_id in note.documents)
+
+
+def _follow(tabs):
+    """People save by hand, too, and the first time they give a name. `tabs` is {id: document}."""
+    for note in _noted.notes:
+        design = [tabs[document_id] for document_id in note.documents if document_id in tabs]
+        if not design:
+            continue
+        name = plain_name(design[0])
+        if note.word and not note.place and loosely(note.word) != loosely(name):
+            note.word = name  # "Untitled" is the next new one
+        note.name, note.place = name, _place_of_any(design) or note.place
+
+
+def _place_of_any(documents):
+    return next(filter(None, map(place_of, documents)), None)
