@@ -170,6 +170,8 @@ class Callers(OpenDocumentsTest):
         ("agent opens Boards/amp, he opens Old/amp", "amp", "Boards/amp", AMBIGUOUS),
         ("he opens Boards/amp, agent reads amp, he opens Old/amp", "amp", "Boards/amp", AMBIGUOUS),
         ("he opens Boards/amp, agent reads AMP, he opens Old/amp", "AMP", "Boards/amp", AMBIGUOUS),
+        ("agent edits Boards/amp, he opens Old/Amp", "Amp", "Old/Amp", "Old/Amp"),
+        ("agent opens Boards/amp, agent reads AMP, agent edits Old/amp", "AMP", *REOPENED),
         ("he opens Boards/amp, agent reads Boards/amp, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
         ("agent edits Boards/amp, he closes Boards/amp, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
         ("agent edits Boards/amp, he closes Boards/amp, he opens Old/amp, he opens Boards/amp", "amp", *REOPENED),

@@ -83,11 +83,14 @@ def last_work(app, document, only=None):
     return own[-1] if own else None
 
 
-def last_called(name, kind):
-    """The last note of a document of that kind under this name, which the caller has said, or which it has; or None."""
-    own = [note for note in _own_notes() if note.kind == kind]
-    exactly = [note for note in own if name in (note.word, note.name)]
-    similar = [note for note in own if loosely(name) in map(loosely, (note.word or "", note.name))]
+def last_called(name, kind, is_exact):
+    """The last note of a document of that kind under this name: what the caller has said, or of his work its own.
+
+    A similar name counts unless a document is called exactly so, as `is_exact` tells.
+    """
+    own = [(note.word or note.name, note) for note in _own_notes() if note.kind == kind]
+    exactly = [note for called, note in own if called == name]
+    similar = [note for called, note in own if not is_exact and loosely(called) == loosely(name)]
     return next(reversed(exactly or similar), None)
 
 

@@ -102,7 +102,7 @@ def _callers_own(app, name, documents, found):
     Refuses where the name fits another design by now, which he can't know, and where several agents may be the caller:
     then nobody knows whose the one is.
     """
-    noted = last_called(name, kind(app, found[0]))
+    noted = last_called(name, kind(app, found[0]), plain_name(found[0]) == name)
     if not noted:
         return []
     still_open = documents_of(app, noted)
