@@ -13,15 +13,25 @@ namespace {
 
 constexpr std::array<std::string_view, 3> kDocumentNames = {"expectDocument", "documentName", "documentId"};
 
-/// What answers call a thing in the cloud, so that callers post it by the same name. A verb that has one of the first
-/// two takes them all; `project` and `folder` alone may be something on this computer. An `id` is a file's where the
-/// verb takes files.
-constexpr std::array<std::array<std::string_view, 7>, 4> kCloudNames = {{
-    {"urn", "fileId", "versionId", "itemUrn", "lineageUrn", "wip_urn", "id"},
-    {"folderPath", "folderId", "folder", "id"},
-    {"projectName", "projectId", "project"},
-    {"hubId", "hubId", "hub"},
-}};
+/// What answers call one thing, so that callers post it by the same name.
+struct OneThing {
+  std::vector<std::string_view> names;
+  /// A verb that has one of so many first names takes them all: others alone may be something else there.
+  std::size_t telling;
+  /// Of two that differ, the verb's own counts.
+  bool own_wins = false;
+};
+const OneThing kThings[] = {
+    {{kDocumentNames.begin(), kDocumentNames.end()}, 3},
+    {{"urn", "fileId", "versionId", "itemUrn", "lineageUrn", "wip_urn", "id"}, 2, true},  // before a folder's `id`
+    {{"folderPath", "folderId", "folder", "id"}, 2, true},
+    {{"projectName", "projectId", "project"}, 2, true},
+    {{"hubId", "hub"}, 1, true},
+    {{"libraryPath", "lbrPath"}, 2},
+    {{"footprint", "footprintName", "packageName"}, 3},
+    {{"ref", "designator"}, 2},
+    {{"refs", "references", "designators"}, 3},
+};
 
 }  // namespace
 
@@ -64,8 +74,7 @@ Catalog::Catalog() {
     }
     for (const Json& verb : (*parsed)["verbs"].items()) verbs.push_back(verb);
   }
-  add_document_names();
-  add_cloud_names();
+  add_second_names();
   add_standard_names();
   std::sort(verbs.begin(), verbs.end(),
             [](const Json& a, const Json& b) { return a["name"].as_text() < b["name"].as_text(); });
@@ -78,27 +87,19 @@ const VerbSpec* Catalog::find(std::string_view name) const {
   return found != verbs.end() && (*found)["name"].as_text() == name ? &*found : nullptr;
 }
 
-void Catalog::add_document_names() {
+void Catalog::add_second_names() {
   for (VerbSpec& verb : verbs) {
     Json& input = verb.member("input");
-    const auto known = std::ranges::find_if(kDocumentNames, [&](auto name) { return input.contains(name); });
-    if (known == kDocumentNames.end()) continue;
-    const Json same = Json::object({{"sameAs", first_name(verb, *known)}});
-    for (const std::string_view name : kDocumentNames)
-      if (!input.contains(name)) input.set(name, same);
-  }
-}
-
-void Catalog::add_cloud_names() {
-  for (VerbSpec& verb : verbs)
-    for (const auto& names : kCloudNames) {
-      Json& input = verb.member("input");
-      const std::string_view known = input.contains(names[0]) ? names[0] : names[1];
-      if (!input.contains(known)) continue;
-      const Json same = Json::object({{"sameAs", first_name(verb, known)}, {"whichWins", true}});
-      for (const std::string_view name : names)
-        if (!name.empty() && !input.contains(name)) input.set(name, same);
+    for (const OneThing& thing : kThings) {
+      const auto end = thing.names.begin() + static_cast<std::ptrdiff_t>(thing.telling);
+      const auto known = std::find_if(thing.names.begin(), end, [&](auto name) { return input.contains(name); });
+      if (known == end) continue;
+      Json same = Json::object({{"sameAs", first_name(verb, *known)}});
+      if (thing.own_wins) same.set("whichWins", true);
+      for (const std::string_view name : thing.names)
+        if (!input.contains(name)) input.set(name, same);
     }
+  }
 }
 
 void Catalog::add_standard_names() {

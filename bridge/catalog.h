@@ -47,8 +47,7 @@ class Catalog {
   const VerbSpec* find(std::string_view name) const;
 
  private:
-  void add_document_names();
-  void add_cloud_names();
+  void add_second_names();
   /// A verb that has a standard name as well is listed under both.
   void add_standard_names();
 };

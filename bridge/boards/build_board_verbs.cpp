@@ -54,7 +54,8 @@ std::vector<PlacedPart> parts_arg(const Json& args, const LbrElement& packages) 
   std::vector<PlacedPart> parts;
   Json missing = Json::array();
   int number = 0;
-  for_each_row(args, "parts", [&](const Json& part) {
+  for_each_row(args, "parts", [&](const Json& row) {
+    const Json part = part_in_own_words(row);
     check_members(part, {"ref", "footprint", "x", "y", "rotation", "comment", "value", "side", "layer", "mirror"});
     refuse_bottom(part);
     const std::string ref = text_arg(part, "ref"), footprint = text_arg(part, "footprint");

@@ -227,6 +227,20 @@ std::string slip_of(std::string_view name, const std::vector<std::string>& known
   return closest;
 }
 
+Json part_in_own_words(const Json& record) {
+  Json own = record;
+  const auto take = [&](std::string_view name, std::initializer_list<std::string_view> others) {
+    for (const std::string_view other : others) {
+      if (!own[name].is_null() || own[other].as_text().empty()) continue;
+      own.set(name, record[other]);
+      own.erase(other);
+    }
+  };
+  take("ref", {"designator", "name"});
+  take("footprint", {"package", "pattern"});
+  return own;
+}
+
 void check_members(const Json& record, std::initializer_list<std::string_view> known) {
   const std::vector<std::string> names(known.begin(), known.end());
   for (const auto& [name, value] : record.members()) {

@@ -77,6 +77,9 @@ const Json& exact_object(const Json& args, std::string_view key);
 /// The one of the `known` names that `name` is a slip of, such as "widht" or "size" for sizeMm, and that `given`
 /// doesn't have; else empty.
 std::string slip_of(std::string_view name, const std::vector<std::string>& known, const Json& given);
+/// The record with a part under `ref` and its footprint under `footprint`, whatever the answer that told them calls
+/// them.
+Json part_in_own_words(const Json& record);
 /// Tells of the record's members that aren't known as ignored; a slip of a known one is refused.
 void check_members(const Json& record, std::initializer_list<std::string_view> known);
 /// For calls that write, where the default is taken for what they write on: refused when a text among the arguments was

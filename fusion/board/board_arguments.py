@@ -1,6 +1,6 @@
 """The arguments of the board's actions: refusals tell the caller what was wrong, with the real names."""
 
-from argument_values import check_members, flag_in, has_unit, ignore, number_in, text_in, whole_number_in
+from argument_values import check_members, flag_in, has_unit, ignore, in_own_words, number_in, text_in, whole_number_in
 from editor_commands import within_reach
 from refusals import Refused, the_one
 
@@ -9,28 +9,22 @@ def bad_args(problem):
     return Refused("bad_args", problem)
 
 
-def rows(args, name, *members, listed=False):
+def rows(args, name, *members, listed=()):
     """The argument `name`: a list of objects with these members, which isn't empty.
 
-    Other members are ignored, and the answer tells them. Not so with `listed`: then callers may pass rows on as another
-    verb has listed them, with all that these hold.
+    Callers may pass rows on as another verb has listed them: `listed` are members that such rows have, and that nobody
+    reads here. Others are ignored, and the answer tells them.
     """
     found = args.get(name)
-    if not isinstance(found, list) or not found or not all(map(_is_row, found)):
+    is_list = isinstance(found, list) and found and all(isinstance(row, dict) for row in found)
+    found = [in_own_words(row, members) for row in found] if is_list else []
+    # A part that is called by a number, as 7, may be named by that number.
+    found = [{**row, "ref": text_in(row["ref"])} if "ref" in row else row for row in found]
+    if not found or any(row.get("ref", "") is None for row in found):
         raise bad_args(f"{name} is [{{{', '.join(members)}}}, ...]")
-    if not listed:
-        for index, row in enumerate(found):
-            check_members(row, f"{name}[{index}]", members)
-    return [_with_text_ref(row) for row in found]
-
-
-def _is_row(value):
-    return isinstance(value, dict) and text_in(value.get("ref", "")) is not None
-
-
-def _with_text_ref(row):
-    """A part that is called by a number, as 7, may be named by that number."""
-    return {**row, "ref": text_in(row["ref"])} if "ref" in row else row
+    for index, row in enumerate(found):
+        check_members(row, f"{name}[{index}]", members + tuple(listed))
+    return found
 
 
 def texts(args, *names):
@@ -88,6 +82,11 @@ def point(value, name="x and y"):
     if len(numbers) != 2 or None in numbers:
         raise bad_args(f"{name}: a place on the board is two numbers, in mm")
     return within_reach(numbers[0]), within_reach(numbers[1])
+
+
+def place_in(row, name):
+    """Where a thing is: its x and y, or its `position`, as answers tell that of a via."""
+    return point(row if row.get("position") is None else row["position"], name)
 
 
 def named(kind, name, known):

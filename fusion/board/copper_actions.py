@@ -10,7 +10,7 @@
 import math
 
 from argument_values import check_members
-from board_arguments import bad_args, layer, length, net, number_of, point, rows, texts
+from board_arguments import bad_args, layer, length, net, number_of, place_in, point, rows, texts
 from board_changes import alike, covers, unexpected
 from board_clearances import Clearances
 from board_copper import (
@@ -27,11 +27,24 @@ from board_edit import VIAS, on_layers
 from board_geometry import rounded, turned
 from editor_commands import at_point, at_points, quoted, within_reach
 from refusals import Refused
-from route_net import DEFAULT_DRILL_MM, DEFAULT_VIA_MM, MOST_LISTED, refuse_conflicts, via_lines, via_record
+from route_net import (
+    DEFAULT_DRILL_MM,
+    DEFAULT_VIA_MM,
+    MOST_LISTED,
+    refuse_conflicts,
+    track_lines,
+    via_lines,
+    via_record,
+)
 
 _PLACES_TO_CLICK = (1 / 2, 1 / 4, 3 / 4, 1 / 16, 15 / 16)  # along a track, the best first
 _FAR_ENOUGH_MM = 0.05
 _SAME_PLACE_MM = 0.01
+_HIDDEN_MM = 0.002  # a track that lies on another one like this is no nearer to any click
+
+# What routing_state lists of them besides.
+_OF_LISTED_TRACK = ("width", "layerId")
+_OF_LISTED_VIA = ("position", "size", "drill", "layers")
 
 
 def place_vias(edit, args):
@@ -39,7 +52,7 @@ def place_vias(edit, args):
     if not isinstance(vias, list) or not vias or not all(isinstance(via, dict) for via in vias):
         raise Refused("invalid_args", "vias is [{net, x, y, size, drill}, ...]")
     for index, via in enumerate(vias):
-        check_members(via, f"vias[{index}]", ("net", "x", "y", "size", "drill"))
+        check_members(via, f"vias[{index}]", ("net", "x", "y", *_OF_LISTED_VIA))
     planned, already_there = [], 0
     for row in vias:
         via = _planned_via(edit.board, row)
@@ -83,48 +96,78 @@ def _is_same_hole(one, other):
 
 
 def _planned_via(board, via):
-    if via.get("x") is None or via.get("y") is None:
+    if via.get("position") is None and (via.get("x") is None or via.get("y") is None):
         raise Refused("invalid_args", "Each via has a net, and x and y in mm")
+    if not set(texts(via, "layers")) <= {"F.Cu", "B.Cu"}:
+        raise Refused("invalid_args", f"Vias go through the whole board here, not from {' to '.join(via['layers'])}")
     size, drill = number_of(via, "size", DEFAULT_VIA_MM), number_of(via, "drill", DEFAULT_DRILL_MM)
     if not 0 < drill < size:
         raise Refused("invalid_args", "A via's drill is above 0 mm and smaller than its size")
-    x, y = point(via)
+    x, y = place_in(via, "vias")
     return via_record(board, net(board, via.get("net")), (rounded(x), rounded(y)), within_reach(size), drill)
 
 
 def remove_items(edit, args):
     board = edit.board
-    gone = {}
+    tracks, vias = [], []
     if args.get("tracks"):
-        tracks = rows(args, "tracks", "net", "layer", "start", "end", listed=True)
-        gone["tracks"] = [_track_there(board, row) for row in tracks]
+        for row in rows(args, "tracks", "net", "layer", "start", "end", listed=_OF_LISTED_TRACK):
+            tracks += [track for track in _tracks_there(board, row) if track not in tracks]
     if args.get("vias"):
-        gone["vias"] = [_via_there(board, row) for row in rows(args, "vias", "net", "x", "y", listed=True)]
-    if not gone:
+        vias = [_via_there(board, row) for row in rows(args, "vias", "net", "x", "y", listed=_OF_LISTED_VIA)]
+    if not tracks and not vias:
         raise bad_args("tracks is [{net, layer, start, end}, ...], vias is [{net, x, y}, ...]: name one at least")
-    tracks, vias = gone.get("tracks", []), gone.get("vias", [])
-    lines = [on_layers([track["layerId"]], f"RIPUP {at_point(_click(board.model, track))}") for track in tracks]
-    lines += [on_layers([VIAS], f"RIPUP {at_point(place_of(via))}") for via in vias]
-    edit.run(lines)
-    wrong = unexpected(edit.before.model, edit.board.model, removed=gone)
+    edit.run(_ripping_up(board, tracks) + [on_layers([VIAS], f"RIPUP {at_point(place_of(via))}") for via in vias])
+    wrong = unexpected(edit.before.model, edit.board.model, removed={"tracks": tracks, "vias": vias})
     if wrong:
-        edit.undo(f"Fusion took away something else: {wrong}")
+        named = "; ".join([*map(_called, tracks), *(f"via of {via['net']} at {place_of(via)}" for via in vias)])
+        edit.undo(f"Fusion didn't take away just what was named ({named}): {wrong}")
     return {"removed": len(tracks) + len(vias), "unconnected": edit.board.connections["unconnected"]}
 
 
-def _track_there(board, row):
+def _tracks_there(board, row):
+    """Several where they lie on each other: who names one of them means what he sees there."""
     wanted = {"net": net(board, row.get("net")), "layer": layer(board, row.get("layer"))}
     ends = [point(row.get(end), end) for end in ("start", "end")]
-    for track in own_tracks(board.model):
-        there = ends_of(track)
-        if alike(track, wanted) and (alike(there, ends) or alike(there[::-1], ends)):
-            return track
-    what = f"track of {wanted['net']} on {wanted['layer']} from {ends[0]} to {ends[1]}"
-    raise Refused("no_such_item", f"There is no {what}")
+    there = [track for track in own_tracks(board.model) if alike(track, wanted)]
+    found = [track for track in there if alike(ends_of(track), ends) or alike(ends_of(track)[::-1], ends)]
+    if not found:
+        start, end = ({"x": x, "y": y} for x, y in ends)
+        raise Refused("no_such_item", f"There is no {_called({**wanted, 'start': start, 'end': end})}")
+    return found
+
+
+def _called(track):
+    start, end = ends_of(track)
+    return f"track of {track['net']} on {track['layer']} from {start} to {end}"
+
+
+def _ripping_up(board, tracks):
+    """The commands that take these tracks away.
+
+    Where one lies on another, no click can tell the two apart: all that lie there go, and those that weren't named are
+    drawn again.
+    """
+    lines, gone, again = [], [], []
+    for track in tracks:
+        if any(one is track for one in gone):
+            continue
+        click = _click(board.model, track)
+        there = [
+            one
+            for one in own_tracks(board.model)
+            if alike(one, {"net": track["net"], "layer": track["layer"]})
+            and point_distance(click, *ends_of(one)) < _HIDDEN_MM
+            and not any(one is other for other in gone)
+        ]
+        lines += [on_layers([track["layerId"]], f"RIPUP {at_point(click)}")] * len(there)
+        gone += there
+        again += [one for one in there if one not in tracks]
+    return lines + track_lines(board, again)
 
 
 def _via_there(board, row):
-    name, place = net(board, row.get("net")), point(row.get("position", row), "vias")  # as routing_state lists them
+    name, place = net(board, row.get("net")), place_in(row, "vias")
     found = next((v for v in board.model["vias"] if v["net"] == name and alike(place_of(v), place)), None)
     if found is None:
         raise Refused("no_such_item", f"There is no via of {name} at {place}")

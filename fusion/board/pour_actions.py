@@ -1,17 +1,19 @@
 """Pours: areas that a net fills, clear of all others. fusion_repour computes their copper.
 
     apply_pours      pours [{net, layer, points? (else the board's outline), name?, removeDead?, width?, isolate?,
-                     rank?, thermals?}] -> applied, pours
+                     rank?, thermals?}] -> applied, pours, alreadyThere: not drawn again
     change_pours     pours [{net, layer?, isolate?, rank?, width?, removeDead?, thermals?}] -> changed
     remove_pours     nets, layer?, only? "pours" or "teardrops" -> removed
     place_teardrops  teardrops [{net, layer, points, width?}] -> applied, failed, alreadyThere: not drawn again
+
+pour_state lists a pour with `orphans`, which is the opposite of removeDead, and is taken for it.
 
 Of two pours that overlap, the one with the lower rank gets the copper. With equal ranks none gives way.
 """
 
 import math
 
-from argument_values import check_members, whole_number_in
+from argument_values import check_members, number_in, whole_number_in
 from board_arguments import bad_args, flag, layer, length, net, point, rows, texts
 from board_changes import alike, unexpected
 from board_copper import Copper, drawn_pour, gap, point_distance
@@ -22,12 +24,18 @@ from refusals import Refused
 _LAST_RANK = 6
 _WIDTH_MM = 0.2
 _SETTINGS = ("isolate", "rank", "width", "removeDead", "thermals")
+_OF_LISTED_POUR = ("layerId", "kind", "pour", "orphans", "filled", "fills")  # what pour_state lists besides
 _SAME_CORNER_MM = 0.002
 _SAME_HEADING, _SAME_PLACE_MM = math.radians(15), 0.01
 
 
 def apply_pours(edit, args):
-    new = [_pour(edit.board, row) for row in rows(args, "pours", "net", "layer", "points", "name", *_SETTINGS)]
+    members = ("net", "layer", "points", "name", *_SETTINGS)
+    asked = rows(args, "pours", *members, listed=_OF_LISTED_POUR)
+    new = [_pour(edit.board, row) for row in asked if not _is_there(edit.board, row)]
+    already_there = len(asked) - len(new)
+    if not new:
+        return {"applied": 0, "pours": [], "alreadyThere": already_there, "mutated": False}
     others = list(edit.board.zones)
     for record, _ in new:
         taken = {zone["rank"] for zone in others if _compete(edit.board, record, zone)}
@@ -45,8 +53,29 @@ def apply_pours(edit, args):
     return {
         "applied": len(new),
         "pours": [{"net": record["net"], "layer": record["layer"], "rank": record["rank"]} for record, _ in new],
+        "alreadyThere": already_there,
         "_hint": "fusion_repour computes their copper; fusion_routing_drc checks it.",
     }
+
+
+def _is_there(board, row):
+    """Whether the net fills that very area already, as asked."""
+    record, _ = _pour(board, row)
+    found = _same_area(board.zones, record)
+    if not found:
+        return False
+    other = [name for name, value in _settings(row).items() if not alike(found[0][name], value)]
+    if other:
+        raise Refused(
+            "place_taken",
+            f"{record['net']} fills that area on {record['layer']} already, with other settings: {', '.join(other)}",
+            _hint="fusion_change_pours changes them.",
+        )
+    return True
+
+
+def _same_area(zones, record):
+    return [zone for zone in zones if alike(zone, {name: record[name] for name in ("net", "layer", "points")})]
 
 
 def _pour(board, row):
@@ -61,9 +90,14 @@ def _pour(board, row):
         )
     rank = None if row.get("rank") is None else _rank(row["rank"])
     record = _record(board, row, points, length(row, "width", _WIDTH_MM), rank)
-    if row.get("isolate"):
-        record["isolate"] = length(row, "isolate")
-    return record, {"orphans": flag(row, "removeDead") is False, "thermals": flag(row, "thermals") is not False}
+    record["isolate"] = _settings(row).get("isolate", 0.0)
+    return record, {"orphans": _removes_dead(row) is False, "thermals": flag(row, "thermals") is not False}
+
+
+def _removes_dead(row):
+    """None where the row says nothing of it."""
+    orphans = flag(row, "orphans")
+    return flag(row, "removeDead") if orphans is None or row.get("removeDead") is not None else not orphans
 
 
 def _rank(value):
@@ -182,9 +216,14 @@ def _middle(points):
 
 def change_pours(edit, args):
     changes = []
-    for row in rows(args, "pours", "net", "layer", *_SETTINGS):
+    for row in rows(args, "pours", "net", "layer", *_SETTINGS, listed=("points", *_OF_LISTED_POUR)):
         settings = _settings(row)
-        for zone in _zones_of(edit.board, [row.get("net")], row.get("layer")):
+        if not settings:
+            raise bad_args("What is to change? isolate, width, rank, removeDead or thermals")
+        zones = _zones_of(edit.board, [row.get("net")], row.get("layer"))
+        if row.get("points"):  # as pour_state lists this very one
+            zones = _same_area(zones, _pour(edit.board, row)[0])
+        for zone in zones:
             if "rank" in settings:
                 _refuse_taken_rank(edit.board, zone, settings["rank"])
             due = {name: value for name, value in settings.items() if zone[name] != value}
@@ -202,15 +241,17 @@ def _refuse_taken_rank(board, zone, rank):
 
 
 def _settings(row):
-    settings = {name: round(length(row, name), 4) for name in ("isolate", "width") if row.get(name) is not None}
+    settings = {}
+    if row.get("width") is not None:
+        settings["width"] = round(length(row, "width"), 4)
+    if row.get("isolate") is not None:  # 0 is what pours have without one of their own
+        settings["isolate"] = 0.0 if number_in(row["isolate"]) == 0 else round(length(row, "isolate"), 4)
     if row.get("rank") is not None:
         settings["rank"] = _rank(row["rank"])
     if flag(row, "thermals") is not None:
         settings["thermals"] = flag(row, "thermals")
-    if flag(row, "removeDead") is not None:
-        settings["orphans"] = not flag(row, "removeDead")
-    if not settings:
-        raise bad_args("What is to change? isolate, width, rank, removeDead or thermals")
+    if _removes_dead(row) is not None:
+        settings["orphans"] = not _removes_dead(row)
     return settings
 
 

@@ -1,7 +1,7 @@
 """Draws a net's tracks and vias.
 
     route_net  net, layer, width, viaSize, viaDrill, paths [[{pad: "U1.3"} or {x, y, layer}, ...], ...]
-               -> tracks, vias, lengthMm, unconnected
+               -> tracks, vias, lengthMm, unconnected; alreadyThere: tracks that lay there and aren't drawn again
 
 A track runs on the layer of its stops; a via comes where two stops one after the other have one place and two layers.
 Pours are no obstacles, as Fusion pours them round the new copper. But a route that cuts one of them in two is undone.
@@ -12,9 +12,19 @@ from dataclasses import dataclass, field
 
 from argument_values import check_members
 from board_arguments import bad_args, layer, length, named, net, point
-from board_changes import unexpected
+from board_changes import covers, unexpected
 from board_clearances import Clearances
-from board_copper import EVERY_LAYER, drawn_pour, ends_of, gap, new_via_copper, pads_copper, place_of, track_copper
+from board_copper import (
+    EVERY_LAYER,
+    drawn_pour,
+    ends_of,
+    gap,
+    new_via_copper,
+    own_tracks,
+    pads_copper,
+    place_of,
+    track_copper,
+)
 from board_geometry import rounded
 from board_rules import NetClasses
 from eagle_form import place_of_layer
@@ -41,12 +51,18 @@ class Route:
 
 def route_net(edit, args):
     route = read_route(edit.board, args)
-    draw(edit, route.tracks, route.vias, route.end_pads)
+    # A wider track will do as well.
+    there = [{**one, "width": route.width} for one in own_tracks(edit.board.model) if one["width"] >= route.width]
+    tracks = [track for track in route.tracks if not covers(there, [track])]
+    if tracks or route.vias:
+        draw(edit, tracks, route.vias, route.end_pads)
     return {
         "net": route.net,
-        "tracks": len(route.tracks),
+        "tracks": len(tracks),
         "vias": len(route.vias),
-        "lengthMm": round(sum(math.dist(*ends_of(track)) for track in route.tracks), 3),
+        "lengthMm": round(sum(math.dist(*ends_of(track)) for track in tracks), 3),
+        "alreadyThere": len(route.tracks) - len(tracks),
+        "mutated": bool(tracks or route.vias),
         "unconnected": edit.board.connections["unconnected"],
         "_hint": "Drawn and read back. fusion_repour lets the pours join and clear, fusion_run_drc is the proof.",
     }
@@ -62,7 +78,7 @@ def draw(edit, tracks, vias, end_pads):
     refuse_conflicts(Clearances(edit.board).conflicts(copper, pads_copper(edit.board.model, end_pads)))
     crossed = _crossed_pours(edit.board, copper)
     pieces_before = _pieces(edit, crossed) if crossed else {}
-    edit.run(_track_lines(edit.board, tracks) + via_lines(edit.board, vias))
+    edit.run(track_lines(edit.board, tracks) + via_lines(edit.board, vias))
     wrong = unexpected(edit.before.model, edit.board.model, {"tracks": tracks, "vias": vias})
     if wrong:
         edit.undo(wrong[0].upper() + wrong[1:])
@@ -106,7 +122,7 @@ def _crossed_pours(board, copper):
 # The commands
 
 
-def _track_lines(board, tracks):
+def track_lines(board, tracks):
     """One command for tracks that follow each other."""
     chains = []  # [((net, layer, width), points)]
     for track in tracks:
@@ -185,7 +201,13 @@ def _add_path(board, route, path, default_layer):
 
 def _stop(board, route, stop, default_layer):
     """((x, y), layer); a pad that goes through the board leaves the layer to its neighbours."""
-    if isinstance(stop, dict) and "pad" in stop:
+    if isinstance(stop, str):  # as fusion_netlist lists it
+        stop = {"pad": stop}
+    if not isinstance(stop, dict):
+        raise bad_args(f"A stop of a path is {_STOP}")
+    if "key" in stop:  # as fusion_routing_state lists it
+        stop = {"pad": stop["key"]}
+    if "pad" in stop:
         check_members(stop, "paths", ("pad",))
         key = named("pad", stop["pad"], [pad["key"] for pad in board.model["pads"]])
         if key is None:
@@ -195,8 +217,6 @@ def _stop(board, route, stop, default_layer):
             raise Refused("wrong_net", f"{pad['key']} is on {pad['net'] or 'no net'}, not on {route.net}")
         route.end_pads.append(pad)
         return (pad["x"], pad["y"]), None if pad["layer"] == EVERY_LAYER else pad["layer"]
-    if not isinstance(stop, dict):
-        raise bad_args(f"A stop of a path is {_STOP}")
     check_members(stop, "paths", ("x", "y", "layer"))
     x, y = point(stop, "paths")
     return (rounded(x), rounded(y)), layer(board, stop.get("layer") or default_layer)

@@ -18,13 +18,16 @@ from editor_commands import at_point, quoted
 from refusals import Refused
 
 _SILK_LAYERS = ("21", "22")
+_OF_LISTED_LABEL = ("name", "text", "pattern", "side", "body", "box", "shown", "comment", "smashed")
 _KINDS = ("wire", "text", "circle", "rectangle")
 
 
 def apply_silkscreen(edit, args):
     labels = _labels(edit.board)
     wanted = {}
-    for row in rows(args, "names", "ref", "x", "y", "size", "rotation"):
+    for row in rows(args, "names", "ref", "x", "y", "size", "rotation", listed=_OF_LISTED_LABEL):
+        if isinstance(row.get("name"), dict):  # as silk_state lists the part: x and y beside it are the part's own
+            row = {"ref": row.get("ref"), **row["name"]}
         part = labels.get(row.get("ref"))
         if part is None:
             raise Refused("unknown_part", f"The board has no part {row.get('ref')}")
@@ -107,7 +110,7 @@ def _check(edit, wanted):
 def remove_graphics(edit, args):
     loose = [shape for shape in edit.board.content.iterfind("plain/*") if shape.tag in _KINDS]
     chosen = []
-    for row in rows(args, "items", "kind", "x", "y", "layer", listed=True):
+    for row in rows(args, "items", "kind", "x", "y", "layer"):
         shape = _named_shape(loose, row, args["items"])
         chosen.append(shape)
         loose.remove(shape)

@@ -1,10 +1,10 @@
 """Reads the arguments of the schematic's verbs; what doesn't fit is refused."""
 
-from argument_values import check_members, number_in, whole_number_in
+from argument_values import check_members, in_own_words, number_in, whole_number_in
 from refusals import Refused, the_one
 from sch_reading import SchError, sfail
 
-_PART_KEYS = ("designator", "references", "refs", "pins", "from", "to")  # each names parts, or pins as U1.3
+_PART_KEYS = ("designator", "ref", "references", "refs", "pins", "from", "to")  # each names parts, or pins as U1.3
 
 
 def require(args, *names):
@@ -54,6 +54,7 @@ def rows_of(value, expected, members=None):
     if not isinstance(value, list) or not value or not all(isinstance(row, dict) for row in value):
         sfail("bad_args", expected)
     if members:
+        value = [in_own_words(row, members) for row in value]
         name = expected.split()[0]
         for index, row in enumerate(value):
             check_members(row, f"{name}[{index}]", members)

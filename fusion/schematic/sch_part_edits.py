@@ -8,7 +8,7 @@
 from dataclasses import dataclass
 from typing import NamedTuple
 
-from argument_values import check_members
+from argument_values import check_members, in_own_words
 from board_geometry import Placement
 from editor_commands import at_point, confirmed, quoted
 from refusals import the_one
@@ -88,6 +88,7 @@ def sch_edit(edit, args):
         return _Planned(part, gates[0].sheet, row)
 
     rows = rows_of(args.get("edits"), "edits is [{designator, action, ...}]")
+    rows = [in_own_words(row, ("designator", "action")) for row in rows]
     for row in rows:
         if members := _MEMBERS.get(row.get("action")):
             check_members(row, f"{row.get('designator')}: {row['action']}", ("designator", "action", *members))

@@ -326,6 +326,40 @@ class ViasAndTracks(BoardTest):
         self.read("place_vias", vias=[{"net": "GND", "x": 10, "y": 14}])
         self.assertEqual(self.read("remove_items", vias=self.read("routing_state")["vias"])["removed"], 1)
 
+    def test_tracks_that_lie_on_each_other_are_taken_away(self):
+        """As the autorouter leaves them. The short one lies in both, so no click can mean it alone."""
+        wire = '<wire x1="5.85" y1="10" x2="14.15" y2="10" width="0.25" layer="1"/>'
+        long = {"net": "IN", "layer": "F.Cu", "start": {"x": 5.85, "y": 10}, "end": {"x": 14.15, "y": 10}}
+        short = {**long, "end": {"x": 8, "y": 10}}
+        for named, left in (([long], [8]), ([short], [14.15, 14.15]), ([short, long, long], [])):
+            with self.subTest(left):
+                self.open("amp.brd", BOARD.replace(wire, wire + wire.replace("14.15", "8") + wire))
+                self.assertEqual(self.read("remove_items", tracks=named)["removed"], 3 - len(left))
+                tracks = self.read("routing_state")["tracks"]
+                self.assertEqual([track["end"]["x"] for track in tracks], left)
+
+    def test_what_is_there_is_not_drawn_again(self):
+        """Lists post back what they told."""
+        self.read("place_vias", vias=[{"net": "GND", "x": 10, "y": 14}])
+        corners = [[1, 1], [9, 1], [9, 5]]
+        self.read("apply_pours", pours=[{"net": "GND", "layer": "Top", "points": corners, "removeDead": False}])
+        track = [{"pad": "R1.2"}, {"pad": "R2.1"}]
+        via, zone = self.read("routing_state")["vias"][0], self.read("pour_state")["zones"][0]
+        cases = [
+            ("route_net", {"net": "IN", "paths": [track]}),
+            ("place_vias", {"vias": [via]}),
+            ("apply_pours", {"pours": [zone]}),
+        ]
+        for action, args in cases:
+            with self.subTest(action):
+                answer = self.read(action, **args)
+                self.assertEqual((answer["alreadyThere"], answer["mutated"]), (1, False))
+        self.assertEqual(self.refuse("apply_pours", pours=[{**zone, "orphans": False}]), "place_taken")
+        self.assertEqual(self.refuse("place_vias", vias=[{**via, "layers": ["F.Cu", "In1.Cu"]}]), "invalid_args")
+        self.read("remove_pours", nets=["GND"])
+        self.read("apply_pours", pours=[zone])
+        self.assertEqual(self.read("pour_state")["zones"][0], zone)
+
     def test_tracks_are_widened_where_there_is_room(self):
         self.assertEqual(self.read("set_track_width", net="IN", width=0.6)["changed"], 1)
         self.assertEqual(self.read("set_track_width", nets=["IN"], width=0.6)["mutated"], False)

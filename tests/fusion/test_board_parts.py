@@ -187,6 +187,14 @@ class Silkscreen(BoardTest):
             with self.subTest(code):
                 self.assertEqual(self.refuse("apply_silkscreen", names=[good, bad]), code)
 
+    def test_a_part_posted_back_stays_where_it_is(self):
+        """Its label, too, though the row tells the part's own place beside that of the label."""
+        self.assertEqual(self.read("move_parts", parts=[{"designator": "R1", "x": 5, "y": 10}])["moved"], 0)
+        part = self.read("silk_state")["components"][0]
+        self.assertEqual(self.read("move_parts", parts=[part])["moved"], 0)
+        self.read("apply_silkscreen", names=[part])
+        self.assertEqual(self.label("R1"), part["name"])
+
     def test_loose_drawing_is_removed(self):
         line = '<wire x1="-5" y1="1" x2="%s" y2="%s" width="0.1" layer="21"/>'
         stray = line % (-3, 1) + line % (-5, 4)

@@ -13,6 +13,9 @@ from .refusals import Refused
 _ALIKE = 0.8  # how much "widht" is like width
 _LEAST_LETTERS = 4  # of a name that the other one only continues, as sizeMm does size
 
+# What answers call one thing. A verb reads it under the one of these names that it knows.
+_ONE_THING = (("ref", "designator", "name"), ("layer", "layerId"))
+
 _ignored = []  # names of arguments, for the next answer
 _NUMBER = re.compile(r"[+-]?([0-9]+\.?[0-9]*|\.[0-9]+)(e[+-]?[0-9]+)?", re.IGNORECASE)
 
@@ -65,6 +68,16 @@ def telling_ignored(act):
         return answer
 
     return telling
+
+
+def in_own_words(row, members):
+    """The row with each thing under the name that is among `members`, whatever the answer that told it calls it."""
+    for names in _ONE_THING:
+        own = next((name for name in names if name in members), None)
+        given = next((name for name in names if text_in(row.get(name)) and name not in members), None)
+        if own and given and row.get(own) is None:
+            row = {own if name == given else name: value for name, value in row.items() if name != own}
+    return row
 
 
 def check_members(row, place, members):
