@@ -1,0 +1,161 @@
+"""What answers call a thing can be posted back, and means that very thing."""
+
+import json
+import shutil
+import unittest
+from typing import NamedTuple
+
+from running_program import TOP, ProgramTest
+
+
+class Kind(NamedTuple):
+    names: tuple  # of the arguments under which verbs take it, as answers have it too
+    told: tuple  # where answers have its word: (verb, place in the answer)
+
+
+# Of each kind one thing, which all these places name. Who adds a kind finds the verbs that take it in the catalogue.
+KINDS = {
+    "part": Kind(
+        ("ref", "designator"),
+        (
+            ("routing_state", "components.0.ref"),
+            ("board_summary", "summary.components.0.designator"),
+            ("sch_pins", "pins.0.ref"),
+        ),
+    ),
+    "parts": Kind(("refs", "references", "designators"), (("board_bom", "lines.0.designators"),)),
+    "net": Kind(("net",), (("routing_state", "tracks.0.net"), ("sch_pins", "pins.0.net"))),
+    "library": Kind(("libraryPath", "lbrPath"), (("list_library", "libraryPath"),)),
+    "footprint": Kind(("footprint", "footprintName", "packageName"), (("list_library", "footprints.0"),)),
+}
+
+# What verbs need besides.
+RESISTOR = {"library": "LIBRARY", "symbol": "RESISTOR"}
+COPY = {"from": "R0603", "to": "COPY"}
+PADS = {"name": "COPY", "pads": [{"number": "1", "at": [0, 0], "sizeMm": [1, 1]}]}
+PATTERN = {"family": "chip", "span": 1.6, "padLength": 0.9, "padWidth": 0.95, "body": {"w": 1.6, "l": 0.8}}
+PINS = {"name": "COPY", "pins": "1,A,left,300;2,B,right,300"}
+BESIDE = {
+    "add_models": {"symbolName": "RESISTOR", "models": [{"name": "R0603"}]},
+    "build_footprint": PADS,
+    "clone_symbol": {"from": "RESISTOR", "to": "COPY"},
+    "copy_footprint": COPY,
+    "create_footprint": PADS,
+    "create_symbol": PINS,
+    "edit_footprint": {"name": "R0603", "metadata": {"description": "a resistor"}},
+    "export_library_part": {"part": "RESISTOR"},
+    "find_space": {"near": "J1"},
+    "find_symbol": {"query": "R"},
+    "footprint_from_land_pattern": {"name": "COPY", **PATTERN},
+    "import_part": {"symbolName": "RESISTOR", "params": {"MPN": "X"}},
+    "length_tune": {"targetMm": 60},
+    "plan_route": {"from": "C1.1", "to": "J1.1"},
+    "read_footprint": {"name": "R0603"},
+    "read_symbol": {"symbolName": "RESISTOR"},
+    "remove_footprint": {"footprintName": "R0603"},
+    "remove_symbol": {"symbolName": "RESISTOR"},
+    "rename_footprint": COPY,
+    "rename_symbol": {"from": "RESISTOR", "to": "COPY"},
+    "sch_place_part": RESISTOR,
+    "sch_swap_part": {"designator": "C1", **RESISTOR},
+    "sch_update_from_library": {"library": "LIBRARY"},
+    "set_models": {"symbolName": "RESISTOR", "footprint": "R0603"},
+    "set_params": {"symbolName": "RESISTOR", "params": {"MPN": "X"}},
+    "set_visibility": {"symbolName": "RESISTOR", "parameter": "MPN", "visible": True},
+    "sheet_params": {"params": {"MPN": "X"}},
+    "symbol_prims": {"symbolName": "RESISTOR"},
+    "xcopy_footprint": {"fromLib": "LIBRARY", "toLib": "LIBRARY", **COPY},
+}
+
+# They write, and have no dry run: of boards, test_lists_can_be_posted_back has them. Or they work with windows, models
+# or files that aren't here.
+LEFT_OUT = {
+    *("add_body", "add_symbol_art", "attach_3d_package", "autoroute", "bind_library_3d", "build_board"),
+    *("build_library_3d", "capture_library_views", "create_library", "install_library_bundle", "library_views"),
+    *("make_3d_package", "make_showcase_project", "make_test_project", "net_classes", "open_lbr"),
+    *("plan_library_import", "remove_parts", "remove_pours", "route_net", "set_track_width", "show_3d_package"),
+    *("show_attributes", "show_footprint", "show_library", "show_symbol", "swap_footprint", "test_board"),
+}
+PASSING = ("_timing", "roundtripMs")  # what differs each time
+
+
+class PostedBack(ProgramTest):
+    def setUp(self):
+        super().setUp()
+        for end, verb in (("sch", "open_schematic"), ("brd", "open_board")):
+            self.done(verb, filePath=shutil.copy(TOP / f"simulator/samples/charger.{end}", self.folder))
+        self.library = str(self.folder / "parts.lbr")
+        self.done("footprint_from_land_pattern", libraryPath=self.library, name="R0603", **PATTERN)
+        self.done("create_symbol", libraryPath=self.library, **{**PINS, "name": "RESISTOR"})
+        self.done("set_models", libraryPath=self.library, symbolName="RESISTOR", footprint="R0603")
+
+    def done(self, verb, **args):
+        answer = self.ask(verb, **args)
+        self.assertTrue(answer["success"], (verb, args, answer))
+        return answer
+
+    def told(self, verb, place):
+        """What stands there in the verb's answer."""
+        found = self.done(verb, expectDocument="charger", libraryPath=self.library)
+        for step in place.split("."):
+            found = found[int(step) if step.isdigit() else step]
+        return found
+
+    def test_all_verbs_take_all_words(self):
+        """Whichever word and name they get, they answer the same."""
+        files = (TOP / "catalog").glob("*.json")
+        catalogue = [verb for file in files for verb in json.loads(file.read_text()).get("verbs", [])]
+        for kind, (names, told) in KINDS.items():
+            words = [self.told(*place) for place in told]
+            for entry in catalogue:
+                verb, own = entry["name"].removeprefix("fusion_"), [name for name in names if name in entry["input"]]
+                if own and verb not in LEFT_OUT:
+                    with self.subTest(f"{verb} takes a {kind}"):
+                        self.check(verb, entry["input"], own[0], names, words)
+
+    def check(self, verb, arguments, own, names, words):
+        about = arguments[own]
+        first_name = about.get("sameAs", own) if isinstance(about, dict) else own
+        beside = {name: self.library if value == "LIBRARY" else value for name, value in BESIDE.get(verb, {}).items()}
+        more = {"expectDocument": "charger", "libraryPath": self.library, "dryRun": True}
+        beside = {name: value for name, value in more.items() if name in arguments} | beside
+        beside = {name: value for name, value in beside.items() if name not in (first_name, *names)}
+        answers = [self.answer(verb, beside, {own: word}) for word in words]
+        answers += [self.answer(verb, beside, {name: words[0]}) for name in names if name != own]
+        self.assertNotIn("required", answers[0].get("error") or "", "BESIDE lacks what the verb needs")
+        for answer in answers:
+            self.assertEqual(answer, answers[0])
+
+    def answer(self, verb, beside, thing):
+        answer = self.ask(verb, **beside, **thing)
+        return {name: value for name, value in answer.items() if name not in PASSING}
+
+    def test_lists_can_be_posted_back(self):
+        """Whole, as they were told, to the verbs that make such things: these find them there, and change nothing."""
+        corners = [[1, 1], [6, 1], [6, 4]]
+        pour = {"net": "GND", "layer": "B.Cu", "points": corners, "removeDead": False}
+        self.done("apply_pours", expectDocument="charger", pours=[pour])
+        cases = [
+            ("a via", "routing_state", "vias.0", "place_vias", "vias"),
+            ("a pour", "pour_state", "zones.0", "apply_pours", "pours"),
+            ("a part", "routing_state", "components.0", "move_parts", "parts"),
+            ("a part of the summary", "board_summary", "summary.components.0", "move_parts", "parts"),
+            ("a part's label", "silk_state", "components.0", "apply_silkscreen", "names"),
+        ]
+        for kind, verb, place, taker, argument in cases:
+            with self.subTest(kind):
+                before = self.told(verb, place)
+                self.done(taker, expectDocument="charger", **{argument: [before]})
+                after = self.told(verb, place)
+                self.assertEqual({**after, "smashed": None}, {**before, "smashed": None})
+        track = self.told("routing_state", "tracks.0")
+        pads = [pad for pad in self.told("routing_state", "pads") if pad["net"] == track["net"]]
+        path = {"net": track["net"], "layer": track["layer"], "paths": [[pads[0], pads[0]["key"]]]}
+        self.assertEqual(self.done("route_net", expectDocument="charger", **path)["tracks"], 0)
+        count = self.told("routing_state", "counts.tracks")
+        self.assertEqual(self.done("remove_items", expectDocument="charger", tracks=[track])["removed"], 1)
+        self.assertEqual(self.told("routing_state", "counts.tracks"), count - 1)
+
+
+if __name__ == "__main__":
+    unittest.main()
