@@ -44,7 +44,8 @@ Json said_once(Json found, const Json& names) {
   if (names.empty()) return found;
   if (found.is_text()) {
     const std::string& text = found.as_text();
-    const std::size_t pad = std::min(text.find('.'), text.size());  // of U1.3
+    // Of U1_2.3 the part's name is before the dot, and a net may be called P0.01_2.
+    const std::size_t pad = names.contains(text) ? text.size() : std::min(text.find('.'), text.size());
     const Json& original = names[text.substr(0, pad)];
     return original.is_text() ? Json(original.as_text() + text.substr(pad)) : found;
   }
