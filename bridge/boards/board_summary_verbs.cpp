@@ -145,7 +145,9 @@ Json named_layers(const Json& layers) {
   Json named = Json::array();
   const Json list = layers.is_array() ? layers : Json::array({layers});
   for (const Json& layer : list.items()) {
-    const std::string text(trim(layer.as_text()));
+    std::string text(trim(layer.as_text()));
+    if (text == "Top") text = "F.Cu";  // as fusion_layer_stack calls them, too
+    if (text == "Bottom") text = "B.Cu";
     const Json number = layer.is_integer() ? layer : Json(parse_integer(text.starts_with('+') ? text.substr(1) : text));
     if (number.is_null() && !is_copper_name(text))
       refuse("bad_args", "layers are copper names (F.Cu, In1.Cu .. In14.Cu, B.Cu) or Fusion layer numbers");

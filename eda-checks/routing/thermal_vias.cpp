@@ -39,7 +39,8 @@ std::vector<const Pad*> pads_of_part(const BoardModel& board, const std::string&
 const Pad* choose_pad(const std::vector<const Pad*>& pads, const std::optional<std::string>& name) {
   if (name) {
     const auto named = std::find_if(pads.begin(), pads.end(), [&](const Pad* pad) {
-      return (*pad->json)["name"].is_text() && ascii_iequals(pad->name(), *name);
+      const bool is_its_name = (*pad->json)["name"].is_text() && ascii_iequals(pad->name(), *name);
+      return is_its_name || ascii_iequals((*pad->json)["key"].as_text(), *name);  // "9", or "U3.9" as lists have it
     });
     return named == pads.end() ? nullptr : *named;
   }
