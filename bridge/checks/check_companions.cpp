@@ -9,14 +9,11 @@
 #include "bridge/packages3d/board_bodies.h"
 #include "bridge/schematic/bom_rows.h"
 #include "bridge/schematic/design_bill.h"
-#include "bridge/schematic/schematic.h"
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 
 namespace {
-
-constexpr std::int64_t kAllParts = 1'000'000;
 
 Json& engine_args(CheckRun& run) { return run.input.member("args"); }
 
@@ -29,21 +26,6 @@ void turn_upright(Json& drawing) {
   for (std::size_t y = 1; y < coordinates.size(); y += 2) coordinates[y] = 0.0 - coordinates[y];  // never -0
   if (coordinates.size() == 4) std::swap(coordinates[1], coordinates[3]);  // a box begins with its lower corner
   drawing = coordinates;
-}
-
-/// The schematic of the open design; an answer when it can't be read.
-std::optional<Json> read_sheets(CheckRun& run, bool with_drawing) {
-  Json request = run.args;
-  request.set("params", true);
-  request.set("nets", true);
-  if (with_drawing) request.set("drawing", true);
-  request.set("limit", kAllParts);  // a part that is left out would pass unchecked
-  Json schematic = run_sch_verb(run.context, "schematic_data", request);
-  if (schematic["success"].is_false()) return schematic;
-  run.input.set("sheetParts", components_to_bom_rows(schematic));
-  if (schematic["sheetDrawing"].is_array()) turn_upright(run.input.set("sheetDrawing", schematic["sheetDrawing"]));
-  run.schematic = std::move(schematic);
-  return {};
 }
 
 bool ends_within_board(const Json& via) { return via["layers"] != Json::array({"F.Cu", "B.Cu"}); }
@@ -88,9 +70,7 @@ std::optional<Json> add_prices(CheckRun& run) {
 
 std::optional<Json> add_missing_part_numbers(CheckRun& run) {
   if (!run.args["lcscMissing"].is_null()) return {};
-  Json request = run.args;
-  request.erase("outputDir");  // this only reads: no files are asked for
-  const Json bill = handle_board_bom(request, run.context);
+  const Json bill = board_bill(run.look);
   if (!bill["lines"].is_array()) {
     engine_args(run).set("billProblem", bill["error"]);
     return {};
@@ -111,11 +91,16 @@ std::optional<Json> add_always_checked(CheckRun& run) {
   return {};
 }
 
-std::optional<Json> add_sheet_parts(CheckRun& run) { return read_sheets(run, false); }
+std::optional<Json> add_sheet_parts(CheckRun& run) {
+  if (run.look.schematic["success"].is_false()) return run.look.schematic;
+  run.input.set("sheetParts", components_to_bom_rows(run.look.schematic));
+  return {};
+}
 
 std::optional<Json> add_schematic(CheckRun& run) {
-  if (std::optional<Json> failure = read_sheets(run, true)) return failure;
-  run.input.set("netlist", Json::object({{"nets", run.schematic["nets"]}}));
+  if (std::optional<Json> failure = add_sheet_parts(run)) return failure;
+  turn_upright(run.input.set("sheetDrawing", run.look.schematic["sheetDrawing"]));
+  run.input.set("netlist", Json::object({{"nets", run.look.schematic["nets"]}}));
   return {};
 }
 
@@ -129,7 +114,7 @@ std::optional<Json> add_bodies(CheckRun& run) {
 }
 
 std::optional<Json> require_bodies(CheckRun& run) {
-  Json bodies = handle_bodies(run.args, run.context);
+  Json bodies = read_bodies(run.context, run.look);
   if (!bodies["success"].is_true()) return bodies;
   run.input.set("bodies", std::move(bodies));
   return {};

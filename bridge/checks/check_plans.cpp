@@ -64,8 +64,8 @@ constexpr std::string_view kPairsNote =
     "lists them)";
 
 void address_call(const CheckRun& run, Json& call) {
-  copy_known(run.live, {"boardId"}, call);
-  call.set("expectDocument", run.live["documentId"]);  // by then the name may fit another board, too
+  copy_known(run.look.board, {"boardId"}, call);
+  call.set("expectDocument", run.look.board["documentId"]);  // by then the name may fit another board, too
 }
 
 /// Calls that follow each other get no revision: each takes that of the call before.
@@ -74,7 +74,7 @@ void address_plan(const CheckRun& run, Json& plan) {
     for (Json& call : plan.mutable_items()) address_call(run, call);
   } else if (plan.is_object()) {
     address_call(run, plan);
-    if (!run.live["revision"].is_null()) plan.set("expectedRevision", run.live["revision"]);
+    if (!run.look.board["revision"].is_null()) plan.set("expectedRevision", run.look.board["revision"]);
   }
 }
 
@@ -146,12 +146,12 @@ Json hand_on_plan(CheckRun& run, Json result) {
 }
 
 Json compare_with_sheets(CheckRun& run, Json result) {
-  if (Json* board_only = result.find("onBoardOnly")) forget_drawn_parts(run.schematic, *board_only);
+  if (Json* board_only = result.find("onBoardOnly")) forget_drawn_parts(run.look.schematic, *board_only);
   return result;
 }
 
 Json add_out_of_step(CheckRun& run, Json result) {
-  const Json compared = compare_designs(run.schematic, run.input["board"]);
+  const Json compared = compare_designs(run.look.schematic, run.input["board"]);
   if (compared["inStep"].is_false()) {
     Json& differences = result.set("outOfStep", Json::object());
     copy_known(compared, {"onSheetNotOnBoard", "strayParts", "valuesDiffer", "footprintsDiffer", "joinedDifferently"},
@@ -206,7 +206,7 @@ Json move_designators(CheckRun& run, Json result) {
   const Json& names = result["applyArgs"]["names"];
   if (only_plans(run) || names.items().empty()) return result;
   Json request = Json::object({{"expectDocument", run.args["expectDocument"]}, {"names", names}});
-  if (!run.live["revision"].is_null()) request.set("expectedRevision", run.live["revision"]);
+  if (!run.look.board["revision"].is_null()) request.set("expectedRevision", run.look.board["revision"]);
   Json moved = live_module_call(run.context, "apply_silkscreen", request);
   if (!moved["success"].is_true()) {
     moved.set("planned", result["planned"]);

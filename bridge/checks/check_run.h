@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "bridge/checks/fab_records.h"
+#include "bridge/common/design_look.h"
 #include "core/base/json.h"
 
 class HandlerContext;
@@ -15,9 +16,8 @@ struct CheckRun {
   HandlerContext& context;
   std::string_view check;
   const Json& args;  // the caller's
-  Json live;         // how the board was read: boardId, documentName, revision
-  Json input;        // the engine's: args, board and its companions
-  Json schematic{};  // as it was read, when a step did so
+  const DesignLook& look;
+  Json input;  // the engine's: args, board and its companions
 };
 
 /// The vendor's limits for the board's number of copper layers and the caller's `process`.

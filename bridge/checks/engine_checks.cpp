@@ -4,12 +4,12 @@
 
 #include "bridge/checks/check_run.h"
 #include "bridge/common/board_edge.h"
-#include "bridge/common/panel_board.h"
 #include "bridge/common/run_engine.h"
 #include "core/base/json_copy.h"
-#include "core/channels/scripts.h"
 
 namespace {
+
+enum class Reads { board, design };
 
 /// What a check reads beside the board, and what becomes of its result.
 struct EngineCheck {
@@ -17,15 +17,17 @@ struct EngineCheck {
   std::vector<GatherStep> gather = {};
   FinishStep finish = hand_on_plan;
   Turn turn = Turn::reads;  // `keeps` where it looks at the 3D board, or changes what it has read
+  Reads reads = Reads::board;
 };
 
 const EngineCheck kChecks[] = {
-    {"assembly_check", {add_missing_part_numbers}},
+    {"assembly_check", {add_missing_part_numbers}, hand_on_plan, Turn::reads, Reads::design},
     {"auto_classes", {}, write_net_classes, Turn::keeps},
     {"board_report",
      {add_missing_part_numbers, add_always_checked, add_report_companions, add_schematic_if_any, add_comparison},
      write_report,
-     Turn::keeps},
+     Turn::keeps,
+     Reads::design},
     {"check_clearance", {add_bodies}, hand_on_plan, Turn::keeps},
     {"check_orientation"},
     {"copper_balance"},
@@ -37,15 +39,15 @@ const EngineCheck kChecks[] = {
     {"impedance"},
     {"length_tune"},
     {"net_lengths"},
-    {"pin_pad_check", {add_sheet_parts}, compare_with_sheets},
+    {"pin_pad_check", {add_sheet_parts}, compare_with_sheets, Turn::reads, Reads::design},
     {"place_decoupling", {add_bodies}, hand_on_plan, Turn::keeps},
     {"placement_check", {add_bodies}, hand_on_plan, Turn::keeps},
     {"plan_fanout"},
     {"plan_route"},
     {"return_path"},
-    {"review_board", {add_always_checked, add_sheet_parts_if_any}, add_out_of_step},
+    {"review_board", {add_always_checked, add_sheet_parts_if_any}, add_out_of_step, Turn::reads, Reads::design},
     {"route_pair"},
-    {"schematic_review", {add_schematic}, add_out_of_step},
+    {"schematic_review", {add_schematic}, add_out_of_step, Turn::reads, Reads::design},
     {"silk_designators", {}, move_designators, Turn::keeps},
     {"teardrops", {}, draw_teardrops, Turn::keeps},
     {"thermal_vias", {}, place_vias, Turn::keeps},
@@ -59,24 +61,19 @@ const EngineCheck& find_check(std::string_view name) {
   return found == std::end(kChecks) ? kPlain : *found;
 }
 
-/// Takes the board and its companions out of the answer that brought them.
-Json engine_input(Json& live, const Json& args) {
+Json engine_input(const Json& board, const Json& args) {
   Json input = Json::object();
-  for (const std::string_view member : {"board", "stack", "pours", "rules", "silk"})
-    input.set(member, std::move(live.member(member)));
+  for (const std::string_view member : {"board", "stack", "pours", "rules", "silk"}) input.set(member, board[member]);
   input.set("args", args);
   return input;
 }
 
 /// What needs a schematic is checked on the board that a panel was made of.
 Json check_board_of_panel(const CheckRun& run, Json failure) {
-  if (failure["errorCode"] != Json("no_schematic")) return failure;
-  const Json panel = Json::object({{"documentId", run.live["documentId"]}, {"panel", run.input["board"]["panel"]}});
-  const Json board = board_of_panel(run.context, panel);
-  if (board.is_null()) return failure;
+  if (failure["errorCode"] != Json("no_schematic") || !run.look.of) return failure;
   Json args = run.args;
-  args.set("expectDocument", board["documentId"]);
-  return handle_native_check(run.check, args, run.context);
+  args.set("expectDocument", run.look.of->board["documentId"]);
+  return run_native_check(run.check, args, *run.look.of, run.context);
 }
 
 Json engine_check(const Json& args, HandlerContext& context) {
@@ -87,18 +84,21 @@ Json engine_check(const Json& args, HandlerContext& context) {
 
 Json handle_native_check(std::string_view check, const Json& args, HandlerContext& context) {
   if (!args.is_object()) return handle_native_check(check, Json::object(), context);
-  Json live = live_module_call(context, "check_inputs", args);
-  if (!live["success"].is_true()) return live;
+  const bool reads_design = find_check(check).reads == Reads::design;
+  const DesignLook look = reads_design ? look_at_design(context, args["expectDocument"]) : look_at_board(context, args);
+  return run_native_check(check, args, look, context);
+}
 
-  Json input = engine_input(live, args);
-  CheckRun run{context, check, args, std::move(live), std::move(input)};
+Json run_native_check(std::string_view check, const Json& args, const DesignLook& look, HandlerContext& context) {
+  if (!look.board["success"].is_true()) return look.board;
+  CheckRun run{context, check, args, look, engine_input(look.board, args)};
   const EngineCheck& steps = find_check(check);
   for (const GatherStep gather : steps.gather)
     if (std::optional<Json> failure = gather(run)) return check_board_of_panel(run, *std::move(failure));
 
   Json result = run_engine(check, run.input);
   address_plans(run, result);
-  copy_known(run.live, {"boardId", "documentName", "documentId", "revision", "copperWarning"}, result);
+  copy_known(look.board, {"boardId", "documentName", "documentId", "revision", "copperWarning"}, result);
   if (result["errorCode"] == Json("no_outline")) result.set("_hint", how_to_draw_edge(result["documentId"]));
   return steps.finish(run, std::move(result));
 }

@@ -27,7 +27,7 @@ Json board_picture(CheckRun& run) {
   run.context.addin(
       "export_board_image",
       Json::object(
-          {{"expectDocument", run.live["documentId"]}, {"outputPath", path}, {"dpi", 150}, {"preset", "all"}}));
+          {{"expectDocument", run.look.board["documentId"]}, {"outputPath", path}, {"dpi", 150}, {"preset", "all"}}));
   const FileText picture = read_file(path);
   return picture ? Json(base64_encode(picture.text)) : Json();
 }
@@ -47,12 +47,13 @@ std::optional<Json> add_report_companions(CheckRun& run) {
   Json pours = live_module_call(run.context, "pour_state", run.args);
   if (pours["success"].is_true()) run.input.set("pours", std::move(pours));
   if (Json picture = board_picture(run); picture.is_text()) run.input.set("picture", std::move(picture));
-  if (run.args["title"].is_null()) run.input.member("args").set("title", run.live["documentName"]);
+  if (run.args["title"].is_null()) run.input.member("args").set("title", run.look.board["documentName"]);
   return {};
 }
 
 std::optional<Json> add_comparison(CheckRun& run) {
-  if (run.schematic.is_object()) run.input.set("comparison", compare_designs(run.schematic, run.input["board"]));
+  if (run.look.schematic["success"].is_true())
+    run.input.set("comparison", compare_designs(run.look.schematic, run.input["board"]));
   return {};
 }
 
@@ -60,8 +61,8 @@ Json write_report(CheckRun& run, Json result) {
   if (!result["text"].is_text()) return result;
   const std::string page = result["text"].as_text();
   result.erase("text");
-  const std::string stem = safe_file_stem(text_member(run.live, "documentName", "board"));
-  DesignFiles files(run.context, run.live);
+  const std::string stem = safe_file_stem(text_member(run.look.board, "documentName", "board"));
+  DesignFiles files(run.context, run.look.board);
   const std::string path = fill("{}/{}-report.html", {files.folder(run.args, std::string(kFolder)), stem});
   try {
     files.write(path, page);

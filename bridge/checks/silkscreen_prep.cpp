@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "bridge/checks/engine_checks.h"
+#include "bridge/common/design_look.h"
 #include "core/base/json_copy.h"
 #include "core/channels/scripts.h"
 #include "lbr/xml.h"
@@ -86,8 +87,8 @@ void add_after(const Json& plan, Json& summary) {
   summary.set("silkOffCopper", still.items().empty());
 }
 
-void add_silk_outside_board(HandlerContext& context, const Json& args, Json& summary) {
-  const Json board = live_module_call(context, "routing_state", args);
+void add_silk_outside_board(HandlerContext& context, const DesignLook& look, const Json& args, Json& summary) {
+  const Json& board = look.board["board"];
   if (board["outline"].items().empty()) return;
   const Json source = live_module_call(context, "board_source", args);
   if (!source["source"].is_text()) return;
@@ -115,8 +116,8 @@ Json silk_outside_board(const Json& outline, std::string_view board_source) {
   return items;
 }
 
-Json handle_silkscreen_prep(const Json& args, HandlerContext& context) {
-  const Json before = handle_native_check("silk_designators", plan_only(args), context);
+Json tidy_silkscreen(HandlerContext& context, const DesignLook& look, const Json& args) {
+  const Json before = run_native_check("silk_designators", plan_only(args), look, context);
   if (!before["success"].is_true()) return before;
   Json summary = Json::object({{"success", true},
                                {"mutated", false},
@@ -124,8 +125,9 @@ Json handle_silkscreen_prep(const Json& args, HandlerContext& context) {
                                {"engine", before["engine"]}});
   copy_known(before, {"documentName", "documentId"}, summary);
   const Json request = only_those_on_pads(args, before);
-  if (!args["moveText"].is_false() && !args["dryRun"].is_true() && !request["refs"].empty()) {
-    Json moved = handle_native_check("silk_designators", request, context);
+  const bool moves = !args["moveText"].is_false() && !args["dryRun"].is_true() && !request["refs"].empty();
+  if (moves) {
+    Json moved = run_native_check("silk_designators", request, look, context);
     if (!moved["success"].is_true()) {
       moved.set("before", summary["before"]);
       return moved;
@@ -133,10 +135,18 @@ Json handle_silkscreen_prep(const Json& args, HandlerContext& context) {
     summary.set("mutated", moved["mutated"]);
     if (moved["mutated"].is_true()) summary.set("moved", moved["applied"]);
   }
-  const Json after = handle_native_check("silk_designators", plan_only(request), context);
+  const DesignLook now = moves ? look_at_board(context, args) : look;
+  const Json after = run_native_check("silk_designators", plan_only(request), now, context);
   if (!summary.contains("moved")) summary.set("planned", after["planned"].items().size());
   add_after(after, summary);
-  add_silk_outside_board(context, args, summary);
+  return summary;
+}
+
+Json handle_silkscreen_prep(const Json& args, HandlerContext& context) {
+  const DesignLook look = look_at_board(context, args);
+  Json summary = tidy_silkscreen(context, look, args);
+  if (!summary["success"].is_true()) return summary;
+  add_silk_outside_board(context, look, args, summary);
   summary.set("_hint", kHint);
   return summary;
 }

@@ -4,9 +4,12 @@
 #include "core/base/json.h"
 
 class HandlerContext;
+struct DesignLook;
 
 /// Moves the designators that lie on pads (not with `moveText` false or `dryRun`
 /// true), and lists loose silkscreen that lies off the board.
+/// `tidy_silkscreen` does the first of both, on a board that was just read.
+Json tidy_silkscreen(HandlerContext& context, const DesignLook& look, const Json& args);
 Json handle_silkscreen_prep(const Json& args, HandlerContext& context);
 
 /// The loose wires, texts, circles and rectangles on the silkscreen that lie wholly

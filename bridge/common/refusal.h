@@ -30,13 +30,17 @@ auto or_refuse(std::string_view code, const Step& step) {
   }
 }
 
-/// The verb's answer, be it returned or thrown by one of its steps.
-inline Json answer_of(VerbHandler verb, const Json& args, HandlerContext& context) {
+/// What a step answers, be it returned or thrown.
+template <typename Step>
+Json answer_of(const Step& step) {
   try {
-    return verb(args, context);
+    return step();
   } catch (Refusal& refusal) {
     return std::move(refusal.reply);
   }
+}
+inline Json answer_of(VerbHandler verb, const Json& args, HandlerContext& context) {
+  return answer_of([&] { return verb(args, context); });
 }
 
 /// The same as a handler, for whoever calls a verb as a step of another, or changes its answer.

@@ -3,13 +3,13 @@
 #include <string>
 
 #include "bridge/common/design_files.h"
+#include "bridge/common/design_look.h"
 #include "bridge/common/refusal.h"
 #include "bridge/schematic/bom_rows.h"
 #include "bridge/schematic/design_bill.h"
 #include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
-#include "core/channels/scripts.h"
 #include "core/context.h"
 
 namespace {
@@ -18,12 +18,6 @@ Json names_of(const Json& variants) {
   Json names = Json::array();
   for (const Json& variant : variants.items()) names.push_back(variant["name"]);
   return names;
-}
-
-void warn_if_unread(const Json& reading, Json& bill) {
-  if (reading["success"].is_false())
-    bill.set("warning", "Parts that are not to be fitted may be in this bill, their marks can't be read: " +
-                            reading["error"].as_text());
 }
 
 /// Writes the engine's files and puts their paths in place of their texts.
@@ -40,29 +34,29 @@ void write_order_files(DesignFiles& files, const std::string& folder, Json& bill
 }
 
 Json bom(const Json& args, HandlerContext& context) {
-  const Json inputs = live_module_call(context, "check_inputs", args);
-  if (!inputs["success"].is_true()) return inputs;
-  const DesignParts parts = read_design_parts(context, args);
-  if (parts.schematic["success"].is_false()) return parts.schematic;
+  return write_design_bill(look_at_design(context, args["expectDocument"]), args, context);
+}
 
-  Json bill = design_bill(parts, args, inputs["board"]);
+}  // namespace
+
+Json write_design_bill(const DesignLook& look, const Json& args, HandlerContext& context) {
+  if (!look.board["success"].is_true()) return look.board;
+  if (!look.drawn().schematic["success"].is_true()) return look.drawn().schematic;
+  const DesignParts parts = parts_of(look);
+
+  Json bill = design_bill(parts, args, look.board["board"]);
   if (!bill["success"].is_true()) return bill;
   forget_drawn_parts(parts.schematic, bill.member("checks").member("boardNotOnSheet"));
   if (!args["write"].is_false()) {
-    const std::string document =
-        text_member(parts.schematic, "documentName", text_member(inputs, "documentName", "board"));
-    DesignFiles files(context, inputs);
+    const std::string document = text_member(look.drawn().schematic, "documentName", "board");
+    DesignFiles files(context, look.board);
     write_order_files(files, files.folder(args, "zurn-bom/" + not_a_device(file_word(document))), bill);
   }
-  copy_known(inputs, {"documentName", "documentId"}, bill);
-  bill.set("variants", names_of(parts.variants["variants"]));
-  warn_if_unread(parts.variants, bill);
-  warn_if_unread(parts.board, bill);
+  copy_known(look.board, {"documentName", "documentId"}, bill);
+  bill.set("variants", names_of(parts.schematic["variants"]));
   bill.set("mutated", false);
   bill.set("shell", kShell);
   return bill;
 }
-
-}  // namespace
 
 Json handle_bom(const Json& args, HandlerContext& context) { return refuses<bom>(args, context); }

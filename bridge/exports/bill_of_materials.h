@@ -4,6 +4,8 @@
 #include "core/base/json.h"
 
 class HandlerContext;
+struct DesignLook;
 
 /// Works the bill out and writes the files to order with (not with `write` false).
+Json write_design_bill(const DesignLook& look, const Json& args, HandlerContext& context);
 Json handle_bom(const Json& args, HandlerContext& context);

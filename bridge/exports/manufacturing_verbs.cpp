@@ -10,6 +10,7 @@
 #include "bridge/checks/engine_checks.h"
 #include "bridge/checks/silkscreen_prep.h"
 #include "bridge/common/design_files.h"
+#include "bridge/common/design_look.h"
 #include "bridge/common/output_folders.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/bill_of_materials.h"
@@ -25,7 +26,8 @@
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
-#include "core/channels/scripts.h"
+#include "core/context.h"
+#include "core/desktop/open_documents.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
@@ -90,8 +92,8 @@ class ManufacturingSet {
   ManufacturingSet(HandlerContext& context, const Json& expect_document, std::string folder)
       : context_(context), document_(expect_document), folder_(std::move(folder)) {}
 
-  void tidy_silkscreen() {
-    const Json answer = handle_silkscreen_prep(Json::object({{"expectDocument", document_}}), context_);
+  void tidy_silkscreen(const DesignLook& before) {
+    const Json answer = ::tidy_silkscreen(context_, before, Json::object({{"expectDocument", document_}}));
     if (answer["success"].is_false()) add_issue("silkscreen_prep", answer["error"]);
     Json record = Json::object();
     for (const std::string_view key : {"moved", "before", "after", "stillOnPads"}) record.set(key, answer[key]);
@@ -99,7 +101,18 @@ class ManufacturingSet {
     changed_board = answer["moved"].as_int() > 0;
   }
 
-  void check_board() { ::check_board(context_, document_, Json::object({{"expectDocument", document_}}), found); }
+  /// Reads the design as it goes into the files.
+  void check_board() {
+    const Json drc = check_rules(context_, document_);
+    look_ = look_at_design(context_, document_);
+    if (!look_.board["success"].is_true()) return;
+    const Json::Array open = list_open_documents(context_.addin_call()).value_or(Json::Array());
+    ::check_board(context_, look_, drc, Json::object({{"expectDocument", document_}}), open, found);
+  }
+
+  void check_for_changes() {
+    if (look_.board["success"].is_true()) found.add_change(context_, look_);
+  }
 
   void write_gerbers() {
     const GerberZip zip = ::write_gerbers(context_, request_for("gerber"));
@@ -111,7 +124,7 @@ class ManufacturingSet {
   void write_placement() {
     Json request = request_for("assembly");
     request.set("fab", "jlcpcb");
-    const Json answer = handle_export_pos(request, context_);
+    const Json answer = answer_of([&] { return write_placements(look_, request, context_); });
     add_copies(answer, copies);
     if (!answer["success"].is_true()) add_issue("export_pos", answer["error"]);
     if (answer.contains("warning")) found.notes.push_back(answer["warning"]);
@@ -119,9 +132,9 @@ class ManufacturingSet {
 
   void write_bill() {
     const Json request = request_for("bom");
-    Json answer = handle_bom(request, context_);
-    const bool is_of_board = answer["errorCode"] == Json("no_schematic");
-    if (is_of_board) answer = handle_board_bom(request, context_);
+    const bool is_of_board = look_.has_no_schematic();
+    const auto write = is_of_board ? write_board_bill : write_design_bill;
+    const Json answer = answer_of([&] { return write(look_, request, context_); });
     add_copies(answer, copies);
     if (!answer["success"].is_true()) add_issue("bom", answer["error"]);
     if (answer.contains("warning")) found.notes.push_back(answer["warning"]);
@@ -163,12 +176,13 @@ class ManufacturingSet {
   HandlerContext& context_;
   const Json document_;
   const std::string folder_;
+  DesignLook look_;
 };
 
 Json export_manufacturing(const Json& args, HandlerContext& context) {
   const double start = now_secs();
-  const Json board =
-      live_module_call(context, "layer_stack", Json::object({{"expectDocument", args["expectDocument"]}}));
+  const DesignLook before = look_at_board(context, Json::object({{"expectDocument", args["expectDocument"]}}));
+  const Json& board = before.board;
   if (board.contains("candidates")) return board;  // of several designs, it isn't known which is meant
   const bool has_board = board["success"].is_true();
   DesignFiles design_files(context, board);
@@ -181,15 +195,13 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
   if (error) return write_failed(folder, error.message());
 
   ManufacturingSet set(context, args["expectDocument"], folder);
-  if (!args["silkPrep"].is_false()) set.tidy_silkscreen();
-  if (has_board) set.check_board();
+  if (!args["silkPrep"].is_false()) set.tidy_silkscreen(before);
+  set.check_board();
   set.write_gerbers();
   set.write_placement();
   set.write_bill();
   for (const std::string& format : texts_arg(args, "formats")) set.write_format(format);
-  if (has_board)
-    set.found.add_change(
-        board, live_module_call(context, "layer_stack", Json::object({{"expectDocument", args["expectDocument"]}})));
+  set.check_for_changes();
 
   const bool complete = set.issues.empty();
   Json reply = Json::object({{"success", complete},

@@ -7,14 +7,13 @@
 #include <vector>
 
 #include "bridge/checks/engine_checks.h"
-#include "bridge/common/panel_board.h"
+#include "bridge/common/design_look.h"
 #include "bridge/common/run_engine.h"
 #include "bridge/schematic/design_comparison.h"
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
-#include "core/desktop/open_documents.h"
 #include "eda-checks/fabrication/board_faults.h"
 #include "eda-checks/fabrication/panel_faults.h"
 
@@ -56,8 +55,7 @@ std::vector<std::string> open_pads(const Json& board) {
 }
 
 /// Somebody may have corrected the board's file, or its schematic's, and not opened it again.
-void add_newer_files(HandlerContext& context, const Json& board, BoardFaults& found) {
-  const Json::Array open = list_open_documents(context.addin_call()).value_or(Json::Array());
+void add_newer_files(const Json::Array& open, const Json& board, BoardFaults& found) {
   const auto path = [](const Json& row) { return std::filesystem::path(row["openedFrom"].as_text()); };
   const auto own = std::ranges::find(open, board["documentId"], [](const Json& row) { return row["documentId"]; });
   if (own == open.end() || path(*own).empty()) return;
@@ -70,17 +68,17 @@ void add_newer_files(HandlerContext& context, const Json& board, BoardFaults& fo
           kNewerFileHint);
 }
 
-/// A panel holds its board as that was when it was made. `of` is that board, null while it isn't open.
-void add_panel_change(HandlerContext& context, const Json& panel, const Json& of, BoardFaults& found) {
-  const Json& made_of = panel["panel"]["of"];
+/// A panel holds its board as that was when it was made.
+void add_panel_change(const Json::Array& open, const DesignLook& look, BoardFaults& found) {
+  const Json& made_of = look.board["panel"]["of"];
   if (made_of.is_null()) return;
   const std::string& name = made_of["documentName"].as_text();
-  if (of.is_null()) {
+  if (!look.of) {
     found.notes.push_back(fill(kBoardNotOpen, {name}));
     return;
   }
-  add_newer_files(context, of, found);
-  const Json now = live_module_call(context, "board_drawing", Json::object({{"expectDocument", of["documentId"]}}));
+  const Json& now = look.of->board;
+  add_newer_files(open, now, found);
   if (now["success"].is_false()) found.add_failed("panel", now);
   if (now["drawing"].is_text() && now["drawing"] != made_of["drawing"])
     found.add_issue("panel", fill("{} was changed after this panel was made of it.", {name}), kPanelAnewHint);
@@ -114,48 +112,49 @@ void BoardFaults::add_failed(std::string_view check, const Json& answer) {
   add_issue(check, answer["error"], answer["_hint"]);
 }
 
-void BoardFaults::add_change(const Json& before, const Json& after) {
-  if (before["success"].is_true() && after["success"].is_true() && before["revision"] != after["revision"])
+void BoardFaults::add_change(HandlerContext& context, const DesignLook& look) {
+  const Json now =
+      live_module_call(context, "layer_stack", Json::object({{"expectDocument", look.board["documentId"]}}));
+  if (now["success"].is_true() && now["revision"] != look.board["revision"])
     add_issue("routing_state", "The board was changed while its files were written, so they don't belong together.",
               "Run it again once nobody works on the board.");
 }
 
-Json check_board(HandlerContext& context, const Json& expect_document, const Json& fab_args, BoardFaults& found) {
-  const Json named = Json::object({{"expectDocument", expect_document}});
-  Json all = named;
-  all.set("limit", kMostErrors);
-  const Json drc = live_module_call(context, "run_drc", all);  // first: it pours what the others measure
-  const Json board = live_module_call(context, "routing_state", named);
-  const Json of = board_of_panel(context, board);
-  const Json& design = of.is_null() ? expect_document : of["documentId"];
-  const Json compared = compare_designs(context, design);
-  const Json review = handle_native_check("schematic_review", Json::object({{"expectDocument", design}}), context);
-  Json fab = handle_native_check("fab_check", fab_args, context);
+Json check_rules(HandlerContext& context, const Json& expect_document) {
+  return live_module_call(context, "run_drc",
+                          Json::object({{"expectDocument", expect_document}, {"limit", kMostErrors}}));
+}
 
-  const bool is_alone = review["errorCode"] == Json("no_schematic");
+Json check_board(HandlerContext& context, const DesignLook& look, const Json& drc, const Json& fab_args,
+                 const Json::Array& open, BoardFaults& found) {
+  const Json named = Json::object({{"expectDocument", look.board["documentId"]}});
+  const Json& board = look.board["board"];
+  const Json compared = compare_designs(look);
+  const Json review = run_native_check("schematic_review", named, look, context);
+  Json fab = run_native_check("fab_check", fab_args, look, context);
+
+  const bool is_alone = look.has_no_schematic();
   const auto add_if_failed = [&](std::string_view check, const Json& answer) {
     if (answer["success"].is_false()) found.add_failed(check, answer);
   };
   add_if_failed("run_drc", drc);
-  add_if_failed("routing_state", board);
+  add_if_failed("routing_state", look.board);
   add_if_failed("cross_check", compared);
   if (!is_alone) add_if_failed("schematic_review", review);
 
   // The worst comes first, also among the notes.
-  add_newer_files(context, board, found);
-  add_panel_change(context, board, of, found);
+  add_newer_files(open, look.board, found);
+  add_panel_change(open, look, found);
   found.add(compared["faults"].items());
   add_review(review, found);
   found.add(eda::rule_faults(eda::first_copys_errors(drc, board["panel"]), fab["limits"]));
   found.add(eda::connection_faults(board));
   found.add(fab["faults"].items());
   // Parts that a panel's copies bring close to each other were told when it was planned.
-  const Json placed =
-      of.is_null() ? board
-                   : live_module_call(context, "routing_state", Json::object({{"expectDocument", of["documentId"]}}));
+  const Json& placed = look.drawn().board["board"];
   const Json placement = run_engine("placement_check", Json::object({{"board", placed}}));
   found.add(eda::placement_faults(placed, eda::said_once(placement, placed["panel"]["copies"])));
-  if (const Json open = eda::said_once(open_pads(board), board["panel"]["copies"]); is_alone && !open.empty())
-    found.notes.push_back("On no net: " + join(text_items(open), ", "));
+  if (const Json open_ends = eda::said_once(open_pads(board), board["panel"]["copies"]); is_alone && !open_ends.empty())
+    found.notes.push_back("On no net: " + join(text_items(open_ends), ", "));
   return fab;
 }

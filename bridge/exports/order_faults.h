@@ -6,6 +6,7 @@
 #include "core/base/json.h"
 
 class HandlerContext;
+struct DesignLook;
 
 /// What is wrong with the files for a fab: the step that found it, what it is, and a way out when one is known.
 Json order_issue(std::string_view from, const Json& what, const Json& hint);
@@ -19,10 +20,14 @@ struct BoardFaults {
   void add_issue(std::string_view from, const Json& what, const Json& hint = {});
   /// Of a check that didn't run nothing is known.
   void add_failed(std::string_view check, const Json& answer);
-  /// What reading the board answered before and after its files were written: meanwhile the user may work on it.
-  void add_change(const Json& before, const Json& after);
+  /// Whether the board was changed since the look, while its files were written: the user may work on it.
+  void add_change(HandlerContext& context, const DesignLook& look);
 };
 
-/// Pours the board, runs Fusion's rule check on it, holds it against its schematic, reviews that, and measures the
-/// board. `fab_args` are fab_check's, whose answer this gives back.
-Json check_board(HandlerContext& context, const Json& expect_document, const Json& fab_args, BoardFaults& found);
+/// Fusion's rule check, with all that it finds. It pours the board: a look comes after it, and has that copper.
+Json check_rules(HandlerContext& context, const Json& expect_document);
+
+/// Holds the board against its schematic, reviews that, and measures the board. `drc` is what the rule check found,
+/// `open` the open documents; `fab_args` are fab_check's, whose answer this gives back.
+Json check_board(HandlerContext& context, const DesignLook& look, const Json& drc, const Json& fab_args,
+                 const Json::Array& open, BoardFaults& found);

@@ -10,6 +10,7 @@
 #include "bridge/checks/engine_checks.h"
 #include "bridge/common/board_edge.h"
 #include "bridge/common/design_files.h"
+#include "bridge/common/design_look.h"
 #include "bridge/common/output_folders.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/fab_files.h"
@@ -20,7 +21,6 @@
 #include "core/base/names.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
-#include "core/channels/scripts.h"
 #include "core/context.h"
 #include "core/desktop/open_documents.h"
 #include "core/system/files.h"
@@ -144,8 +144,8 @@ Json way_out(const Json& assembly, std::string_view rule) {
   return standard_way_out(assembly["standard"]);
 }
 
-Json check_assembly(HandlerContext& context, const Json& args, BoardFaults& found) {
-  Json assembly = handle_native_check("assembly_check", args, context);
+Json check_assembly(HandlerContext& context, const DesignLook& look, const Json& args, BoardFaults& found) {
+  Json assembly = run_native_check("assembly_check", args, look, context);
   if (!assembly["service"].is_null()) return assembly;
   if (assembly["success"].is_false()) found.add_failed("assembly_check", assembly);
   for (const Json& rule : assembly["economic"]["rules"].items()) {
@@ -157,10 +157,10 @@ Json check_assembly(HandlerContext& context, const Json& args, BoardFaults& foun
 }
 
 /// Two agents may have built boards from one path, and under one name.
-void note_earlier_copies(HandlerContext& context, const std::string& document, BoardFaults& found) {
+void note_earlier_copies(const Json::Array& open, const std::string& document, BoardFaults& found) {
   std::set<std::string> copies;
-  for (const Json& open : list_open_documents(context.addin_call()).value_or(Json::Array()))
-    if (const std::string& name = open["name"].as_text(); name.starts_with(document + " (earlier")) copies.insert(name);
+  for (const Json& row : open)
+    if (const std::string& name = row["name"].as_text(); name.starts_with(document + " (earlier")) copies.insert(name);
   if (!copies.empty())
     found.notes.push_back("An earlier copy with changes of its own is open, too, and isn't what is ordered here: " +
                           join({copies.begin(), copies.end()}, ", "));
@@ -169,11 +169,10 @@ void note_earlier_copies(HandlerContext& context, const std::string& document, B
 // The files. Each export names its board: the user may have brought another one to the front since the order began.
 
 /// The paths of the bill of materials and of the placement file.
-Json write_assembly_files(HandlerContext& context, const Json& args, const std::string& folder,
+Json write_assembly_files(HandlerContext& context, const DesignLook& look, const std::string& folder,
                           DesignFiles& design_files, BoardFaults& found) {
   Json files = Json::array();
-  const Json bill =
-      handle_board_bom(Json::object({{"expectDocument", args["expectDocument"]}, {"outputDir", folder}}), context);
+  const Json bill = answer_of([&] { return write_board_bill(look, Json::object({{"outputDir", folder}}), context); });
   for (const auto& [name, path] : bill["files"].members()) files.push_back(path);
   if (bill["success"].is_false()) found.add_issue("board_bom", bill["error"]);
   found.add(eda::bill_faults(bill));
@@ -182,7 +181,7 @@ Json write_assembly_files(HandlerContext& context, const Json& args, const std::
 
   const std::string placement = folder + "/cpl-jlcpcb.csv";
   const Json request =
-      Json::object({{"expectDocument", args["expectDocument"]}, {"outputPath", placement}, {"side", "all"}});
+      Json::object({{"expectDocument", look.board["documentId"]}, {"outputPath", placement}, {"side", "all"}});
   const Json answer = design_files.let_write({placement}, [&] { return context.addin("export_cpl", request); });
   std::error_code ignored;
   if (fs::is_regular_file(placement, ignored))
@@ -223,7 +222,9 @@ Json order_form(const Json& board, const Json& stack, const Json& measured) {
 }
 
 Json order(const Json& args, HandlerContext& context) {
-  const Json board = live_module_call(context, "routing_state", args);
+  const Json drc = check_rules(context, args["expectDocument"]);
+  const DesignLook look = look_at_design(context, args["expectDocument"]);
+  const Json& board = look.board;
   if (!board["success"].is_true()) return board;
   const std::string document = text_member(board, "documentName", "board");
   DesignFiles design_files(context, board);
@@ -232,17 +233,18 @@ Json order(const Json& args, HandlerContext& context) {
 
   BoardFaults found;
   if (const std::string warning = VersionWarning::take(); !warning.empty()) found.add_issue("cloud", warning);
-  const Json fab = check_board(context, args["expectDocument"], limit_request(context, args), found);
+  const Json::Array open = list_open_documents(context.addin_call()).value_or(Json::Array());
+  const Json fab = check_board(context, look, drc, limit_request(context, args), open, found);
   add_limits(fab, found);
-  note_earlier_copies(context, document, found);
+  note_earlier_copies(open, document, found);
   const GerberZip gerbers =
-      write_gerbers(context, Json::object({{"expectDocument", args["expectDocument"]}, {"outputDir", folder}}));
+      write_gerbers(context, Json::object({{"expectDocument", board["documentId"]}, {"outputDir", folder}}));
   if (gerbers.path.is_null()) found.add_issue("export_gerbers", gerbers.error, gerbers.hint);
-  const Json files = write_assembly_files(context, args, folder, design_files, found);
-  const Json assembly = check_assembly(context, args, found);
-  const Json stack = live_module_call(context, "layer_stack", args);
-  found.add_change(board, stack);
-  if (stack["success"].is_true() && !stack["totalUm"].is_number()) {
+  const Json files = write_assembly_files(context, look, folder, design_files, found);
+  const Json assembly = check_assembly(context, look, args, found);
+  found.add_change(context, look);
+  const Json& stack = board["stack"];
+  if (!stack["totalUm"].is_number()) {
     const bool two = stack["copperLayers"].as_int() <= 2;
     found.notes.push_back(fill(kUnknownStack, {two ? "two" : "four", two ? kTwoLayers : kFourLayers}));
   }
@@ -260,7 +262,7 @@ Json order(const Json& args, HandlerContext& context) {
        {"gerberZip", Json::object({{"path", gerbers.path}, {"files", gerbers.files}})},
        {"bomFiles", files},
        {"assemblyService", assembly["service"]},
-       {"orderForm", order_form(board, stack, fab["measured"])},
+       {"orderForm", order_form(board["board"], stack, fab["measured"])},
        {"fab", Json::object({{"ok", fits}, {"record", fab["fab"]["name"]}, {"engine", fab["engine"]}})},
        {"assembly", Json::object({{"economic", assembly["economic"]["ok"]}, {"standard", assembly["standard"]["ok"]}})},
        {"_hint", kHint}});

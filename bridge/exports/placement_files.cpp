@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "bridge/common/design_files.h"
+#include "bridge/common/design_look.h"
 #include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
@@ -13,7 +14,6 @@
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
-#include "core/channels/scripts.h"
 #include "eda-checks/fabrication/part_middles.h"
 
 namespace {
@@ -129,10 +129,16 @@ std::string jlcpcb_list(const std::vector<Placement>& rows) {
 }
 
 Json export_pos(const Json& args, HandlerContext& context) {
+  return write_placements(look_at_board(context, args), args, context);
+}
+
+}  // namespace
+
+Json write_placements(const DesignLook& look, const Json& args, HandlerContext& context) {
   const Layout layout = layout_arg(args);
-  const Json board = live_module_call(context, "routing_state", args);
+  const Json& board = look.board;
   if (!board["success"].is_true()) return board;
-  std::vector<Placement> rows = placements(board);
+  std::vector<Placement> rows = placements(board["board"]);
   Json left_out = Json::array();
   if (!args["excludeDnp"].is_false()) {
     for (const Placement& row : rows)
@@ -169,7 +175,5 @@ Json export_pos(const Json& args, HandlerContext& context) {
   design_files.tell(reply);
   return reply;
 }
-
-}  // namespace
 
 Json handle_export_pos(const Json& args, HandlerContext& context) { return refuses<export_pos>(args, context); }

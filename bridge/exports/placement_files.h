@@ -4,6 +4,8 @@
 #include "core/base/json.h"
 
 class HandlerContext;
+struct DesignLook;
 
 /// Writes a file for each side, and with `fab` "jlcpcb" that service's placement list.
+Json write_placements(const DesignLook& look, const Json& args, HandlerContext& context);
 Json handle_export_pos(const Json& args, HandlerContext& context);

@@ -6,6 +6,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "bridge/common/design_look.h"
 #include "bridge/common/design_views.h"
 #include "core/base/json_copy.h"
 #include "core/base/numbers.h"
@@ -191,16 +192,15 @@ Json bodies_reply(const Json& model_3d, const Json& board) {
        {"_hint", list.suspect.empty() ? kHint : kSuspectHint}});
 }
 
-Json handle_bodies(const Json& args, HandlerContext& context) {
-  const Json board = live_module_call(context, "routing_state", args);
-  if (!board["success"].is_true()) return board;
+Json read_bodies(HandlerContext& context, const DesignLook& look) {
+  if (!look.board["success"].is_true()) return look.board;
 
-  const Json named = Json::object({{"expectDocument", args["expectDocument"]}});
+  const Json named = Json::object({{"expectDocument", look.board["documentId"]}});
   const Json shown = context.addin("show_3d_board", named);
   if (shown["success"].is_false())
     return failure("no_3d_board", fill("could not switch the design to its 3D PCB: {}", {shown["error"].as_text()}), {},
                    {{"show3d", shown}});
-  const Json model_3d = run_module(context, "packages3d/board_bodies.py", "read", args);
+  const Json model_3d = run_module(context, "packages3d/board_bodies.py", "read", named);
   const Json back = context.addin("show_2d_board", named);
   close_new_views(context, shown);
 
@@ -209,8 +209,12 @@ Json handle_bodies(const Json& args, HandlerContext& context) {
                    {{"returnedTo2d", back["success"]}});
   if (model_3d["error"].is_text())
     return failure("no_3d_board", model_3d["error"].as_text(), {}, {{"returnedTo2d", back["success"]}});
-  Json reply = bodies_reply(model_3d, board);
-  copy_known(board, {"documentName", "documentId", "boardId", "revision"}, reply);
+  Json reply = bodies_reply(model_3d, look.board["board"]);
+  copy_known(look.board, {"documentName", "documentId", "boardId", "revision"}, reply);
   reply.set("returnedTo2d", !back["success"].is_false());
   return reply;
+}
+
+Json handle_bodies(const Json& args, HandlerContext& context) {
+  return read_bodies(context, look_at_board(context, args));
 }

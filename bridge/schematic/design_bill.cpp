@@ -6,21 +6,20 @@
 #include <string>
 
 #include "bridge/common/design_files.h"
-#include "bridge/common/panel_board.h"
+#include "bridge/common/design_look.h"
 #include "bridge/common/refusal.h"
 #include "bridge/common/run_engine.h"
 #include "bridge/schematic/bom_rows.h"
 #include "bridge/schematic/panel_parts.h"
-#include "bridge/schematic/schematic.h"
 #include "core/base/arguments.h"
+#include "core/base/json_copy.h"
 #include "core/base/text.h"
-#include "core/channels/scripts.h"
 #include "core/system/files.h"
 #include "eda-checks/fabrication/panel_faults.h"
 
 namespace {
 
-constexpr int kMostParts = 5000;
+constexpr std::size_t kMostParts = 5000;
 constexpr const char* kWithoutSchematic =
     "The bill was made without a schematic. What only that tells, such as an order number, isn't in it: ";
 
@@ -67,7 +66,7 @@ bool leaves_out(const Json& variant, const Json& designator) {
 /// As the check engine reads it. The board knows what the current variant leaves out; what that one doesn't explain
 /// is left out of every variant.
 Json variant_input(const Json& variant, const DesignParts& parts) {
-  const Json current = chosen_variant({}, parts.variants["variants"]);
+  const Json current = chosen_variant({}, parts.schematic["variants"]);
   Json not_fitted = variant["notFitted"].is_array() ? variant["notFitted"] : Json::array();
   for (const Json& part : parts.board["parts"].items())
     if (part["populated"].is_false() && !leaves_out(current, part["designator"]))
@@ -118,59 +117,66 @@ Json write_files(const Json& files, DesignFiles& design_files, const std::string
   return paths;
 }
 
-Json board_bom(const Json& args, HandlerContext& context) {
-  DesignParts parts = read_design_parts(context, args);
-  if (!parts.board["success"].is_true()) return parts.board;
+/// What was found, with the engine's `files` in it.
+Json make_board_bill(const DesignLook& look) {
+  if (!look.board["success"].is_true()) return look.board;
+  DesignParts parts = parts_of(look);
   forget_parts_off_the_board(parts);
   const Json bill = design_bill(parts, Json::object(), {});
   if (!bill["success"].is_true()) return bill;
 
-  Json reply = parts.board;
-  reply.erase("parts");
-  reply.erase("panel");
+  Json reply = board_keys(look);
   reply.set("lines", board_lines(bill["lines"]));
   reply.set("lineCount", bill["lineCount"]);
   reply.set("excluded", left_out(bill["checks"]));
   for (const char* check : {"inconsistent", "numbersDiffer", "withoutPaste"}) reply.set(check, bill["checks"][check]);
   if (parts.schematic["success"].is_false())
     reply.set("warning", kWithoutSchematic + parts.schematic["error"].as_text());
-  if (arg_path(args, "outputDir")) {
-    DesignFiles files(context, parts.board);
-    reply.set("files", write_files(bill["files"], files, files.folder(args, "zurn-bom")));
-    files.tell(reply);
-  }
+  reply.set("files", bill["files"]);
   return reply;
+}
+
+Json board_bom(const Json& args, HandlerContext& context) {
+  return write_board_bill(look_at_design(context, args["expectDocument"]), args, context);
 }
 
 }  // namespace
 
-DesignParts read_design_parts(HandlerContext& context, const Json& args) {
-  const Json design = Json::object({{"expectDocument", args["expectDocument"]}});
-  DesignParts parts;
-  parts.board = live_module_call(context, "board_bom", design);
-  if (const Json board = board_of_panel(context, parts.board); !board.is_null())
-    return times_copies(read_design_parts(context, Json::object({{"expectDocument", board["documentId"]}})),
-                        parts.board);
-  Json with_params = design;
-  with_params.set("params", true);
-  with_params.set("limit", kMostParts);
-  parts.schematic = run_sch_verb(context, "schematic_data", with_params);
-  if (parts.schematic["errorCode"] == Json("no_schematic"))
-    parts.schematic.set("error", why_no_schematic(parts.board, parts.schematic));
-  if (parts.schematic["truncated"].is_true())
-    refuse("too_many_parts",
-           fill("the design has more than {} parts: its bill would lack some", {std::to_string(kMostParts)}));
-  if (!parts.schematic["success"].is_false()) parts.variants = run_sch_verb(context, "variants", design);
-  return parts;
+DesignParts parts_of(const DesignLook& look) {
+  DesignParts parts{Json::object(), Json::object()};
+  copy_known(look.schematic, {"success", "error", "components", "moduleParts", "variants"}, parts.schematic);
+  copy_known(look.board, {"parts", "panel"}, parts.board);
+  return look.of ? times_copies(parts_of(*look.of), parts.board) : parts;
 }
 
 Json design_bill(const DesignParts& parts, const Json& args, const Json& placements) {
-  const Json variant = chosen_variant(arg_str(args, "variant"), parts.variants["variants"]);
+  if (parts.schematic["components"].items().size() > kMostParts)
+    return failure("too_many_parts",
+                   fill("the design has more than {} parts: its bill would be too long", {std::to_string(kMostParts)}));
+  const Json variant = chosen_variant(arg_str(args, "variant"), parts.schematic["variants"]);
   Json bill = run_engine("bom", Json::object({{"sheetParts", part_rows(parts)},
                                               {"board", placements},
                                               {"args", Json::object({{"boards", count_arg(args, "boards", 1)},
                                                                      {"variant", variant_input(variant, parts)}})}}));
   if (Json* checks = bill.find("checks")) *checks = eda::said_once(std::move(*checks), parts.board["panel"]["copies"]);
+  return bill;
+}
+
+Json board_bill(const DesignLook& look) {
+  Json bill = make_board_bill(look);
+  bill.erase("files");
+  return bill;
+}
+
+Json write_board_bill(const DesignLook& look, const Json& args, HandlerContext& context) {
+  Json bill = make_board_bill(look);
+  if (!bill["success"].is_true()) return bill;
+  const Json files = bill["files"];
+  bill.erase("files");
+  if (!arg_path(args, "outputDir")) return bill;
+  DesignFiles design_files(context, look.board);
+  bill.set("files", write_files(files, design_files, design_files.folder(args, "zurn-bom")));
+  design_files.tell(bill);
   return bill;
 }
 

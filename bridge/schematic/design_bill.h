@@ -5,18 +5,20 @@
 #include "core/base/json.h"
 
 class HandlerContext;
+struct DesignLook;
 
-/// What Fusion says of the parts; each is the answer of a reading, a failure included.
+/// What a look tells of the parts. Those of a panel are its board's, each as often as that is copied.
 struct DesignParts {
-  Json schematic, variants, board;
+  Json schematic, board;
 };
-
-/// Reads the parts of the design that `args.expectDocument` names. Throws Refusal when they are too many.
-DesignParts read_design_parts(HandlerContext& context, const Json& args);
+DesignParts parts_of(const DesignLook& look);
 
 /// The check engine's answer. `args`: `variant`, the current one without it, and `boards`. `placements` is the board
 /// model for the placement file, or null. Throws Refusal for an unknown variant.
 Json design_bill(const DesignParts& parts, const Json& args, const Json& placements);
 
-/// The verb: the bill of what is on the board, also when no schematic is open beside it.
+/// The bill of what is on the board, also when no schematic is open beside it. Writes its files where `args.outputDir`
+/// says so.
+Json board_bill(const DesignLook& look);
+Json write_board_bill(const DesignLook& look, const Json& args, HandlerContext& context);
 Json handle_board_bom(const Json& args, HandlerContext& context);

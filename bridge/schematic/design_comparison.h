@@ -4,12 +4,12 @@
 
 #include "core/base/json.h"
 
-class HandlerContext;
+struct DesignLook;
 
 /// The differences, whether the two are `inStep`, and both in words under `faults`. `compared` is false, with `why`,
 /// when no schematic is open beside the board: then only its `unwiredParts` are known, by their footprints. A failure
 /// when one of them can't be read. Of a panel it compares the board.
-Json compare_designs(HandlerContext& context, const Json& expect_document);
+Json compare_designs(const DesignLook& look);
 
 /// The same for a schematic and a board that are read already: what "schematic_data" answered with `nets`, and the
 /// board model.

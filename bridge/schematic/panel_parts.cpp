@@ -53,7 +53,7 @@ DesignParts times_copies(DesignParts of_board, const Json& panel) {
   };
   multiply(of_board.schematic, "components", "designator");
   multiply(of_board.schematic, "moduleParts");
-  for (Json& variant : of_board.variants.member("variants").mutable_items()) {
+  for (Json& variant : of_board.schematic.member("variants").mutable_items()) {
     multiply(variant, "notFitted");
     multiply(variant, "alternates", "designator");
   }

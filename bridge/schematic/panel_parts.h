@@ -3,5 +3,5 @@
 
 #include "bridge/schematic/design_bill.h"
 
-/// `panel` is what "board_bom" answered for it, and stays what the answers tell of.
+/// `panel` has the panel's own `parts`, and what it notes of its board.
 DesignParts times_copies(DesignParts of_board, const Json& panel);

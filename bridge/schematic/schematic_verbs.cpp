@@ -2,6 +2,7 @@
 // by the module in fusion/schematic/; what it can't do from there stands here.
 
 #include "bridge/accepted_args.h"
+#include "bridge/common/design_look.h"
 #include "bridge/common/open_designs.h"
 #include "bridge/common/panel_board.h"
 #include "bridge/schematic/design_comparison.h"
@@ -150,7 +151,7 @@ Json cross_check(const Json& args, HandlerContext& context) {
   Json asked = args;
   Json reply = read_design(context, "cross_check", asked);
   if (!reply["success"].is_true()) return reply;
-  const Json compared = compare_designs(context, asked["expectDocument"]);
+  const Json compared = compare_designs(look_at_design(context, asked["expectDocument"]));
   if (compared["success"].is_false()) return compared;
   copy_known(compared, {"strayParts", "valuesDiffer", "footprintsDiffer", "joinedDifferently", "inStep"}, reply);
   return reply;

@@ -8,7 +8,6 @@ Each module with actions lists them at its top.
 """
 
 from argument_values import telling_ignored
-from board_bill import read_bill_parts
 from board_dxf import write_dxf
 from board_edit import BoardEdit
 from board_odb import export_odb, pour_for_export
@@ -27,7 +26,7 @@ from refusals import Refused
 from route_net import route_net
 from silk_actions import SILK_ACTIONS
 
-_READS = {**READS, "board_bom": read_bill_parts, "board_dxf": write_dxf}
+_READS = {**READS, "board_dxf": write_dxf}
 _CHANGES = {
     **CLASS_ACTIONS,
     **COPPER_ACTIONS,

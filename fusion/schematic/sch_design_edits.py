@@ -10,8 +10,8 @@
 from editor_commands import confirmed, quoted
 from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
+from sch_design_reads import assembly_variants
 from sch_editor import show_sheet
-from sch_library import full_device_name
 from sch_order_numbers import is_quantity
 from sch_products import attribute_command, attributes_after, dropped, meant_value, value_command
 from sch_reading import sfail
@@ -165,7 +165,7 @@ def sch_create(edit, args):
 
 
 def variants(edit, args):
-    rows = [_variant_row(edit.before.schematic, one) for one in edit.before.schematic.findall("variantdefs/variantdef")]
+    rows = assembly_variants(edit.before.schematic)
     if args.get("name") is not None:
         sfail(
             "not_supported",
@@ -175,39 +175,6 @@ def variants(edit, args):
             "editor; this verb lists them.",
         )
     return edit.unchanged(variants=rows)
-
-
-def _variant_row(schematic, definition):
-    name = definition.get("name")
-    parts = [
-        (part, variant)
-        for part in schematic.findall("parts/part")
-        for variant in part.findall("variant")
-        if variant.get("name") == name
-    ]
-    return {
-        "name": name,
-        "current": definition.get("current") == "yes",
-        "notFitted": sorted(part.get("name") for part, variant in parts if variant.get("populate") == "no"),
-        "alternates": [
-            {
-                "designator": part.get("name"),
-                "value": variant.get("value"),
-                "technology": variant.get("technology"),
-                **_product_of_variant(part, variant),
-            }
-            for part, variant in parts
-            if variant.get("value") is not None or variant.get("technology") is not None
-        ],
-    }
-
-
-def _product_of_variant(part, variant):
-    """Another rating makes it another product: a 7812T in place of the 7805T."""
-    rating = variant.get("technology")
-    if rating in (None, part.get("technology", "")):
-        return {}
-    return {"product": full_device_name(part.get("deviceset"), part.get("device", ""), rating)}
 
 
 DESIGN_EDITS = {"doc_params": doc_params, "sch_create": sch_create, "sheet_params": sheet_params, "variants": variants}

@@ -1,9 +1,10 @@
 """Reads of the whole schematic.
 
   sch_hierarchy     -> tree, modules, problems, duplicatePages, renumbered
-  schematic_data    sheet? (all without it), designator?, pins?, params?, paramNamesOnly?, limit?, drawing?, nets? ->
-                    count, components, truncated, moduleParts (as the board calls those inside modules), sheetDrawing,
-                    nets {name: ["U1.3", ...]}: the pads that the sheets join, without those inside modules
+  schematic_data    sheet? (all without it), designator?, pins?, params?, paramNamesOnly?, limit?, drawing?, nets?,
+                    variants? -> count, components, truncated, moduleParts (as the board calls those inside modules),
+                    sheetDrawing, nets {name: ["U1.3", ...]}: the pads that the sheets join, without those inside
+                    modules; variants as the action of that name has them
   part_parameters   -> names; name -> values, count
 """
 
@@ -11,7 +12,7 @@ from board_geometry import Placement
 from sch_arguments import number_of, pick_sheet
 from sch_drawing import sheet_drawing
 from sch_geometry import at, rounded
-from sch_library import named
+from sch_library import full_device_name, named
 from sch_reading import sfail
 from sch_sheet import pins_on
 from sch_sheet_reads import module_size, ports_of
@@ -95,6 +96,8 @@ def schematic_data(design, args):
         answer["nets"] = _nets(design)
     if args.get("drawing"):
         answer["sheetDrawing"] = sheet_drawing(design)
+    if args.get("variants"):
+        answer["variants"] = assembly_variants(design.schematic)
     answer["_hint"] = (
         "Pins carry the pad numbers their device joins them to (empty for a pin with no pad, such as a supply symbol). "
         "Positions are each gate on its sheet, in mm."
@@ -174,6 +177,46 @@ def _gate_pins(lib, part, gate):
         }
         for pin in ([] if symbol is None else symbol.findall("pin"))
     ]
+
+
+# Assembly variants
+
+
+def assembly_variants(schematic):
+    return [_variant_row(schematic, one) for one in schematic.findall("variantdefs/variantdef")]
+
+
+def _variant_row(schematic, definition):
+    name = definition.get("name")
+    parts = [
+        (part, variant)
+        for part in schematic.findall("parts/part")
+        for variant in part.findall("variant")
+        if variant.get("name") == name
+    ]
+    return {
+        "name": name,
+        "current": definition.get("current") == "yes",
+        "notFitted": sorted(part.get("name") for part, variant in parts if variant.get("populate") == "no"),
+        "alternates": [
+            {
+                "designator": part.get("name"),
+                "value": variant.get("value"),
+                "technology": variant.get("technology"),
+                **_product_of_variant(part, variant),
+            }
+            for part, variant in parts
+            if variant.get("value") is not None or variant.get("technology") is not None
+        ],
+    }
+
+
+def _product_of_variant(part, variant):
+    """Another rating makes it another product: a 7812T in place of the 7805T."""
+    rating = variant.get("technology")
+    if rating in (None, part.get("technology", "")):
+        return {}
+    return {"product": full_device_name(part.get("deviceset"), part.get("device", ""), rating)}
 
 
 # Parameters

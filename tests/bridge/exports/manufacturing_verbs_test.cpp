@@ -241,10 +241,8 @@ TEST_F(Manufacturing, ALogoOfTheSheetsCountsAsBeingThere) {
   EXPECT_EQ(json_text(program.run("pin_pad_check", design)["onBoardOnly"]), R"(["H1"])");
 }
 
-TEST_F(Manufacturing, TheBillSaysWhenItCannotKnowWhatIsFitted) {
-  for (const char* reading : {"variants", "board_bom"}) {
-    HandlerContext context = busy_on(reading);
-    const Json bill = handle_bom(Json::object({{"expectDocument", "amp"}, {"write", false}}), context);
-    EXPECT_TRUE(bill["warning"].as_text().ends_with("busy")) << reading << bill;
-  }
+TEST_F(Manufacturing, MakesNoBillOfADesignThatCannotBeRead) {
+  HandlerContext context = busy_on("look");
+  const Json bill = handle_bom(Json::object({{"expectDocument", "amp"}, {"write", false}}), context);
+  EXPECT_EQ(bill["error"], Json("busy")) << bill;
 }

@@ -1,0 +1,29 @@
+#include "bridge/common/design_look.h"
+
+#include "bridge/common/panel_board.h"
+#include "core/base/json_copy.h"
+#include "core/channels/scripts.h"
+
+DesignLook look_at_design(HandlerContext& context, const Json& expect_document) {
+  Json answer = run_module(context, "documents/design_look.py", "look",
+                           Json::object({{"expectDocument", expect_document}}), "design");
+  if (!answer["success"].is_true()) return {.board = answer, .schematic = answer};
+  DesignLook look{.board = std::move(answer.member("board")), .schematic = std::move(answer.member("schematic"))};
+  const Json panel = Json::object({{"documentId", look.board["documentId"]}, {"panel", look.board["board"]["panel"]}});
+  if (const Json of = board_of_panel(context, panel); !of.is_null())
+    look.of = std::make_shared<DesignLook>(look_at_design(context, of["documentId"]));
+  if (!look.of && look.has_no_schematic()) look.schematic.set("error", why_no_schematic(look.board, look.schematic));
+  return look;
+}
+
+DesignLook look_at_board(HandlerContext& context, const Json& args) {
+  return {.board = live_module_call(context, "check_inputs", args)};
+}
+
+Json board_keys(const DesignLook& look) {
+  Json keys = Json::object();
+  copy_known(look.board,
+             {"success", "mutated", "boardId", "documentName", "documentId", "design", "revision", "copperWarning"},
+             keys);
+  return keys;
+}

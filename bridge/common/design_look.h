@@ -1,0 +1,32 @@
+// An open design as it was at one moment: what the checks, the comparison, the bill of materials and orders know of it.
+// Whoever has one doesn't go to Fusion for these.
+#pragma once
+
+#include <memory>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// Each half is what Fusion answered for it, a failure included.
+struct DesignLook {
+  /// The keys of each board answer, and `board` (the check engine's model), stack, pours, rules and silk. A look at the
+  /// whole design has also parts and drawing, and in `board` what is still unconnected.
+  Json board;
+  /// All parts with their parameters, nets, sheetDrawing, variants. Null where only the board was read.
+  Json schematic{};
+  /// Of a panel: the board that it was made of, while that is open. What a schematic tells is told there.
+  std::shared_ptr<const DesignLook> of{};
+
+  /// The one that may have a schematic.
+  const DesignLook& drawn() const { return of ? *of : *this; }
+  bool has_no_schematic() const { return drawn().schematic["errorCode"] == Json("no_schematic"); }
+};
+
+/// Both halves of the design that `expect_document` names; without a name, of the one in front.
+DesignLook look_at_design(HandlerContext& context, const Json& expect_document);
+/// For checks of the board alone. `args.expectDocument` names it.
+DesignLook look_at_board(HandlerContext& context, const Json& args);
+
+/// What every answer about the board says of it.
+Json board_keys(const DesignLook& look);

@@ -1,0 +1,22 @@
+"""An open design as it is at this moment: all that the checks, the comparison and the bill of materials need of it.
+Each half is read from one copy.
+
+handle(app, {expectDocument?}, "look") -> board, schematic: each as it was read, or why it can't be
+  Without a name, it is the design in front.
+"""
+
+from argument_values import telling_ignored
+from live_board import handle as board_action
+from schematic import handle as schematic_action
+
+_ALL_PARTS = 1_000_000  # one that is left out would pass unchecked
+_SHEETS = {"params": True, "nets": True, "drawing": True, "variants": True, "limit": _ALL_PARTS}
+
+
+@telling_ignored
+def handle(app, args, action):
+    asked = {"expectDocument": args.get("expectDocument")}
+    schematic = schematic_action(app, {**asked, **_SHEETS}, "schematic_data")
+    if not asked["expectDocument"]:
+        asked = {"expectDocument": schematic.get("documentId")}
+    return {"success": True, "board": board_action(app, asked, "board_look"), "schematic": schematic}
