@@ -23,7 +23,7 @@ struct DesignLook {
   bool has_no_schematic() const { return drawn().schematic["errorCode"] == Json("no_schematic"); }
 };
 
-/// Both halves of the design that `expect_document` names; without a name, of the one in front.
+/// Both halves of the design that `expect_document` names.
 DesignLook look_at_design(HandlerContext& context, const Json& expect_document);
 /// For checks of the board alone. `args.expectDocument` names it.
 DesignLook look_at_board(HandlerContext& context, const Json& args);

@@ -101,7 +101,7 @@ class ManufacturingSet {
     changed_board = answer["moved"].as_int() > 0;
   }
 
-  /// Reads the design as it goes into the files.
+  /// Looks at the design as it goes into the files.
   void check_board() {
     const Json drc = check_rules(context_, document_);
     look_ = look_at_design(context_, document_);
@@ -111,7 +111,7 @@ class ManufacturingSet {
   }
 
   void check_for_changes() {
-    if (look_.board["success"].is_true()) found.add_change(context_, look_);
+    if (look_.board["success"].is_true()) found.add_change(look_, context_);
   }
 
   void write_gerbers() {

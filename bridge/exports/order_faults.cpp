@@ -112,12 +112,15 @@ void BoardFaults::add_failed(std::string_view check, const Json& answer) {
   add_issue(check, answer["error"], answer["_hint"]);
 }
 
-void BoardFaults::add_change(HandlerContext& context, const DesignLook& look) {
-  const Json now =
-      live_module_call(context, "layer_stack", Json::object({{"expectDocument", look.board["documentId"]}}));
-  if (now["success"].is_true() && now["revision"] != look.board["revision"])
+void BoardFaults::add_change(const DesignLook& look, const Json& other) {
+  if (other["success"].is_true() && other["revision"] != look.board["revision"])
     add_issue("routing_state", "The board was changed while its files were written, so they don't belong together.",
               "Run it again once nobody works on the board.");
+}
+
+void BoardFaults::add_change(const DesignLook& look, HandlerContext& context) {
+  add_change(look,
+             live_module_call(context, "layer_stack", Json::object({{"expectDocument", look.board["documentId"]}})));
 }
 
 Json check_rules(HandlerContext& context, const Json& expect_document) {
@@ -142,6 +145,7 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& dr
   add_if_failed("cross_check", compared);
   if (!is_alone) add_if_failed("schematic_review", review);
 
+  found.add_change(look, drc);
   // The worst comes first, also among the notes.
   add_newer_files(open, look.board, found);
   add_panel_change(open, look, found);

@@ -20,8 +20,10 @@ struct BoardFaults {
   void add_issue(std::string_view from, const Json& what, const Json& hint = {});
   /// Of a check that didn't run nothing is known.
   void add_failed(std::string_view check, const Json& answer);
-  /// Whether the board was changed since the look, while its files were written: the user may work on it.
-  void add_change(HandlerContext& context, const DesignLook& look);
+  /// The user may work on the board while its files are written. `other` is what a board answer said of it at another
+  /// moment; without one, it is asked how the board is now.
+  void add_change(const DesignLook& look, const Json& other);
+  void add_change(const DesignLook& look, HandlerContext& context);
 };
 
 /// Fusion's rule check, with all that it finds. It pours the board: a look comes after it, and has that copper.

@@ -242,7 +242,7 @@ Json order(const Json& args, HandlerContext& context) {
   if (gerbers.path.is_null()) found.add_issue("export_gerbers", gerbers.error, gerbers.hint);
   const Json files = write_assembly_files(context, look, folder, design_files, found);
   const Json assembly = check_assembly(context, look, args, found);
-  found.add_change(context, look);
+  found.add_change(look, context);
   const Json& stack = board["stack"];
   if (!stack["totalUm"].is_number()) {
     const bool two = stack["copperLayers"].as_int() <= 2;

@@ -151,7 +151,7 @@ Json cross_check(const Json& args, HandlerContext& context) {
   Json asked = args;
   Json reply = read_design(context, "cross_check", asked);
   if (!reply["success"].is_true()) return reply;
-  const Json compared = compare_designs(look_at_design(context, asked["expectDocument"]));
+  const Json compared = compare_designs(look_at_design(context, reply["documentId"]));
   if (compared["success"].is_false()) return compared;
   copy_known(compared, {"strayParts", "valuesDiffer", "footprintsDiffer", "joinedDifferently", "inStep"}, reply);
   return reply;

@@ -1,8 +1,7 @@
 """An open design as it is at this moment: all that the checks, the comparison and the bill of materials need of it.
 Each half is read from one copy.
 
-handle(app, {expectDocument?}, "look") -> board, schematic: each as it was read, or why it can't be
-  Without a name, it is the design in front.
+handle(app, {expectDocument}, "look") -> board, schematic: each as it was read, or why it can't be
 """
 
 from argument_values import telling_ignored
@@ -16,7 +15,5 @@ _SHEETS = {"params": True, "nets": True, "drawing": True, "variants": True, "lim
 @telling_ignored
 def handle(app, args, action):
     asked = {"expectDocument": args.get("expectDocument")}
-    schematic = schematic_action(app, {**asked, **_SHEETS}, "schematic_data")
-    if not asked["expectDocument"]:
-        asked = {"expectDocument": schematic.get("documentId")}
-    return {"success": True, "board": board_action(app, asked, "board_look"), "schematic": schematic}
+    board = board_action(app, asked, "board_look")
+    return {"success": True, "board": board, "schematic": schematic_action(app, {**asked, **_SHEETS}, "schematic_data")}
