@@ -113,9 +113,10 @@ def drawn_bodies(part):
 
     There are none where all that is closed are marks, such as the dot at pin 1: many outlines have gaps.
     """
-    for layer in _BODY_LAYERS:
-        rings = closed_rings(part.package, part.placement, layer)
-        largest = max([_area_between_pads(part.package), *map(_size, rings)])
+    drawn = [closed_rings(part.package, part.placement, layer) for layer in _BODY_LAYERS]
+    # Across the layers: one of them may have nothing but marks, and a single row of pads encloses no area.
+    largest = max([_area_between_pads(part.package), *(_size(ring) for rings in drawn for ring in rings)])
+    for rings in drawn:
         rings = [ring for ring in rings if _size(ring) > _LEAST_BODY * largest]
         innermost = [ring for ring in rings if not any(_is_within(other, ring) for other in rings)]
         if innermost:

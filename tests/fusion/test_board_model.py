@@ -119,6 +119,19 @@ class Pads(unittest.TestCase):
         self.assertEqual(with_pads["holes"], [{"x": 3, "y": 3, "drill": 3.2, "ref": "U1"}])
 
 
+class DrawnBodies(unittest.TestCase):
+    def test_are_no_marks(self):
+        row = "".join(f'<pad name="{i}" x="{5 * i}" y="0" drill="1.3"/>' for i in (1, 2))
+        cases = {
+            "the body on the other layer": box(2, -3, 13, 4, layer=21) + box(7, 3, 7.5, 3.5, layer=51),
+            "the body beside the mark": box(2, -3, 13, 4, layer=51) + box(7, 3, 7.5, 3.5, layer=51),
+        }
+        for name, drawing in cases.items():
+            with self.subTest(name):
+                bodies = board(package=row + drawing)["board"]["drawnBodies"]
+                self.assertEqual([sorted(body["points"]) for body in bodies], [[[2, -3], [2, 4], [13, -3], [13, 4]]])
+
+
 class Copper(unittest.TestCase):
     def test_is_read_layer_by_layer(self):
         wire = '<wire x1="0" y1="0" x2="4" y2="0" width="0.2" layer="{}" {}/>'
