@@ -212,8 +212,22 @@ bool waits_for_footprint(const LbrElement& device) {
                              [](const LbrElement* attribute) { return lbr_name(*attribute) == kPinmapAttribute; });
 }
 
-/// Gives the component a device on the footprint, with the ratings of its first one, or joins the one that it has there
-/// anew. Answers `joined`.
+/// The VALUE of the component's products with that rating, as the one has it that says least; "" where they differ.
+std::string common_value(LbrElement& component, const std::string& rating) {
+  std::vector<std::string> values;
+  for (const Product& product : products_of(component)) {
+    const std::string value = value_of(params_of(component, product), "VALUE");
+    if (product.rating == rating && !trim(value).empty()) values.push_back(value);
+  }
+  const auto is_common = [&](const std::string& value) {
+    return std::ranges::all_of(values, [&](const std::string& each) { return lbr_means_the_same(value, each); });
+  };
+  const auto found = std::ranges::find_if(values, is_common);
+  return found == values.end() ? "" : *found;
+}
+
+/// Gives the component a device on the footprint, with the ratings of its first one and their VALUE, or joins the one
+/// that it has there anew. Answers `joined`.
 Json put_on_footprint(LbrElement& library, LbrElement& component, const LbrElement& package,
                       const LbrComponentRequest& request, bool is_attached) {
   LbrElement* device = is_attached ? lbr_device_on(component, lbr_name(package), request.device) : nullptr;
@@ -228,6 +242,7 @@ Json put_on_footprint(LbrElement& library, LbrElement& component, const LbrEleme
     device = &lbr_device_for_package(devices, lbr_name(package));
     if (device->children.empty() && ratings != std::vector<std::string>{""})
       lbr_add_technologies(library, *device, ratings);
+    lbr_take_common_value(library, component, *device);
   }
   return lbr_put_on_footprint(*device, package, std::move(joining));
 }
@@ -257,6 +272,14 @@ LbrElement& lbr_add_first_device(LbrElement& library, LbrElement& component,
   if (!pinmap.empty()) parameters.emplace_back(kPinmapAttribute, lbr_pinmap_text(pinmap));
   lbr_set_parameters(library, device, parameters);
   return device;
+}
+
+void lbr_take_common_value(LbrElement& library, LbrElement& component, LbrElement& device) {
+  for (const std::string& rating : lbr_ratings(component, device)) {
+    const std::string value = common_value(component, rating);
+    const LbrParameters lacked = lacked_by(params_of(component, {&device, rating}), {{"VALUE", value}});
+    if (!value.empty() && !lacked.empty()) lbr_set_parameters_of(library, device, rating, lacked);
+  }
 }
 
 LbrElement* lbr_device_on(LbrElement& component, std::string_view footprint, const std::optional<std::string>& name) {

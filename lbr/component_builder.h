@@ -41,6 +41,10 @@ LbrElement* lbr_device_on(LbrElement& component, std::string_view footprint,
 /// A device for that footprint as the last of `devices`: the one that waits for its first, else a new one.
 LbrElement& lbr_device_for_package(LbrElement& devices, const std::string& package);
 
+/// Gives a device that was added the VALUE on which the component's products of the same rating agree. Without it, it
+/// would keep its order numbers when the component gets another VALUE.
+void lbr_take_common_value(LbrElement& library, LbrElement& component, LbrElement& device);
+
 /// Gives a component of the library that has no device yet its first, without a name or a
 /// footprint. It keeps `pinmap`, the pad numbers, until there is one.
 LbrElement& lbr_add_first_device(LbrElement& library, LbrElement& component,

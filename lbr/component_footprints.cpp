@@ -43,12 +43,15 @@ LbrElement new_device(const LbrElement& library, const LbrElement& component, co
   return device;
 }
 
-/// A device that lbr_add_models made has no attributes: it takes over those that would go with the others. It is known
-/// by its name; a variant that somebody left without any, such as bare holes, stays so.
+/// A device that lbr_add_models made has no attributes but VALUE: it takes over those that would go with the others. It
+/// is known by its name; a variant that somebody left without any, such as bare holes, stays so.
 void inherit_attributes(const LbrElement& library, LbrElement& component, const LbrElement& package, Json& dropped) {
   LbrElements& devices = lbr_find_child(component.children, "devices")->children;
   const auto own = std::ranges::find(devices, lbr_name(package), package_of);
-  const auto has_any = [&](const char* tag) { return !lbr_find_all_deep(*own, tag).empty(); };
+  const auto has_any = [&](const char* tag) {
+    return std::ranges::any_of(lbr_find_all_deep(*own, tag),
+                               [](const LbrElement* attribute) { return lbr_name(*attribute) != "VALUE"; });
+  };
   const bool was_added = lbr_name(*own) == "-" + lbr_name(package);
   if (!was_added || devices.size() == 1 || has_any("attribute") || has_any("att_value")) return;
   LbrElements taken_out;  // so that the device isn't taken for its own model

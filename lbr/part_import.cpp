@@ -177,7 +177,9 @@ LbrElement make_component(LbrElement& library, const LbrSymbolSpec& spec, const 
           "gate", {{"name", std::string(kGate)}, {"symbol", spec.name}, {"x", "0"}, {"y", "0"}}));
   std::ranges::copy_if(had, std::back_inserter(component.children),
                        [](const LbrElement& child) { return lbr_holds_attributes(child.tag); });
-  component.children.push_back(lbr_imported_devices(library, old, pins));
+  LbrElement& devices = component.children.emplace_back(lbr_imported_devices(library, old, pins));
+  if (old && pins.package && !str_list_find_ci(lbr_footprints_of(*old), lbr_name(*pins.package)))
+    lbr_take_common_value(library, component, devices.children.back());
   return component;
 }
 

@@ -107,6 +107,9 @@ TEST(lbr_create_component, GivesParamsToTheDeviceThatIsMeant) {
         {name, package});
   };
   const std::string one = device("A", "OLD"), two = one + device("B", "SOT-23"), three = two + device("C", "SOT-23");
+  const auto valued = [](const std::string& devices, const char* value) {
+    return replace_all(devices, "<attribute", fill("<attribute name='VALUE' value='{}'/><attribute", {value}));
+  };
   const struct {
     const char* name;
     std::string devices;
@@ -114,6 +117,18 @@ TEST(lbr_create_component, GivesParamsToTheDeviceThatIsMeant) {
     const char* numbers;  // or why it is refused
   } cases[] = {
       {"a new footprint", one, {"Q", "MPN=new", {}, "SOT-23", pinmap}, "A=old -SOT-23=new"},
+      {"which has the component's value",
+       valued(one, "10uF"),
+       {"Q", "MPN=new", {}, "SOT-23", pinmap},
+       "A=10uF A=old -SOT-23=10uF -SOT-23=new"},
+      {"the one that says least",
+       valued(one, "10uF/25V") + valued(one, "10uF"),
+       {"Q", {}, {}, "SOT-23", pinmap},
+       "A=10uF/25V A=old A=10uF A=old -SOT-23=10uF"},
+      {"none where they differ",
+       valued(one, "3.3V") + valued(one, "5V"),
+       {"Q", {}, {}, "SOT-23", pinmap},
+       "A=3.3V A=old A=5V A=old"},
       {"one that is there", two, {"Q", "MPN=new", {}, "SOT-23"}, "A=old B=new"},
       {"several products on it", three, {"Q", "MPN=new", {}, "SOT-23"}, "'Q on SOT-23' fits 2 devices."},
       {"the one that is named", three, {"Q", "MPN=new", {}, "SOT-23", {}, "C"}, "A=old B=old C=new"},

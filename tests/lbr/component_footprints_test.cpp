@@ -83,7 +83,8 @@ TEST(lbr_set_model, KeepsAPartNumberOnACopyOnly) {
   const auto device = [](const char* name) {
     return fill(
         "<device name='{}' package='{}'><connects><connect gate='G' pin='A' pad='1'/></connects><technologies>"
-        "<technology name=''><attribute name='MPN' value='for {}'/></technology></technologies></device>",
+        "<technology name=''><attribute name='VALUE' value='1A'/><attribute name='MPN' value='for {}'/></technology>"
+        "</technologies></device>",
         {name, name, name});
   };
   for (const std::string& others : {device("DPAK"), std::string()}) {

@@ -280,6 +280,14 @@ TEST(lbr_import_part, KeepsPartNumbersWhenAPinIsCorrected) {
   EXPECT_EQ(footprints(second), "SOIC8 1:IN;1@2:IN;2:2 LM358DR") << second.error;
 }
 
+TEST(lbr_import_part, GivesAFurtherFootprintTheValueOfTheFirst) {
+  const Imported first =
+      import({kFootprintSpec, kSymbolSpec, {}}, R"({"params": {"VALUE": "10k", "MPN": "a"}})", lbr_parse("<library/>"));
+  const Imported second = import({replace_all(kFootprintSpec, "SOIC8", "DIP8"), kSymbolSpec, {}},
+                                 R"({"params": {"MPN": "b"}})", first.root);
+  EXPECT_EQ(footprints(second), "SOIC8 1:A_B;1@2:A_B;2:2 10k,a | DIP8 1:A_B;1@2:A_B;2:2 10k,b") << second.error;
+}
+
 TEST(lbr_import_part, PutsBottomPadsOnTheBottomThatTheLibraryHas) {
   const std::string extended =
       "<eagle><settings><setting extendedlayers='yes'/></settings><layers><layer number='1'/>{}</layers><library/>"
