@@ -36,6 +36,11 @@ Json no_such_parts(const std::vector<std::string>& refs) {
   return engine_fail("no_such_part", "not parts on this board: " + quoted(refs));
 }
 
+std::optional<std::string> pad_arg(const Json& args, std::string_view key) {
+  const Json& given = args[key];
+  return given.is_object() ? arg_str(given, {"key", "pad"}) : arg_str(args, key);
+}
+
 Json no_such_net(const BoardModel& board, const std::string& net) {
   return has_net(board, net) ? Json() : net_failure(board, net + " is not a net on this board");
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,6 +16,10 @@ namespace eda {
 std::vector<std::string> missing_parts(const BoardModel& board, const std::vector<std::string>& refs);
 /// The answer of a check that was asked about them.
 Json no_such_parts(const std::vector<std::string>& refs);
+
+/// The label of the pad that an argument names, in whichever way answers do: "U1.3", a route's stop {pad: "U1.3"}, or
+/// its row in a list, with the label as `key`.
+std::optional<std::string> pad_arg(const Json& args, std::string_view key);
 
 /// Null when the board has the net, else the check's answer.
 Json no_such_net(const BoardModel& board, const std::string& net);

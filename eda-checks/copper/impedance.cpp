@@ -38,7 +38,7 @@ Selection select_layers(const Json& stack, const Json& args) {
   const std::vector<StackLayer> layers = read_stack_layers(stack);
   const std::vector<StackLayerRole> roles = read_stack_roles(stack);
   const auto is_name_of = [&](const std::string& name, std::size_t i) {
-    return ascii_iequals(name, layers[i].name) || ascii_iequals(name, roles[i].board_layer);
+    return ascii_iequals(board_layer_of(stack, name), roles[i].board_layer);
   };
   const std::vector<std::string> wanted = known_names(args, "layers", [&](const std::string& name) {
     for (std::size_t i = 0; i < layers.size(); ++i)

@@ -1,5 +1,6 @@
 #include "eda-checks/copper/stackup.h"
 
+#include "core/base/text.h"
 #include "eda-checks/base/geometry.h"
 
 namespace eda {
@@ -44,6 +45,16 @@ std::vector<StackLayerRole> read_stack_roles(const Json& stack) {
                      is_plane ? layers[i]["net"].as_text() : std::string()});
   }
   return roles;
+}
+
+std::string board_layer_of(const Json& stack, std::string_view word) {
+  const std::vector<StackLayerRole> roles = read_stack_roles(stack);
+  for (std::size_t i = 0; i < roles.size(); ++i) {
+    const Json& layer = stack["layers"][i];
+    if (ascii_iequals(word, layer["name"].as_text()) || word == json_text(layer["layerId"]))
+      return roles[i].board_layer;
+  }
+  return std::string(word);
 }
 
 std::optional<double> board_thickness(const Json& stack) {

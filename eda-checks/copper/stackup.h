@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "core/base/json.h"
@@ -33,6 +34,9 @@ struct StackLayerRole {
 /// `stack` is the stack-up companion. Both lists are empty when it has no layers.
 std::vector<StackLayer> read_stack_layers(const Json& stack);
 std::vector<StackLayerRole> read_stack_roles(const Json& stack);
+
+/// "F.Cu" for "Top" and for 1, the editor's name and number of that layer. Any other word stays as it is.
+std::string board_layer_of(const Json& stack, std::string_view word);
 
 /// Of the whole board, in mm; nothing where the stack-up doesn't tell it.
 std::optional<double> board_thickness(const Json& stack);

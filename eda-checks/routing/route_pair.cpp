@@ -8,6 +8,7 @@
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/board_area.h"
 #include "eda-checks/base/copper.h"
+#include "eda-checks/base/given_names.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/copper/impedance_solver.h"
 #include "eda-checks/routing/polyline.h"
@@ -57,10 +58,10 @@ Json read_pads(const Json& args, const BoardModel& board, PairRequest& request) 
   for (const std::size_t side : {0, 1}) {
     PairTrack& track = request.tracks[side];
     for (const std::size_t end : {0, 1}) {
-      const Json& label = args[kEnds[end]][kSides[side]];
-      if (!label.is_text()) return engine_fail("bad_args", kPadsWanted);
-      track.labels[end] = label.as_text();
-      track.pads[end] = find_named_pad(board, label.as_text());
+      const std::optional<std::string> label = pad_arg(args[kEnds[end]], kSides[side]);
+      if (!label) return engine_fail("bad_args", kPadsWanted);
+      track.labels[end] = *label;
+      track.pads[end] = find_named_pad(board, *label);
     }
   }
   const auto& [pos, neg] = request.tracks;
@@ -102,7 +103,7 @@ Json read_request(const CheckInput& input, const BoardModel& board, PairRequest&
     return engine_fail("bad_args", "pos and neg are the pair's two nets");
   }
   if (const Json problem = read_pads(args, board, request); !problem.is_null()) return problem;
-  request.layer = text_arg(args, "layer", "F.Cu");
+  request.layer = board_layer_of(engine_stack(input), text_arg(args, "layer", "F.Cu"));
   if (const Json problem = layer_problem(board, request); !problem.is_null()) return problem;
 
   const std::optional<double> width = exact_number(args, "width"), gap = exact_number(args, "gap");

@@ -8,6 +8,7 @@
 #include "core/base/text.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/given_names.h"
+#include "eda-checks/copper/stackup.h"
 
 namespace eda {
 namespace {
@@ -20,7 +21,7 @@ Json read_net(const Json& args, const BoardModel& board, RouteRequest& request) 
 }
 
 Json read_end(const Json& args, const BoardModel& board, const char* key, const std::string& net, const Pad*& end) {
-  const std::string label = text_arg(args, key);
+  const std::string label = pad_arg(args, key).value_or("");
   if (label.empty()) return engine_fail("bad_args", fill("{} is a pad as Ref.Pad (U1.3)", {key}));
   end = find_named_pad(board, label);
   if (!end) return engine_fail("no_such_pad", fill("{} is not a pad on this board", {label}));
@@ -43,18 +44,24 @@ void add_new(const std::string& name, std::vector<std::string>& names) {
 }
 
 /// Null when the caller's `layers` name one of this board's, else the check's answer.
-Json read_given_layers(const CheckInput& input, RouteRequest& request) {
-  const std::vector<std::string> given = text_items(input.args()["layers"]);
+Json read_given_layers(const CheckInput& input, const Json::Array& words, RouteRequest& request) {
   const auto is_layer = [](const std::string& name) { return name.ends_with(".Cu") && name != "*.Cu"; };
+  const auto board_name = [&](const std::string& word) { return board_layer_of(engine_stack(input), word); };
+  std::vector<std::string> given;
+  for (const Json& word : words) {
+    std::string name = board_name(word.is_text() ? word.as_text() : json_text(word));
+    if (word.is_text() || is_layer(name)) given.push_back(std::move(name));
+  }
   if (given.empty() || !std::ranges::all_of(given, is_layer)) {
     return engine_fail("bad_args", R"(layers are copper layers by name: ["F.Cu", "In1.Cu", "B.Cu"])");
   }
   // Without a stack-up only the layers in use are known, and an empty one may exist all the same.
   const bool all_known = engine_stack(input)["copperLayers"].as_int() >= 2;
-  const std::vector<std::string> there = known_names(input.args(), "layers", [&](const std::string& name) {
+  const std::vector<std::string> there = known_names(input.args(), "layers", [&](const std::string& word) {
+    const std::string name = board_name(word);
     return is_layer(name) && (!all_known || is_one_of(name, request.all_layers));
   });
-  for (const std::string& layer : there) add_new(layer, request.layers);
+  for (const std::string& word : there) add_new(board_name(word), request.layers);
   if (!there.empty()) return Json();
   return engine_fail("bad_args", fill("{} is no layer of this board, which has {}",
                                       {join(given, ", "), join(request.all_layers, ", ")}));
@@ -62,8 +69,9 @@ Json read_given_layers(const CheckInput& input, RouteRequest& request) {
 
 Json read_layers(const CheckInput& input, const BoardModel& board, RouteRequest& request) {
   request.all_layers = copper_layer_names(board, engine_stack(input));
+  const Json::Array& words = list_arg(input.args(), "layers");
   if (input.args()["layers"].is_array()) {
-    if (Json problem = read_given_layers(input, request); !problem.is_null()) return problem;
+    if (Json problem = read_given_layers(input, words, request); !problem.is_null()) return problem;
   } else {
     request.layers = {"F.Cu", "B.Cu"};
   }

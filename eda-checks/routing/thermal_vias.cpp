@@ -7,6 +7,7 @@
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/copper.h"
+#include "eda-checks/base/given_names.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/routing/via_plan.h"
 
@@ -138,7 +139,7 @@ Json engine_thermal_vias(const CheckInput& input) {
   const std::string ref = text_arg(args, "ref");
   const std::vector<const Pad*> pads = pads_of_part(*board, ref);
   if (pads.empty()) return engine_fail("part_not_found", ref + " has no pads on this board");
-  const Pad* pad = choose_pad(pads, arg_str(args, "pad"));
+  const Pad* pad = choose_pad(pads, pad_arg(args, "pad"));
   if (!pad) return no_such_pad(pads);
   if (pad->net <= 0) {
     return engine_fail("pad_has_no_net", ref + "." + pad->name() + " is on no net: thermal vias would float");

@@ -130,6 +130,30 @@ class PostedBack(ProgramTest):
         answer = self.ask(verb, **beside, **thing)
         return {name: value for name, value in answer.items() if name not in PASSING}
 
+    def test_checks_take_layers_and_pads(self):
+        """By all that answers call them: F.Cu, 1 and Top; a pad's label, a route's stop, and a row of a list."""
+        layers = [self.told("routing_state", f"tracks.0.{name}") for name in ("layer", "layerId")]
+        layers.append(self.told("impedance", "layers.0.layer"))
+        pad = self.told("routing_state", "pads.0")
+        pads = [pad["key"], {"pad": pad["key"]}, pad]
+        route = {"net": pad["net"], "from": pad["key"], "to": "J1.1"}
+        pair = {"pos": "SW1", "neg": "SW2", "width": 0.2, "gap": 0.2, "to": {"pos": "L1.1", "neg": "L1.2"}}
+        begin = [{"pos": label, "neg": "U1.3"} for label in ("U1.2", {"pad": "U1.2"}, {"key": "U1.2"})]
+        cases = [
+            ("impedance", {}, "layers", [[layer] for layer in layers]),
+            ("plan_route", route, "layers", [[layer] for layer in layers]),
+            ("route_pair", {**pair, "from": begin[0]}, "layer", layers),
+            ("plan_route", route, "from", pads),
+            ("route_pair", pair, "from", begin),
+            ("thermal_vias", {"ref": pad["ref"], "dryRun": True}, "pad", pads),
+        ]
+        for verb, beside, name, words in cases:
+            with self.subTest(f"{verb} {name}"):
+                answers = [self.answer(verb, {"expectDocument": "charger"}, {**beside, name: word}) for word in words]
+                self.assertNotIn(answers[0].get("errorCode"), ("bad_args", "no_such_pad"))
+                for answer in answers:
+                    self.assertEqual(answer, answers[0])
+
     def test_lists_can_be_posted_back(self):
         """Whole, as they were told, to the verbs that make such things: these find them there, and change nothing."""
         corners = [[1, 1], [6, 1], [6, 4]]
