@@ -19,19 +19,20 @@ struct Product {
   std::string rating;
 };
 
-/// The first that has a package, of those that the name means: a product's, or a device's own.
+/// The first that has a package, of those that `name` fits best.
 Product find_product(const LbrElement& deviceset, const std::optional<std::string>& name) {
-  std::vector<Product> products;
-  for (const LbrElement& device : lbr_contents(deviceset, "devices"))
-    if (device.tag == "device" && lbr_attr(device.attributes, "package"))
-      for (const std::string& rating : lbr_ratings(deviceset, device)) products.push_back({&device, rating});
-  const auto is_product = [&](const Product& each) {
-    return !name || lbr_is_product_name(*name, lbr_name(deviceset), lbr_name(*each.device), each.rating);
-  };
-  auto found = std::ranges::find_if(products, is_product);
-  if (found == products.end())
-    found = std::ranges::find_if(products, [&](const Product& each) { return lbr_name(*each.device) == *name; });
-  return found == products.end() ? Product{} : *found;
+  Product found{};
+  LbrNaming best = LbrNaming::none;
+  for (const LbrElement& device : lbr_contents(deviceset, "devices")) {
+    if (device.tag != "device" || !lbr_attr(device.attributes, "package")) continue;
+    for (const std::string& rating : lbr_ratings(deviceset, device)) {
+      const LbrNaming naming = name ? lbr_naming(*name, deviceset, device, rating) : LbrNaming::fully;
+      if (naming <= best) continue;
+      best = naming;
+      found = {&device, rating};
+    }
+  }
+  return found;
 }
 
 std::vector<PinPads> connects_of(const LbrElement& device, std::string_view gate) {

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <iterator>
+#include <set>
 #include <string_view>
 
 #include "core/base/choice.h"
 #include "core/base/text.h"
+#include "core/base/value_words.h"
 #include "lbr/connects_builder.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
@@ -68,24 +70,23 @@ Json params_of(const LbrElement& component, const Product& product) {
   return params;
 }
 
-/// Those on the footprint, all without one, and of these those that `device` names: a product or all of a device.
+/// Those on the footprint, all without one, and of these those that `device` fits best.
 std::vector<Product> named_products(LbrElement& component, std::string_view footprint,
                                     const std::optional<std::string>& device) {
   std::vector<Product> found = products_of(component);
   if (!footprint.empty())
     std::erase_if(found, [&](const Product& each) { return !ascii_iequals(each.footprint(), footprint); });
   if (!device || found.empty()) return found;
-  const std::string& own_name = lbr_name(component);
-  const auto is_product = [&](const Product& each) {
-    return lbr_is_product_name(*device, own_name, lbr_name(*each.device), each.rating);
-  };
-  const bool names_product = std::ranges::any_of(found, is_product);
-  std::erase_if(found, [&](const Product& each) {
-    return names_product ? !is_product(each) : !ascii_iequals(lbr_name(*each.device), *device);
-  });
-  if (found.empty())
+  const auto naming = [&](const Product& each) { return lbr_naming(*device, component, *each.device, each.rating); };
+  const LbrNaming best = naming(*std::ranges::max_element(found, {}, naming));
+  if (best == LbrNaming::none) {
+    std::vector<std::string> known;
+    for (const Product& each : found) known.push_back(each.name(component));
     throw LbrError::refused(
-        fill("{} has no device '{}'{}{}", {own_name, *device, footprint.empty() ? "" : " on ", footprint}));
+        fill("{} has no device '{}'{}{} ({})",
+             {lbr_name(component), *device, footprint.empty() ? "" : " on ", footprint, join(known, ", ")}));
+  }
+  std::erase_if(found, [&](const Product& each) { return naming(each) != best; });
   return found;
 }
 
@@ -121,7 +122,26 @@ bool goes_with_number(const std::string& name, const std::string& text) {
          (name == "COMMENT" && lbr_is_quantity(text));
 }
 
-/// Those that are for one product alone: order numbers, and VALUE where it or the rating tells the products apart, as
+/// Whether the products' names tell the value's volts, watts and so on apart: 3.3V is for one of XC6206-1.8V and
+/// XC6206-3.3V.
+bool names_differ_in(std::string_view value, const LbrElement& component, const std::vector<Product>& products) {
+  const std::vector<ValueWord> given = value_words(value);
+  const auto is_another = [&](const ValueWord& word) {
+    return !word.rating.empty() && std::ranges::count(given, word.rating, &ValueWord::rating) > 0 &&
+           std::ranges::count(given, word) == 0;
+  };
+  std::set<std::set<ValueWord>> told;
+  for (const Product& product : products) {
+    std::set<ValueWord> others;
+    // A device called 1.8V can't be read in one word with its component.
+    for (const std::string& name : {product.name(component), lbr_name(*product.device)})
+      std::ranges::copy_if(value_words(name), std::inserter(others, others.end()), is_another);
+    told.insert(std::move(others));
+  }
+  return told.size() > 1;
+}
+
+/// Those that are for one product alone: order numbers, and VALUE where it or a rating tells the products apart, as
 /// 3.3V and 5V do.
 LbrParameters of_one_product(LbrElement& component, const LbrParameters& params) {
   const std::vector<Product> products = products_of(component);
@@ -136,7 +156,8 @@ LbrParameters of_one_product(LbrElement& component, const LbrParameters& params)
   }
   LbrParameters found;
   std::ranges::copy_if(params, std::back_inserter(found), [&](const auto& each) {
-    return lbr_is_order_number(each.first) || (each.first == "VALUE" && differ);
+    return lbr_is_order_number(each.first) ||
+           (each.first == "VALUE" && (differ || names_differ_in(each.second, component, products)));
   });
   return found;
 }

@@ -1,9 +1,23 @@
 #include "lbr/product.h"
 
+#include <algorithm>
+
 #include "core/base/text.h"
 #include "lbr/fusion_form.h"
+#include "lbr/order_numbers.h"
 
 namespace lbr {
+
+namespace {
+
+/// As people call a device: -SOT23 is SOT23.
+std::string_view without_dashes(std::string_view device) {
+  constexpr std::string_view kDashes = "-_ ";
+  device.remove_prefix(std::min(device.find_first_not_of(kDashes), device.size()));
+  return device.substr(0, device.find_last_not_of(kDashes) + 1);
+}
+
+}  // namespace
 
 std::string lbr_product_name(std::string_view component, std::string_view device, std::string_view rating) {
   std::string name(component);
@@ -13,10 +27,21 @@ std::string lbr_product_name(std::string_view component, std::string_view device
   return name;
 }
 
-bool lbr_is_product_name(std::string_view text, std::string_view component, std::string_view device,
-                         std::string_view rating) {
-  return ascii_iequals(text, lbr_product_name(component, device, rating)) ||
-         ascii_iequals(text, fill("{}{}{}", {component, device, rating}));
+LbrNaming lbr_naming(std::string_view text, const LbrElement& component, const LbrElement& device,
+                     std::string_view rating) {
+  const std::string &whole = lbr_name(component), &own = lbr_name(device);
+  const auto is_it = [&](std::string_view name) { return ascii_iequals(text, name); };
+  if (is_it(lbr_product_name(whole, own, rating)) || is_it(fill("{}{}{}", {whole, own, rating})))
+    return LbrNaming::fully;
+  if (is_it(own)) return LbrNaming::device;
+  if (text.empty()) return LbrNaming::none;
+  if (is_it(lbr_product_name(whole, "", rating)) || is_it(without_dashes(own))) return LbrNaming::loosely;
+  const LbrElement technologies = lbr_technologies(component, device);
+  const LbrElement& attributes = *lbr_find_named(technologies.children, "technology", rating);
+  const bool is_its_number = std::ranges::any_of(attributes.children, [&](const LbrElement& each) {
+    return lbr_is_order_number(lbr_name(each)) && is_it(trim(lbr_attr_text(each.attributes, "value")));
+  });
+  return is_its_number ? LbrNaming::loosely : LbrNaming::none;
 }
 
 std::vector<std::string> lbr_ratings(const LbrElement& component, const LbrElement& device) {

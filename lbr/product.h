@@ -14,9 +14,15 @@ namespace lbr {
 /// In one word, as Fusion's editor writes it: what answers call it, and the argument `device` takes.
 std::string lbr_product_name(std::string_view component, std::string_view device, std::string_view rating);
 
-/// Whether the text is that word in any letter case, or the three in a row, as lists of a library have them: 78*T12.
-bool lbr_is_product_name(std::string_view text, std::string_view component, std::string_view device,
-                         std::string_view rating);
+/// How exactly a text names a product, in any letter case. Of several, those are meant that it fits best.
+enum class LbrNaming {
+  none,
+  loosely,  // without its device, as 7812; by the device without its dash; by an order number
+  device,   // the device's own name, which its ratings share
+  fully,    // `lbr_product_name`, or the three in a row, as lists of a library have them: 78*T12
+};
+LbrNaming lbr_naming(std::string_view text, const LbrElement& component, const LbrElement& device,
+                     std::string_view rating);
 
 /// The ratings that the component has in the device, at least one: mostly that without a name.
 std::vector<std::string> lbr_ratings(const LbrElement& component, const LbrElement& device);

@@ -54,6 +54,7 @@ TEST(deviceset_parts, FollowTheChosenDevice) {
   EXPECT_EQ(deviceset_parts(kLibrary, "A&B", "-S").connects[0].pads[0], "A1");
   EXPECT_EQ(deviceset_parts(kLibrary, "A&B", "-S").rating, "5");
   EXPECT_EQ(deviceset_parts(kLibrary, "A&B", "a&b12-s").rating, "12");
+  EXPECT_EQ(deviceset_parts(kLibrary, "A&B", "A&B12").rating, "12");
   EXPECT_TRUE(contains(test_project_documents(part("A&B", "A&B12-S"), {}, false).schematic,
                        R"(deviceset="A&amp;B" device="-S" technology="12")"));
   EXPECT_EQ(deviceset_parts(kLibrary, "TP").prefix, "U");
