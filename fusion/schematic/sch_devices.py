@@ -141,7 +141,7 @@ class Device:
             sfail("unknown_device", f"No deviceset {symbol} in {source.name} (devicesets: {names})")
         if part is not None and not self.is_component_of(part):
             part = None
-        self.product = the_product(self.deviceset, args, value, part)
+        self.product, self.for_other_volts = the_product(self.deviceset, args, value, part)
         self._typed = self._product_to_type()
 
     def _product_to_type(self):
@@ -170,6 +170,10 @@ class Device:
     @property
     def footprints(self):
         return [one.get("package") or "-" for one in self.deviceset.findall("devices/device")]
+
+    def told_others(self):
+        """What an answer says of those for other voltages, where the call named none."""
+        return {"alsoFits": [one.told() for one in self.for_other_volts]} if self.for_other_volts else {}
 
     @property
     def gates(self):

@@ -138,6 +138,11 @@ def is_quantity(text):
     return has_letter and bool(words) and all(_is_number(word) for word, _ in words)
 
 
+def ratings_in(text):
+    """{(number, unit)} of the volts, watts, percent ... that it says."""
+    return {(float(number), unit) for number, unit in _words(text) if unit}
+
+
 def _is_number(word):
     return re.fullmatch(r"\d[\d.e+-]*", word) is not None
 

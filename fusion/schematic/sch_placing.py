@@ -2,7 +2,7 @@
 
   sch_place_part   symbol, library (or libraryPath), footprint?, device?, designator?, rotation?, x?, y? (mil), partId?,
                    comment? -> designator, libref, device, footprint, value, numbers, atMil, pins, footprints,
-                   numbersDropped, pinsOnOtherNets, gatesToPlace
+                   alsoFits (for other voltages), numbersDropped, pinsOnOtherNets, gatesToPlace
 """
 
 import math
@@ -60,6 +60,7 @@ def sch_place_part(edit, args):
         "designator": name,
         "libref": device.name,
         **device.product.told(value, order_numbers(due)),
+        **device.told_others(),
         **dropped(has, due),
         "atMil": [round(length / MIL, 1) for length in point],
         "pins": device.pins(),

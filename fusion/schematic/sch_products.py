@@ -1,7 +1,8 @@
 """Which product of a component is meant, and what it is bought as.
 
 A product is one entry of a library: a component in one variant, which has the footprint, and in one rating, which
-EAGLE calls its technology. 78* with the variant T and the rating 12 is the 7812T. Several can share a footprint.
+EAGLE calls its technology. 78* with the variant T and the rating 12 is the 7812T. Several can share a footprint. Other
+libraries have the ratings in their variants' names, as 10UF-0805-25V.
 """
 
 import re
@@ -17,6 +18,7 @@ from sch_order_numbers import (
     means_the_same,
     numbers_lost,
     order_numbers,
+    ratings_in,
     same_value,
     says_all_of,
 )
@@ -53,6 +55,19 @@ class Product(NamedTuple):
         return full_device_name(self.component, self.device, self.rating)
 
     @property
+    def limits(self):
+        """{(number, unit)} of the volts, watts and percent in its variant's name: -1.8V, and -3.3 as LM1117-3.3 has it.
+
+        Other bare numbers are lengths, as in AXIAL-0.3.
+        """
+        return ratings_in(re.sub(r"^-(\d+\.\d+)(?![\w.])", r"\1V", self.device).replace("-", " "))
+
+    @property
+    def volts(self):
+        """Those that its variant's name says, or None."""
+        return max((number for number, unit in self.limits if unit == "V"), default=None)
+
+    @property
     def attributes(self):
         return {} if self.technology is None else attributes_of(self.technology)
 
@@ -76,10 +91,20 @@ class Product(NamedTuple):
         return text.lower() in (self.full_name.lower(), f"{self.component}{self.device}{self.rating}".lower())
 
     def is_called(self, text):
-        """The same for all that people call it: 7812 without its variant, 1N4148 by its variant, its order numbers."""
+        """The same for all that people call it: 7812 without its variant, 1N4148 by its variant, its order numbers.
+
+        And by its rating alone: 12V.
+        """
         names = [full_device_name(self.component, "", self.rating), self.device.strip("-_ ")]
         names += order_numbers(self.attributes).values()
-        return self.has_name(text) or text.lower() in [name.strip().lower() for name in names]
+        ratings = _ways_to_write(self.rating)
+        if self.volts is not None:
+            ratings.append(f"{self.volts:g}V")
+        return (
+            self.has_name(text)
+            or text.lower() in [name.strip().lower() for name in names]
+            or any(same_value(text, rating) for rating in ratings)
+        )
 
     def stands_for(self, other, by_variant):
         """Whether a part that was the `other` one keeps its rating, and its value unless a variant is named."""
@@ -95,7 +120,7 @@ class Product(NamedTuple):
     def attributes_with(self, value):
         """Of a part with this value: without the order numbers when the product has another one."""
         has = self.attributes | {"VALUE": self.bought_value or _name_replaced_by(value, self.full_name)}
-        lost = numbers_lost(has, {"VALUE": value}, self.full_name)
+        lost = numbers_lost(has, {"VALUE": value}, _all_names(self.full_name, self.rating))
         return {name: text for name, text in self.attributes.items() if name not in lost}
 
     def told(self, value="", numbers=None):
@@ -127,27 +152,31 @@ def the_product(deviceset, args, value, part):
     """Of those that `device`, `footprint` and the value name: what `part`, if there is one, is already; else the first.
 
     A part that gets another footprint keeps its rating and its value. Where none of those that fit has them, or where
-    they differ in either, the caller is asked.
+    they differ in either, the caller is asked. Answers those for other voltages as well that fit like the first.
     """
     products = products_of(deviceset)
     fitting, is_named = _named_products(deviceset.get("name"), products, args)
     own = None if part is None else next((one for one in products if is_product(part, one)), None)
     left = _of_value(fitting, value or (own and part.get("value"))) or fitting
     if own in left:
-        return own
+        return own, []
     asked = f"{deviceset.get('name')} {args.get('footprint') or ''}".strip()
     if own is not None and not is_named:
-        left = [one for one in left if one.stands_for(own, args.get("device") is not None)]
+        by_variant = args.get("device") is not None
+        left = [one for one in left if one.stands_for(own, by_variant)]
+        if not by_variant:
+            left = _with_limits_of(own, left, more_volts_do=deviceset.get("prefix") == "C")
         if not left:
             error = f"{asked} has nothing with the rating and value of {part.get('name')}, which is a {own.full_name}."
             raise Refused("ambiguous_part", error, candidates=[one.told() for one in fitting], _hint=_HINT)
     if _are_alike(left):
-        return left[0]
-    return the_one("part", asked, left, Product.told, _HINT)
+        others = {one.volts: one for one in reversed(left) if one.volts not in (None, left[0].volts)}
+        return left[0], [others[volts] for volts in sorted(others)]
+    return the_one("part", asked, left, Product.told, _HINT), []
 
 
 def _named_products(component, products, args):
-    """Those that `footprint` and `device` name, one at least, and whether the latter is a product's full name."""
+    """Those that `footprint` and `device` name, one at least, and whether the latter is more than a variant's name."""
     footprint, device = str(args.get("footprint") or ""), args.get("device")
     found = [one for one in products if footprint.lower() in ("", one.footprint.lower())]
     if not found:
@@ -155,13 +184,28 @@ def _named_products(component, products, args):
         sfail("unknown_footprint", f"{component} has no variant with package {footprint} (packages: {packages})")
     if device is None:
         return found, False
-    if named := [one for one in found if one.has_name(str(device))]:
+    device = str(device)
+    if named := [one for one in found if one.has_name(device)]:
         return named, True
-    if named := [one for one in found if one.device.lower() == str(device).lower()]:
+    if named := [one for one in found if one.device.lower() == device.lower()]:
         return named, False
+    if named := [one for one in found if one.is_called(device)]:
+        return named, True
     where = f" on {footprint}" if footprint else ""
     known = ", ".join(one.full_name for one in found)
     sfail("unknown_device", f"{component} has no device {device!r}{where} ({known})")
+
+
+def _with_limits_of(own, products, more_volts_do):
+    """Those for its voltage, or for the next larger one where that does as well; the one most like it comes first.
+
+    Watts and percent mostly follow the footprint.
+    """
+    if own.volts is not None:
+        above = [one.volts for one in products if more_volts_do and (one.volts or 0) > own.volts]
+        same = [one for one in products if one.volts == own.volts or one.is_blank]
+        products = same or [one for one in products if above and one.volts == min(above)]
+    return sorted(products, key=lambda one: -len(one.limits & own.limits))
 
 
 def _of_value(products, value):
@@ -171,7 +215,7 @@ def _of_value(products, value):
     # DNP is a value that says nothing.
     said = [one for one in products if not same_value(one.value, "") and says_all_of(value, one.value)]
     return (
-        [one for one in products if one.is_called(value) or same_value(one.value, value)]
+        [one for one in products if one.is_called(value) or same_value(one.bought_value, value)]
         or [one for one in said if means_the_same(value, one.value, one.full_name)]
         or said
     )
@@ -190,6 +234,17 @@ def is_product(part, product):
     return [one.lower() for one in has] == [product.device.lower(), product.rating.lower()]
 
 
+def _ways_to_write(rating):
+    """12 of a 7812 is 12V, too."""
+    is_number = re.fullmatch(r"\d+(\.\d+)?", rating)
+    return [rating, f"{rating}V"] if is_number else [rating] if rating else []
+
+
+def _all_names(name, rating):
+    """What tells the ratings of a product of that full name."""
+    return " ".join([name, *_ways_to_write(rating)])
+
+
 def meant_value(component, text):
     """The value that a caller means. Reads have 78* as the `comment` of a part without one, which is no value."""
     has_signs = full_device_name(component, "", "") != component
@@ -205,6 +260,7 @@ def attributes_after(lib, part, wanted):
     Order numbers of another product go. With the library's own value, the library's are right again.
     """
     has, of_product, name = lib.attributes(part), lib.product_attributes(part), lib.product_name(part)
+    names = _all_names(name, part.get("technology") or "")
     product_value = _bought_value(part.get("deviceset", ""), of_product)
     if not product_value and (order_numbers(of_product) or not takes_any_value(lib.deviceset(part))):
         product_value = name
@@ -214,11 +270,11 @@ def attributes_after(lib, part, wanted):
         value = _name_replaced_by(new_value, name)
     wanted = {**wanted, "VALUE": new_value}
     due = has | {key: text for key, text in wanted.items() if key != "VALUE"}
-    for key in numbers_lost(has | {"VALUE": value}, wanted, name):
+    for key in numbers_lost(has | {"VALUE": value}, wanted, names):
         due[key] = ""
     of_product = of_product | {"VALUE": product_value}
-    was_other = numbers_lost(of_product, {"VALUE": value}, name)
-    is_other = numbers_lost(of_product, wanted, name)
+    was_other = numbers_lost(of_product, {"VALUE": value}, names)
+    is_other = numbers_lost(of_product, wanted, names)
     for key, number in was_other.items():
         if key not in is_other and key not in wanted and not due.get(key):
             due[key] = number

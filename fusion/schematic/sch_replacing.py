@@ -1,8 +1,9 @@
 """The edit that puts another product in a part's stead.
 
   sch_swap_part    designator, symbol, library (or libraryPath), footprint?, device?, keepComment?, keepParams? [names]
-                   -> now, was, kept, numbersDropped, joinedBy, pins [{pin, number, was, net}], lostConnections,
-                   oldPinsNotOnNew, newPinsNotOnOld, pinsJoined, wiresCut, pinsOnPins [{pin, on}]
+                   -> now, was, kept, alsoFits, ratedVolts {was, now}, numbersDropped, joinedBy, pins [{pin, number,
+                   was, net}], lostConnections, oldPinsNotOnNew, newPinsNotOnOld, pinsJoined, wiresCut,
+                   pinsOnPins [{pin, on}]
 """
 
 from editor_commands import confirmed, quoted
@@ -64,6 +65,8 @@ def sch_swap_part(edit, args):
             "numbers": order_numbers(lib.attributes(part)),
             "product": lib.product_name(part),
         },
+        **device.told_others(),
+        **_other_volts(product_of(lib, part), device),
         "kept": kept | ({"value": value} if value else {}),
         **dropped(device.product.attributes, due),
         "joinedBy": found.by,
@@ -168,6 +171,13 @@ def _attributes_due(lib, part, device, value, wanted):
 
 
 # Telling
+
+
+def _other_volts(old, device):
+    """Where the component's new product is rated otherwise than the old one, as a capacitor may be."""
+    if old is None or old.component != device.name or old.volts in (None, device.product.volts):
+        return {}
+    return {"ratedVolts": {"was": old.volts, "now": device.product.volts}}
 
 
 def _pin_rows(found, pins, nets):

@@ -60,6 +60,17 @@ SUPPLIES = f"""<library name="supplies">
 <deviceset name="10UF" prefix="C"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("-6.3V", "SOT23", ("", {"VALUE": "10uF", "MPN": "C-6"}))}
 {_device("-25V", "SOT23", ("", {"VALUE": "10uF", "MPN": "C-25"}))}
+{_device("-DPAK-50V-20%", "DPAK", ("", {"VALUE": "10uF"}))}
+{_device("-DPAK-50V-5%", "DPAK", ("", {}))}
+{_device("-DPAK-10V", "DPAK", ("", {"VALUE": "10uF"}))}
+{_device("-50V-5%", "SOT223", ("", {"VALUE": "10uF"}))}
+</devices></deviceset>
+<deviceset name="LDO" prefix="U"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("-3.3V", "SOT223", ("", {"MPN": "LDO33"}))}
+{_device("-1.8V", "SOT223", ("", {"MPN": "LDO18"}))}
+{_device("-3.3", "DPAK", ("", {"MPN": "LDO33D"}))}
+{_device("-1.8", "DPAK", ("", {"MPN": "LDO18D"}))}
+{_device("-5V-0.3", "SOT23", ("", {"MPN": "LDO50S"}))}
 </devices></deviceset>
 </devicesets></library>"""
 
@@ -103,7 +114,7 @@ class Choosing(ProductsTest):
             ({"symbol": "10UF", "comment": "10uF"}, ("10UF-6.3V", "10uF", {"MPN": "C-6"})),
             ({"symbol": "10UF", "comment": "C-25"}, ("10UF-25V", "C-25", {"MPN": "C-25"})),
             ({"symbol": "10UF", "comment": "10uF 25V"}, ("10UF-25V", "10uF 25V", {"MPN": "C-25"})),
-            ({"symbol": "10UF", "comment": "10uF 50V"}, ("10UF-6.3V", "10uF 50V", {})),
+            ({"symbol": "10UF", "comment": "10uF 63V"}, ("10UF-6.3V", "10uF 63V", {})),
         ]
         for row, (args, expected) in enumerate(cases):
             with self.subTest(args):
@@ -148,15 +159,32 @@ class Choosing(ProductsTest):
             ("7812T", "7805", {"footprint": "DPAK"}, "ambiguous_part"),  # nobody knows what it is to be
             ("BEAD-30R", "", {"footprint": "DPAK"}, ("BEAD", "30Ω/1A")),
             ("BEAD-30R", "", {"footprint": "SOT23"}, "ambiguous_part"),
+            # The voltage is in the variant's name. A capacitor may bear more.
+            ("LDO-1.8V", "", {"footprint": "DPAK"}, ("LDO-1.8", "LDO-1.8")),
+            ("LDO-1.8", "", {"footprint": "SOT223"}, ("LDO-1.8V", "LDO-1.8V")),
+            ("LDO-1.8V", "", {"footprint": "SOT23"}, "ambiguous_part"),
+            ("LDO-1.8V", "", {"device": "-5V-0.3"}, ("LDO-5V-0.3", "LDO-5V-0.3")),
+            ("10UF-6.3V", "", {"footprint": "DPAK"}, ("10UF-DPAK-10V", "10uF")),
+            ("10UF-25V", "", {"footprint": "DPAK"}, ("10UF-DPAK-50V-20%", "10uF")),
+            ("10UF-50V-5%", "", {"footprint": "DPAK"}, ("10UF-DPAK-50V-5%", "10uF")),
+            ("10UF-50V-5%", "", {"footprint": "SOT23"}, "ambiguous_part"),
         ]
         for row, (device, value, args, expected) in enumerate(cases):
             with self.subTest(device=device, value=value, args=args):
-                component = "BEAD" if "BEAD" in device else "78*"
+                component = next((one for one in ("BEAD", "LDO", "10UF") if one in device), "78*")
                 part = {"library": "supplies", "symbol": component, "designator": f"U{row + 20}"}
                 self.verb("sch_place_part", **part, device=device, comment=value, x=1000 * row, y=4000)
                 answer = self.run_verb("sch_swap_part", **part, **args)
                 now = self.part(part["designator"])
                 self.assertEqual(answer.get("errorCode") or (now["product"], now["value"]), expected)
+
+    def test_another_voltage_is_told(self):
+        capacitor = {"library": "supplies", "symbol": "10UF", "designator": "C9"}
+        placed = self.verb("sch_place_part", **capacitor, footprint="SOT23", comment="10uF", y=4000)
+        self.assertEqual([row["device"] for row in placed["alsoFits"]], ["10UF-25V"])
+        for footprint, told in [("DPAK", {"was": 6.3, "now": 10}), ("DPAK", None), ("SOT223", {"was": 10, "now": 50})]:
+            answer = self.verb("sch_swap_part", **capacitor, footprint=footprint)
+            self.assertEqual((answer.get("ratedVolts"), answer.get("alsoFits")), (told, None))
 
 
 class Ordering(ProductsTest):
