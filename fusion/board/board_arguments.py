@@ -23,6 +23,11 @@ def rows(args, name, *members, listed=()):
     if not found or any(row.get("ref", "") is None for row in found):
         raise bad_args(f"{name} is [{{{', '.join(members)}}}, ...]")
     for index, row in enumerate(found):
+        if "rotation" in members and {"gates", "rotation"} <= row.keys():
+            raise bad_args(
+                f"{name}[{index}] is listed by a schematic, and its rotation is that on the sheet: "
+                "pass only ref and what is to change on the board"
+            )
         check_members(row, f"{name}[{index}]", members + tuple(listed))
     return found
 

@@ -59,6 +59,7 @@ class Parts(BoardTest):
             ([good, {"ref": "R2", "x": "4,5"}], "bad_args"),
             ([good, {"ref": "R2", "rotation": "90 degrees"}], "bad_args"),
             ([good, {"ref": ["R2"], "x": 4}], "bad_args"),
+            ([good, {"designator": "R2", "gates": [], "xMm": 4, "rotation": 90}], "bad_args"),  # a schematic's row
             ([], "bad_args"),
         ]
         for parts, code in cases:
