@@ -118,6 +118,7 @@ Json open_local_file(const Json& args, HandlerContext& context) {
   if (!staged) return failure("stage_failed", staged.problem);
   Json reachable = args;
   reachable.set("filePath", staged.path);
+  reachable.set("calledAs", path_text(std::filesystem::path(*path).stem()));
   return send(reachable, context);
 }
 

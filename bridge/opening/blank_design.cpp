@@ -6,6 +6,7 @@
 #include "bridge/common/documents_of_files.h"
 #include "bridge/opening/schematic_of_design.h"
 #include "core/base/arguments.h"
+#include "core/base/hashes.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/paths_without_blanks.h"
@@ -65,12 +66,15 @@ Json create_blank_design(const Json& args, HandlerContext& context) {
   const StagedPath stage = stage_dir(context.settings_dir());
   if (!stage) return failure("stage_failed", stage.problem);
   const std::string_view blank = embedded_file(embedded_opening_files(), "blank_schematic.xml");
-  const fs::path file = path_for(context, fs::path(stage.path) / "new", document_name(args), blank);
+  fs::path folder = fs::path(stage.path) / "new";
+  if (const std::string& agent = context.caller().thread; !agent.empty()) folder /= sha256_hex(agent).substr(0, 8);
+  const fs::path file = path_for(context, folder, document_name(args), blank);
   const std::string path = path_text(file), name = file.stem().string();
   if (const std::string problem = write_file(file, blank); !problem.empty())
     return failure("write_failed", fill("cannot write {}: {}", {path, problem}));
 
-  Json reply = context.addin("open_schematic", Json::object({{"filePath", path}}));
+  const std::string asked = arg_path(args, "name").value_or(name);
+  Json reply = context.addin("open_schematic", Json::object({{"filePath", path}, {"calledAs", asked}}));
   reply.set("via", "blank EAGLE .sch written on the box, then open_schematic (Document.newDesignFromLocal, no dialog)");
   reply.set("schPath", path);
   reply.set("documentName", name);

@@ -1,6 +1,7 @@
 // An import of EAGLE files from beginning to end, with Fusion's two Open dialogs.
 
 #include <algorithm>
+#include <filesystem>
 #include <mutex>
 
 #include "bridge/common/refusal.h"
@@ -18,6 +19,7 @@
 #include "core/desktop/open_documents.h"
 #include "core/records/import_runs.h"
 #include "core/system/clock.h"
+#include "core/system/files.h"
 
 namespace {
 
@@ -216,7 +218,10 @@ Json import_eagle_files(const EagleFiles& files, const Json& args, HandlerContex
   drive_open_dialog_step(run, {"brd", files.board, kBoardLooks, true});
 
   const std::optional<ImportedBoard> board = wait_for_board(run, files.board);
-  if (board) context.addin("note_opened", Json::object({{"documentId", board->document["documentId"]}}));
+  if (board)
+    context.addin("note_opened",
+                  Json::object({{"documentId", board->document["documentId"]},
+                                {"calledAs", path_text(std::filesystem::path(files.schematic).stem())}}));
   const Json::Array parts = board ? board->parts : Json::Array();
   Json names = Json::array();
   for (std::size_t i = 0; i < std::min(parts.size(), kMostNames); ++i) names.push_back(parts[i]["name"]);

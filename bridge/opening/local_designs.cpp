@@ -67,9 +67,11 @@ LocalDesign open_file(HandlerContext& context, const std::string& file, int poll
 }
 
 /// Closes what was opened from the file before. What somebody has changed stays.
-LocalDesign in_place_of_earlier(HandlerContext& context, const std::string& file, LocalDesign design) {
+LocalDesign in_place_of_earlier(HandlerContext& context, const std::string& path, const std::string& file,
+                                LocalDesign design) {
   if (design.id.is_null()) return design;
-  const Json args = Json::object({{"documentId", design.id}, {"file", file}});
+  const Json args = Json::object(
+      {{"documentId", design.id}, {"file", file}, {"calledAs", path_text(std::filesystem::path(path).stem())}});
   const Json answer = when_free(context, [&] { return context.addin("replace_earlier", args); });
   if (answer["errorCode"] == Json("another_document")) {
     design.id = Json();
@@ -94,12 +96,12 @@ Json when_free(HandlerContext& context, const std::function<Json()>& step) {
 
 LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls) {
   const std::string file = path_for_fusion(context, path);
-  return in_place_of_earlier(context, file, open_file(context, file, polls, false));
+  return in_place_of_earlier(context, path, file, open_file(context, file, polls, false));
 }
 
 LocalDesign open_remade_design(HandlerContext& context, const std::string& path, int polls) {
   const std::string file = path_for_fusion(context, path);
-  return in_place_of_earlier(context, file, open_file(context, file, polls, true));
+  return in_place_of_earlier(context, path, file, open_file(context, file, polls, true));
 }
 
 void fit_window(HandlerContext& context, const Json& document_id) {

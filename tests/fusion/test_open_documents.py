@@ -1,5 +1,6 @@
 """Which document a caller's name means, which documents are one design, and that a verb's steps stay with it."""
 
+import pathlib
 import unittest
 from unittest import mock
 
@@ -175,8 +176,17 @@ class Callers(OpenDocumentsTest):
         ("he opens Boards/amp, agent reads Boards/amp, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
         ("agent edits Boards/amp, he closes Boards/amp, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
         ("agent edits Boards/amp, he closes Boards/amp, he opens Old/amp, he opens Boards/amp", "amp", *REOPENED),
-        ("agent edits Boards/amp, agent closes amp, he opens Old/amp", "amp", "Old/amp", "Old/amp"),
+        ("agent edits Boards/amp, agent closes amp, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
+        ("agent opens Boards/amp, he opens Old/amp, agent closes Boards/amp", "amp", AMBIGUOUS, AMBIGUOUS),
+        ("agent edits Boards/amp, agent closes amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
+        ("agent edits Boards/amp, agent closes amp, he opens Old/amp, agent finds amp", "amp", *REOPENED),
         ("agent edits Boards/amp, he closes Boards/amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
+        # Files, which Fusion may call otherwise
+        ("agent loads Boards/amp v2, he opens Old/amp v2", "amp v2", "Boards/amp_v2", AMBIGUOUS),
+        ("agent loads Boards/amp v2, agent reads amp v2, agent loads Old/amp v2", "amp v2", "Old/amp_v2", AMBIGUOUS),
+        ("agent loads Boards/amp, agent edits amp, agent loads Old/amp, agent loads Boards/amp", "amp", *REOPENED),
+        ("he opens Boards/amp, agent makes amp", "amp", "new/amp-2", AMBIGUOUS),
+        ("he opens Boards/amp, agent makes psu", "psu", "new/psu-2", "new/psu-2"),
         # Without a name
         ("he opens Boards/psu", None, "Boards/psu", "Boards/psu"),
         ("agent edits Boards/amp, he closes Boards/amp, he opens Boards/amp", None, "Boards/amp", "Boards/amp"),
@@ -207,8 +217,10 @@ class Callers(OpenDocumentsTest):
         answer = self.run_command("set_design_rules", **({"documentName": name} if name else {}))
         if not answer["success"]:
             return answer["errorCode"]
-        file = open_documents.identified(self.app, answer["documentId"]).dataFile
-        return f"{file.parentFolder.name}/{file.name}"
+        document = open_documents.identified(self.app, answer["documentId"])
+        if not document.isSaved:
+            return "/".join(pathlib.Path(open_documents.opened_from(document)).with_suffix("").parts[-2:])
+        return f"{document.dataFile.parentFolder.name}/{document.dataFile.name}"
 
     def file(self, design):
         folder, name = design.split("/")
@@ -243,6 +255,20 @@ class Callers(OpenDocumentsTest):
         self.ask("open_by_urn", urn=self.file(design).id)
         self.ask("show_2d_board")
 
+    def agent_loads(self, design, called=None):
+        """A file of the disk. It comes forward where it is open with changes."""
+        path = self.home / f"{design}.brd".replace(" ", "_")
+        path.parent.mkdir(exist_ok=True)
+        if not path.exists():
+            path.write_text(BOARD_FILE, "utf-8")
+        self.run_command("open_board", filePath=str(path), calledAs=called or design.split("/")[1])
+
+    def agent_makes(self, name):
+        self.agent_loads(f"new/{name}-2", name)
+
+    def agent_finds(self, name):
+        self.ask("open_design", fileName=name)
+
     def agent_reads(self, design):
         self.ask("board_info", expectDocument=self.called(design))
 
@@ -258,7 +284,7 @@ class Callers(OpenDocumentsTest):
         self.ask("show_2d_board", documentName=design)
 
     def agent_closes(self, design):
-        self.ask("close_document", name=design, save=True, fromCaller=True)
+        self.ask("close_document", name=self.called(design), save=True, fromCaller=True)
 
 
 class WithoutAName(OpenDocumentsTest):

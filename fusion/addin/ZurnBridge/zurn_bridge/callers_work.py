@@ -1,8 +1,9 @@
 """What each caller has worked on, and what he has called it: one list, the latest last.
 
 Two things go in. His work: what he has opened, shown, changed or saved, however he named it. And his words: he has
-called a design so, even only to read it. What he has closed himself leaves the list. What somebody else has closed
-stays, and is meant again once it was opened again from its file.
+called a design so, even only to read it, or has opened or made it under that name, whatever Fusion calls it. What
+somebody else has closed stays, and is meant again once it was opened again from its file. What he has closed himself is
+no work any more, but his word still doesn't mean a namesake.
 
 meant_by_name.py and meant_without_name.py tell by it which document he means. For the add-in and for the modules that
 are sent to it, which bring this file along.
@@ -36,7 +37,7 @@ def step_of(app, caller):
     finally:
         closed = [document_id for document_id, tab in before.items() if not tab.isValid]
         if closed:
-            _forget(lambda note: _has_any(note, closed) and not _still_open(app, note))
+            _forget(lambda note: not note.is_over and _has_any(note, closed) and not _still_open(app, note))
         _noted.caller = ""
 
 
@@ -44,11 +45,14 @@ def step_of(app, caller):
 def closed_by_caller(app, documents):
     """Around closing what he himself wants closed, wherever he had it from.
 
-    Verbs also close copies of their own. He still means what he had from the same file.
+    Verbs also close copies of their own, which leave no trace.
     """
     places = {place_of(document) for document in documents} - {None}
+    ids = [identity(document) for document in documents]
     yield
-    _forget(lambda note: note.place in places and not documents_of(app, note))
+    for note in _own_notes():
+        if (note.place in places or _has_any(note, ids)) and not documents_of(app, note):
+            note.is_over = True
 
 
 def caller_is_one():
@@ -56,9 +60,14 @@ def caller_is_one():
     return _noted.caller != ""
 
 
-def note_work(app, document):
-    """The caller works on this one."""
+def note_work(app, document, called_as=None):
+    """The caller works on this one. `called_as` is the name under which he has just opened or made it."""
     note = _note(app, document, None)
+    for earlier in _own_notes():
+        if earlier.word is None and _has_any(earlier, note.documents):
+            note.opened_as, note.first_name = earlier.opened_as, earlier.first_name
+    if called_as:
+        note.opened_as, note.first_name = called_as, note.name
     _forget(lambda earlier: earlier.word is None and _has_any(earlier, note.documents))
     _keep(note)
 
@@ -75,7 +84,7 @@ def last_work(app, document, only=None):
     `only` is DESIGN or LIBRARY for verbs that know nothing else. Whoever has worked on designs means none of the
     libraries that he has opened since.
     """
-    own = [note for note in _own_notes() if note.word is None]
+    own = [note for note in _own_notes() if note.word is None and not note.is_over]
     wanted = only or kind(app, document)
     if only or wanted == DESIGN:
         of_kind = [note for note in own if note.kind == wanted]
@@ -88,10 +97,20 @@ def last_called(name, kind, is_exact):
 
     A similar name counts unless a document is called exactly so, as `is_exact` tells.
     """
-    own = [(note.word or note.name, note) for note in _own_notes() if note.kind == kind]
-    exactly = [note for called, note in own if called == name]
-    similar = [note for called, note in own if not is_exact and loosely(called) == loosely(name)]
+    own = [note for note in _own_notes() if note.kind == kind]
+    exactly = [note for note in own if name in _names(note)]
+    similar = [note for note in own if not is_exact and loosely(name) in map(loosely, _names(note))]
     return next(reversed(exactly or similar), None)
+
+
+def place_of_closed(app, name):
+    """Folder and name of the design that the caller has last called so, if it isn't open any more; else None."""
+    noted = last_called(name, DESIGN, True)
+    return noted.place if noted and not documents_of(app, noted) else None
+
+
+def _names(note):
+    return [note.word] if note.word else [note.name, note.opened_as or note.name]
 
 
 def documents_of(app, note):
@@ -108,10 +127,14 @@ def kind(app, document):
 
 def _note(app, document, word):
     design = [document, *design_of(app, document).values()]
+    name = plain_name(document)
     return types.SimpleNamespace(
         caller=_noted.caller,
         word=word,  # None for work
-        name=plain_name(document),
+        opened_as=None,
+        first_name=name,  # what it was called when he gave it that word, or opened it
+        name=name,
+        is_over=False,  # he has closed it himself
         kind=kind(app, document),
         documents=[identity(one) for one in design],
         place=_place_of_any(design),

@@ -4,7 +4,7 @@ It is the one that he has called so last. Where he hasn't, and the name fits doc
 refused, whichever is in front: that counts only for a caller who names nothing.
 """
 
-from .callers_work import caller_is_one, documents_of, kind, last_called, note_word
+from .callers_work import DESIGN, caller_is_one, documents_of, kind, last_called, note_word
 from .design_documents import design_of, is_electronics
 from .meant_without_name import told_apart
 from .open_documents import MODEL, PROJECT, identity, loosely, open_tabs, plain_name, product_type
@@ -79,11 +79,9 @@ def _of_one_design(app, name, may_be=lambda document: True):
         return with_id
     found = _called(documents, name)
     found = [document for document in found if is_electronics(app, document)] or found  # others give way to a design
+    found = _callers_own(app, name, documents, found) or found
     if not found:
         return []
-    own = _callers_own(app, name, documents, found)
-    if own:
-        found = own
     design = design_of(app, found[0]).values()
     if any(document not in design for document in found):
         raise _ambiguous(app, name, found)
@@ -102,12 +100,13 @@ def _callers_own(app, name, documents, found):
     Refuses where the name fits another design by now, which he can't know, and where several agents may be the caller:
     then nobody knows whose the one is.
     """
-    noted = last_called(name, kind(app, found[0]), plain_name(found[0]) == name)
+    noted = last_called(name, kind(app, found[0]) if found else DESIGN, bool(found) and plain_name(found[0]) == name)
     if not noted:
         return []
     still_open = documents_of(app, noted)
     design = design_of(app, still_open[0]).values() if still_open else []
-    own = [document for document in documents if document in design and loosely(plain_name(document)) == loosely(name)]
+    names = {loosely(name), loosely(noted.first_name)}  # not what it was saved as since
+    own = [document for document in documents if document in design and loosely(plain_name(document)) in names]
     others = [document for document in found if document not in own]
     if others and not own:
         candidates = [told_apart(app, document) for document in others]

@@ -8,6 +8,7 @@ somebody else opened one at the same time, and blankId, the same of an empty des
                   it the document stays open
     file          from which it is opened. No drawing is opened while a document of that file has changes that it
                   lacks; verbs change libraries as files, and open them beside a copy in which somebody works
+    calledAs      as for the commands that open documents
     replaces      true: the file was just written anew, and opens all the same (see commands/earlier_copies.py)
 """
 
@@ -17,6 +18,7 @@ import hashlib
 import os
 
 from . import arguments, documents, unsaved_work
+from .callers_work import note_work
 from .design_documents import design_of
 from .front_tab import bring_forward, wait_until
 from .meant_by_name import told_apart
@@ -48,7 +50,7 @@ def opening(app, opens):
         return
     kind, file = arguments.text(opens, "productType"), arguments.text(opens, "file", default=None)
     if file and kind not in LIBRARIES and True not in (opens.get("replaces"), opens.get("beside")):
-        refuse_to_hide_changes(app, kind, file)
+        refuse_to_hide_changes(app, kind, file, opens.get("calledAs"))
     before, state = open_tabs(app), file and file_state(file)
 
     def opened(of=kind):
@@ -104,7 +106,7 @@ def _hash_of(file, state):
         return None
 
 
-def refuse_to_hide_changes(app, kind, file):
+def refuse_to_hide_changes(app, kind, file, called_as):
     """A second document of a file would stand beside the first one, without what was done there."""
     drawings = documents.of_kind(app, kind)
     copies = [document for document in drawings if opened_from(document) == full_path(file)]
@@ -112,6 +114,7 @@ def refuse_to_hide_changes(app, kind, file):
     changed = next((document for document in latest if _is_changed_copy(app, document)), None)
     if changed:
         bring_forward(app, changed)
+        note_work(app, changed, called_as)
         hint = "Go on with the open document, by its documentId. With beside true the file is opened all the same."
         if is_older_than_file(changed):
             hint = (

@@ -1,7 +1,8 @@
 """The add-in's commands: one module for each subject, each with a table COMMANDS of name and function.
 
 A command is a function (app, args) that runs on Fusion's main thread. It returns success(...), or raises CommandFailed.
-Each module's description lists its commands with what they take and what their `data` holds.
+Each module's description lists its commands with what they take and what their `data` holds. Those that open documents
+also take calledAs: what the caller calls the document, though Fusion may open a copy under another name.
 """
 
 import contextlib
@@ -79,7 +80,7 @@ def answer(command, app, args, caller=""):
         with noting(app, caller):
             reply = outcome(command, app, args)
             if command in OPENS:
-                note_shown(app, reply)
+                note_shown(app, reply, called_as=args.get("calledAs"))
             elif command in SHOWS and not comes_back(args):
                 note_shown(app, reply, is_named=any(map(args.get, NAMES)))
         goes_on = isinstance(reply, AnswerFirst)
@@ -157,14 +158,15 @@ def noting(app, caller):
                     callers_work.note_work(app, new[0])
 
 
-def note_shown(app, reply, is_named=True):
+def note_shown(app, reply, is_named=True, called_as=None):
     """What was asked for is meant from now on, also when it was in front before.
 
-    Without a name, that is no sign when somebody else has brought it there.
+    Without a name, that is no sign when somebody else has brought it there. `called_as` is the name under which the
+    caller has opened or made it, whatever Fusion calls it.
     """
     document = isinstance(reply, dict) and reply["success"] and opened_document(app, reply)
     if document and (is_named or not other_one_meant(app, document)):
-        callers_work.note_work(app, document)
+        callers_work.note_work(app, document, called_as)
 
 
 @telling_ignored

@@ -22,6 +22,7 @@ design that weren't.
 import os
 
 from .. import arguments, closing, cloud, cloud_places, documents, drawing_files, safe_opening
+from ..callers_work import place_of_closed
 from ..design_documents import design_of as documents_of_design
 from ..front_tab import bring_forward
 from ..meant_by_name import find_document
@@ -56,10 +57,10 @@ WHICH_FILE = "Pass the fileId of the one that you mean, or its projectName and f
 
 
 def open_local_electronics(app, args):
-    return open_electronics_file(app, arguments.existing_file(args, "filePath", "path"), args.get("beside") is True)
+    return open_electronics_file(app, arguments.existing_file(args, "filePath", "path"), args)
 
 
-def open_electronics_file(app, path, beside):
+def open_electronics_file(app, path, args):
     if " " in path:
         raise CommandFailed(
             f"Fusion can't open {path}: a blank ends the path in its text command.",
@@ -67,13 +68,13 @@ def open_electronics_file(app, path, beside):
             "Copy the file into a folder without blanks in its path.",
         )
     drawing_files.refuse_unreadable(path)
-    kind = DRAWINGS.get(os.path.splitext(path)[1].lower())
+    kind, beside = DRAWINGS.get(os.path.splitext(path)[1].lower()), args.get("beside") is True
     known = kind and not beside and safe_opening.unchanged_copy(app, kind, path)
     if known:
         bring_forward(app, known)
         return success(documents.state(app))
-    opens = kind and {"productType": kind, "whose": "caller", "file": path, "beside": beside}
-    with safe_opening.opening(app, opens) as opened:
+    opens = {"productType": kind, "whose": "caller", "file": path, "beside": beside, "calledAs": args.get("calledAs")}
+    with safe_opening.opening(app, kind and opens) as opened:
         app.executeTextCommand(f"{drawing_files.OPENING}{path}")
     if "blankId" in opened:
         closing.close(app, documents.identified(app, opened["blankId"]))
@@ -172,9 +173,15 @@ def with_place(args):
 
 
 def open_by_name(app, name, args):
-    """What is called exactly so, open or else in the cloud; then what is open under a similar name."""
-    is_open = any(name in (plain_name(tab), identity(tab)) for tab in open_tabs(app))
+    """What is called exactly so, open or else in the cloud; then what is open under a similar name.
+
+    Is the caller's own closed by now, that one is meant, and no namesake that is open.
+    """
+    closed = place_of_closed(app, name)
+    is_open = not closed and any(name in (plain_name(tab), identity(tab)) for tab in open_tabs(app))
     files, complete = ([], True) if is_open else files_of(app, args)
+    if closed:
+        files = [file for file in files if (file.parentFolder.id, file.name) == closed] or files
     document = None if called(name, files) else find_document(app, name)
     if document:
         bring_forward(app, document)
@@ -246,17 +253,17 @@ def files_at(app, args):
 
 def open_design(app, args):
     if arguments.text(args, "filePath", "path", default=None):
-        return open_local_file(app, arguments.existing_file(args, "filePath", "path"), args.get("beside") is True)
+        return open_local_file(app, arguments.existing_file(args, "filePath", "path"), args)
     name = arguments.text(args, "fileName", "name", "documentName", default=None)
     if not name or "/" in name or any(map(args.get, MEANS_A_CLOUD_FILE)):
         return open_cloud_file(app, {**args, "fileName": name})
     return open_by_name(app, name.strip(), args)
 
 
-def open_local_file(app, path, beside):
+def open_local_file(app, path, args):
     extension = os.path.splitext(path)[1].lower()
     if extension in ELECTRONICS_FILES:
-        return open_electronics_file(app, path, beside)
+        return open_electronics_file(app, path, args)
     manager = app.importManager
     readers = {
         ".f3d": manager.createFusionArchiveImportOptions,
