@@ -9,7 +9,8 @@
 
 namespace {
 
-enum class Reads { board, design };
+/// What is looked at: the board, the design with its schematic, or that once its pours are computed.
+enum class Reads { board, design, poured_design };
 
 /// What a check reads beside the board, and what becomes of its result.
 struct EngineCheck {
@@ -27,7 +28,7 @@ const EngineCheck kChecks[] = {
      {add_missing_part_numbers, add_always_checked, add_report_companions, add_schematic_if_any, add_comparison},
      write_report,
      Turn::keeps,
-     Reads::design},
+     Reads::poured_design},
     {"check_clearance", {add_bodies}, hand_on_plan, Turn::keeps},
     {"check_orientation"},
     {"copper_balance"},
@@ -76,6 +77,13 @@ Json check_board_of_panel(const CheckRun& run, Json failure) {
   return run_native_check(run.check, args, *run.look.of, run.context);
 }
 
+DesignLook look_for(Reads reads, const Json& args, HandlerContext& context) {
+  if (reads == Reads::board) return look_at_board(context, args);
+  if (reads == Reads::design) return look_at_design(context, args["expectDocument"]);
+  const char* first = args["drc"].is_false() ? "pour" : "drc";
+  return look_at_design(context, args["expectDocument"], Json::object({{"after", first}, {"limit", args["limit"]}}));
+}
+
 Json engine_check(const Json& args, HandlerContext& context) {
   return handle_native_check(context.verb, args, context);
 }
@@ -84,8 +92,7 @@ Json engine_check(const Json& args, HandlerContext& context) {
 
 Json handle_native_check(std::string_view check, const Json& args, HandlerContext& context) {
   if (!args.is_object()) return handle_native_check(check, Json::object(), context);
-  const bool reads_design = find_check(check).reads == Reads::design;
-  const DesignLook look = reads_design ? look_at_design(context, args["expectDocument"]) : look_at_board(context, args);
+  const DesignLook look = look_for(find_check(check).reads, args, context);
   return run_native_check(check, args, look, context);
 }
 

@@ -11,7 +11,6 @@
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
-#include "core/channels/scripts.h"
 #include "core/context.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
@@ -40,12 +39,7 @@ std::optional<Json> add_report_companions(CheckRun& run) {
     run.input.set("fab", run.args["fab"]);
   else if (FabRecord fab = fab_record_for(run, text_arg(run.args, "vendor", "jlcpcb")); fab.problem.empty())
     run.input.set("fab", std::move(fab.record));
-  const bool with_drc = !run.args["drc"].is_false();
-  // Both pour the board, which may have had no planes when it was read.
-  Json answer = live_module_call(run.context, with_drc ? "run_drc" : "pour_for_export", run.args);
-  if (with_drc && !answer["success"].is_false()) run.input.set("drc", std::move(answer));
-  Json pours = live_module_call(run.context, "pour_state", run.args);
-  if (pours["success"].is_true()) run.input.set("pours", std::move(pours));
+  if (run.look.board["drc"]["success"].is_true()) run.input.set("drc", run.look.board["drc"]);
   if (Json picture = board_picture(run); picture.is_text()) run.input.set("picture", std::move(picture));
   if (run.args["title"].is_null()) run.input.member("args").set("title", run.look.board["documentName"]);
   return {};

@@ -4,9 +4,10 @@
 #include "core/base/json_copy.h"
 #include "core/channels/scripts.h"
 
-DesignLook look_at_design(HandlerContext& context, const Json& expect_document) {
-  Json answer = run_module(context, "documents/design_look.py", "look",
-                           Json::object({{"expectDocument", expect_document}}), "design");
+DesignLook look_at_design(HandlerContext& context, const Json& expect_document, const Json& first) {
+  Json request = first;
+  request.set("expectDocument", expect_document);
+  Json answer = run_module(context, "documents/design_look.py", "look", request, "design");
   if (!answer["success"].is_true()) return {.board = answer, .schematic = answer};
   DesignLook look{.board = std::move(answer.member("board")), .schematic = std::move(answer.member("schematic"))};
   const Json panel = Json::object({{"documentId", look.board["documentId"]}, {"panel", look.board["board"]["panel"]}});

@@ -11,7 +11,7 @@ class HandlerContext;
 /// Each half is what Fusion answered for it, a failure included.
 struct DesignLook {
   /// The keys of each board answer, and `board` (the check engine's model), stack, pours, rules and silk. A look at the
-  /// whole design has also parts and drawing, and in `board` what is still unconnected.
+  /// whole design has also parts and drawing, in `board` what is still unconnected, and `drc` where that was asked for.
   Json board;
   /// All parts with their parameters, nets, sheetDrawing, variants. Null where only the board was read.
   Json schematic{};
@@ -23,8 +23,9 @@ struct DesignLook {
   bool has_no_schematic() const { return drawn().schematic["errorCode"] == Json("no_schematic"); }
 };
 
-/// Both halves of the design that `expect_document` names.
-DesignLook look_at_design(HandlerContext& context, const Json& expect_document);
+/// Both halves of the design that `expect_document` names. `first` is what Fusion does with the board before: {after:
+/// "pour"} pours it, {after: "drc", limit} runs the rule check, which pours it as well.
+DesignLook look_at_design(HandlerContext& context, const Json& expect_document, const Json& first = Json::object());
 /// For checks of the board alone. `args.expectDocument` names it.
 DesignLook look_at_board(HandlerContext& context, const Json& args);
 

@@ -103,15 +103,14 @@ class ManufacturingSet {
 
   /// Looks at the design as it goes into the files.
   void check_board() {
-    const Json drc = check_rules(context_, document_);
-    look_ = look_at_design(context_, document_);
+    look_ = look_for_order(context_, document_);
     if (!look_.board["success"].is_true()) return;
     const Json::Array open = list_open_documents(context_.addin_call()).value_or(Json::Array());
-    ::check_board(context_, look_, drc, Json::object({{"expectDocument", document_}}), open, found);
+    ::check_board(context_, look_, Json::object({{"expectDocument", document_}}), open, found);
   }
 
   void check_for_changes() {
-    if (look_.board["success"].is_true()) found.add_change(look_, context_);
+    if (look_.board["success"].is_true()) found.add_change(context_, look_);
   }
 
   void write_gerbers() {

@@ -112,24 +112,20 @@ void BoardFaults::add_failed(std::string_view check, const Json& answer) {
   add_issue(check, answer["error"], answer["_hint"]);
 }
 
-void BoardFaults::add_change(const DesignLook& look, const Json& other) {
-  if (other["success"].is_true() && other["revision"] != look.board["revision"])
+void BoardFaults::add_change(HandlerContext& context, const DesignLook& look) {
+  const Json now =
+      live_module_call(context, "layer_stack", Json::object({{"expectDocument", look.board["documentId"]}}));
+  if (now["success"].is_true() && now["revision"] != look.board["revision"])
     add_issue("routing_state", "The board was changed while its files were written, so they don't belong together.",
               "Run it again once nobody works on the board.");
 }
 
-void BoardFaults::add_change(const DesignLook& look, HandlerContext& context) {
-  add_change(look,
-             live_module_call(context, "layer_stack", Json::object({{"expectDocument", look.board["documentId"]}})));
+DesignLook look_for_order(HandlerContext& context, const Json& expect_document) {
+  return look_at_design(context, expect_document, Json::object({{"after", "drc"}, {"limit", kMostErrors}}));
 }
 
-Json check_rules(HandlerContext& context, const Json& expect_document) {
-  return live_module_call(context, "run_drc",
-                          Json::object({{"expectDocument", expect_document}, {"limit", kMostErrors}}));
-}
-
-Json check_board(HandlerContext& context, const DesignLook& look, const Json& drc, const Json& fab_args,
-                 const Json::Array& open, BoardFaults& found) {
+Json check_board(HandlerContext& context, const DesignLook& look, const Json& fab_args, const Json::Array& open,
+                 BoardFaults& found) {
   const Json named = Json::object({{"expectDocument", look.board["documentId"]}});
   const Json& board = look.board["board"];
   const Json compared = compare_designs(look);
@@ -140,18 +136,17 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& dr
   const auto add_if_failed = [&](std::string_view check, const Json& answer) {
     if (answer["success"].is_false()) found.add_failed(check, answer);
   };
-  add_if_failed("run_drc", drc);
+  add_if_failed("run_drc", look.board["drc"]);
   add_if_failed("routing_state", look.board);
   add_if_failed("cross_check", compared);
   if (!is_alone) add_if_failed("schematic_review", review);
 
-  found.add_change(look, drc);
   // The worst comes first, also among the notes.
   add_newer_files(open, look.board, found);
   add_panel_change(open, look, found);
   found.add(compared["faults"].items());
   add_review(review, found);
-  found.add(eda::rule_faults(eda::first_copys_errors(drc, board["panel"]), fab["limits"]));
+  found.add(eda::rule_faults(eda::first_copys_errors(look.board["drc"], board["panel"]), fab["limits"]));
   found.add(eda::connection_faults(board));
   found.add(fab["faults"].items());
   // Parts that a panel's copies bring close to each other were told when it was planned.

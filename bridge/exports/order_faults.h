@@ -20,16 +20,14 @@ struct BoardFaults {
   void add_issue(std::string_view from, const Json& what, const Json& hint = {});
   /// Of a check that didn't run nothing is known.
   void add_failed(std::string_view check, const Json& answer);
-  /// The user may work on the board while its files are written. `other` is what a board answer said of it at another
-  /// moment; without one, it is asked how the board is now.
-  void add_change(const DesignLook& look, const Json& other);
-  void add_change(const DesignLook& look, HandlerContext& context);
+  /// Whether the board was changed since the look, while its files were written: the user may work on it.
+  void add_change(HandlerContext& context, const DesignLook& look);
 };
 
-/// Fusion's rule check, with all that it finds. It pours the board: a look comes after it, and has that copper.
-Json check_rules(HandlerContext& context, const Json& expect_document);
+/// The design as it is to be made, with all that Fusion's rule check finds.
+DesignLook look_for_order(HandlerContext& context, const Json& expect_document);
 
-/// Holds the board against its schematic, reviews that, and measures the board. `drc` is what the rule check found,
-/// `open` the open documents; `fab_args` are fab_check's, whose answer this gives back.
-Json check_board(HandlerContext& context, const DesignLook& look, const Json& drc, const Json& fab_args,
-                 const Json::Array& open, BoardFaults& found);
+/// Holds such a board against its schematic, reviews that, and measures the board. `open` are the open documents;
+/// `fab_args` are fab_check's, whose answer this gives back.
+Json check_board(HandlerContext& context, const DesignLook& look, const Json& fab_args, const Json::Array& open,
+                 BoardFaults& found);

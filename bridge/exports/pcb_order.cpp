@@ -222,8 +222,7 @@ Json order_form(const Json& board, const Json& stack, const Json& measured) {
 }
 
 Json order(const Json& args, HandlerContext& context) {
-  const Json drc = check_rules(context, args["expectDocument"]);
-  const DesignLook look = look_at_design(context, args["expectDocument"]);
+  const DesignLook look = look_for_order(context, args["expectDocument"]);
   const Json& board = look.board;
   if (!board["success"].is_true()) return board;
   const std::string document = text_member(board, "documentName", "board");
@@ -234,7 +233,7 @@ Json order(const Json& args, HandlerContext& context) {
   BoardFaults found;
   if (const std::string warning = VersionWarning::take(); !warning.empty()) found.add_issue("cloud", warning);
   const Json::Array open = list_open_documents(context.addin_call()).value_or(Json::Array());
-  const Json fab = check_board(context, look, drc, limit_request(context, args), open, found);
+  const Json fab = check_board(context, look, limit_request(context, args), open, found);
   add_limits(fab, found);
   note_earlier_copies(open, document, found);
   const GerberZip gerbers =
@@ -242,7 +241,7 @@ Json order(const Json& args, HandlerContext& context) {
   if (gerbers.path.is_null()) found.add_issue("export_gerbers", gerbers.error, gerbers.hint);
   const Json files = write_assembly_files(context, look, folder, design_files, found);
   const Json assembly = check_assembly(context, look, args, found);
-  found.add_change(look, context);
+  found.add_change(context, look);
   const Json& stack = board["stack"];
   if (!stack["totalUm"].is_number()) {
     const bool two = stack["copperLayers"].as_int() <= 2;

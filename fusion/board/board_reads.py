@@ -2,7 +2,6 @@
 
     routing_state  -> the board model, unconnected, splitNets
     check_inputs   -> board, stack, pours, rules, routeLimits, silk: all that the check engine reads, from one copy
-    board_look     -> check_inputs, with unconnected and splitNets in its board; board_bom; board_drawing
     board_source   -> source: the board's EAGLE XML, and its drawing
     board_drawing  -> drawing: another one when anything that is drawn has changed
     read_board     sections? "components,nets,layers,copper,rules,occupancy,outline", limit? (rows of each list)
@@ -19,7 +18,6 @@
 from collections import Counter
 
 from board_arguments import limit_in
-from board_bill import read_bill_parts
 from board_companions import check_inputs, design_rules, layer_stack, netlist, silk_state
 from board_edit import board_drawing
 from board_parts import read_parts
@@ -39,12 +37,6 @@ def read_routing_state(board, args):
 
 def read_check_inputs(board, args):
     return check_inputs(board.drawing, board.model)
-
-
-def read_look(board, args):
-    inputs = read_check_inputs(board, args)
-    joined = {"board": {**board.model, **board.connections}}
-    return {**inputs, **joined, **read_bill_parts(board, args), **read_drawing(board, args)}
 
 
 def read_source(board, args):
@@ -163,12 +155,10 @@ _SECTIONS = {
 }
 
 READS = {
-    "board_bom": read_bill_parts,
     "routing_state": read_routing_state,
     "check_inputs": read_check_inputs,
     "board_source": read_source,
     "board_drawing": read_drawing,
-    "board_look": read_look,
     "read_board": read_sections,
     "layer_stack": read_layer_stack,
     "pour_state": read_pours,

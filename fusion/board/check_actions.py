@@ -25,13 +25,13 @@ _BESIDE_MM = 0.5
 
 def run_drc(app, args):
     board, found = _checked_board(app, args)
-    return _drc_answer(board, found, args)
+    return drc_answer(board, found, args)
 
 
 def routing_drc(app, args):
     board, found = _checked_board(app, args)
     copper = [one for one in found if board.rules.copper_layer(one.where) or one.where in (PADS, VIAS, AIRWIRES)]
-    return {**_drc_answer(board, copper, args), **board.connections}
+    return {**drc_answer(board, copper, args), **board.connections}
 
 
 def _checked_board(app, args):
@@ -41,7 +41,7 @@ def _checked_board(app, args):
     return OpenBoard(app, document), found
 
 
-def _drc_answer(board, found, args):
+def drc_answer(board, found, args):
     reported_airwires = sum(one.where == AIRWIRES and not one.approved for one in found)
     airwires = max(board.connections["unconnected"], reported_airwires)
     # `limit` must cut off what was approved, and no short circuit.

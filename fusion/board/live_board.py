@@ -8,8 +8,10 @@ Each module with actions lists them at its top.
 """
 
 from argument_values import telling_ignored
+from board_bill import read_bill_parts
 from board_dxf import write_dxf
 from board_edit import BoardEdit
+from board_look import board_look
 from board_odb import export_odb, pour_for_export
 from board_reads import READS
 from board_snapshot import OpenBoard, find_board
@@ -26,7 +28,7 @@ from refusals import Refused
 from route_net import route_net
 from silk_actions import SILK_ACTIONS
 
-_READS = {**READS, "board_dxf": write_dxf}
+_READS = {**READS, "board_bom": read_bill_parts, "board_dxf": write_dxf}
 _CHANGES = {
     **CLASS_ACTIONS,
     **COPPER_ACTIONS,
@@ -39,6 +41,7 @@ _CHANGES = {
 # What isn't done with one reading of the board.
 _JOBS = {
     **CHECKS,
+    "board_look": board_look,
     "board_of_panel": board_of_panel,
     "export_odb": export_odb,
     "pour_for_export": pour_for_export,

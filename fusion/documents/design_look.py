@@ -1,7 +1,7 @@
 """An open design as it is at this moment: all that the checks, the comparison and the bill of materials need of it.
 Each half is read from one copy.
 
-handle(app, {expectDocument}, "look") -> board, schematic: each as it was read, or why it can't be
+handle(app, {expectDocument, and what board_look takes}, "look") -> board, schematic: each as it was read, or why not
 """
 
 from argument_values import telling_ignored
@@ -14,6 +14,6 @@ _SHEETS = {"params": True, "nets": True, "drawing": True, "variants": True, "lim
 
 @telling_ignored
 def handle(app, args, action):
-    asked = {"expectDocument": args.get("expectDocument")}
-    board = board_action(app, asked, "board_look")
-    return {"success": True, "board": board, "schematic": schematic_action(app, {**asked, **_SHEETS}, "schematic_data")}
+    board = board_action(app, args, "board_look")
+    sheets = {"expectDocument": args.get("expectDocument"), **_SHEETS}
+    return {"success": True, "board": board, "schematic": schematic_action(app, sheets, "schematic_data")}
