@@ -12,6 +12,7 @@
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
 #include "lbr/order_numbers.h"
+#include "lbr/product.h"
 
 using namespace lbr;
 
@@ -138,30 +139,54 @@ void disconnect(LbrElement& signals, std::string_view part, Json& left) {
 
 using PadsOfPads = std::map<std::string, std::vector<std::string>>;
 
-/// The pads that take over from those of the old footprint: what the same pins of a component are joined to. Nothing
-/// for a pad on which the library's components don't agree.
-PadsOfPads heirs_of_pads(const LbrElement& library, std::string_view from, std::string_view to) {
-  std::map<std::string, std::set<std::vector<std::string>>> candidates;
+/// Whether the part is a product of that device, by its value or an order number.
+bool is_called_so(const LbrElement& part, const LbrElement& component, const LbrElement& device) {
+  std::vector<std::string> names{lbr_attr_text(part.attributes, "value")};
+  for (const LbrElement& attribute : part.children)
+    if (lbr_is_order_number(lbr_name(attribute))) names.push_back(lbr_attr_text(attribute.attributes, "value"));
+  const std::vector<std::string> ratings = lbr_ratings(component, device);
+  return std::ranges::any_of(names, [&](const std::string& name) {
+    return !name.empty() && std::ranges::any_of(ratings, [&](const std::string& rating) {
+      return lbr_naming(name, component, device, rating) != LbrNaming::none;
+    });
+  });
+}
+
+/// The pads that take over from those of the part's footprint: what the same pins of its component are joined to. A
+/// board doesn't tell that. Where none of the library's is called as the part is, all count, and there is nothing for a
+/// pad on which they don't agree.
+PadsOfPads heirs_of_pads(const LbrElement& library, const LbrElement& part, std::string_view to) {
+  using Candidates = std::map<std::string, std::set<std::vector<std::string>>>;
+  Candidates of_all, of_its_own;
   for (const LbrElement* component : lbr_find_all_deep(library, "deviceset"))
     for (const LbrElement& old : lbr_contents(*component, "devices"))
       for (const LbrElement& now : lbr_contents(*component, "devices")) {
-        if (!has_value(old, "package", from) || !has_value(now, "package", to)) continue;
+        if (!has_value(old, "package", lbr_attr_text(part.attributes, "package")) || !has_value(now, "package", to))
+          continue;
+        const bool is_own = is_called_so(part, *component, old);
         PinPadMap new_pads = sheet_device_connects(&now);
         for (const auto& [pin, pads] : sheet_device_connects(&old))
-          for (const std::string& pad : pads) candidates[pad].insert(new_pads[pin]);
+          for (const std::string& pad : pads) {
+            of_all[pad].insert(new_pads[pin]);
+            if (is_own) of_its_own[pad].insert(new_pads[pin]);
+          }
       }
   PadsOfPads heirs;
-  for (const auto& [pad, new_pads] : candidates)
+  for (const auto& [pad, new_pads] : of_its_own.empty() ? of_all : of_its_own)
     if (new_pads.size() == 1) heirs[pad] = *new_pads.begin();
   return heirs;
 }
 
-/// The nets of the old pads, for the pads of the new footprint.
-std::vector<std::pair<std::string, std::string>> inherited(const Json& old_nets, const PadsOfPads& heirs) {
+/// The nets of the old pads, for the pads of the new footprint. `lost` gets those that have none there.
+std::vector<std::pair<std::string, std::string>> inherited(const Json& old_nets, const PadsOfPads& heirs, Json& lost) {
   std::vector<std::pair<std::string, std::string>> assigns;
-  for (const Json& old : old_nets.items())
-    if (const auto found = heirs.find(old["pad"].as_text()); found != heirs.end())
+  for (const Json& old : old_nets.items()) {
+    const auto found = heirs.find(old["pad"].as_text());
+    if (found == heirs.end() || found->second.empty())
+      lost.push_back(old);
+    else
       for (const std::string& pad : found->second) assigns.emplace_back(pad, old["net"].as_text());
+  }
   return assigns;
 }
 
@@ -197,6 +222,7 @@ FootprintSwapReport swap_footprint(LbrElement& board_document, const FootprintSw
   LbrElement& library = own_library(board, swap.library_name);
   const LbrElement* old = package_of_part(board, part);
   const bool same_land = old && is_same_land(*old, package);
+  const PadsOfPads heirs = heirs_of_pads(swap.library, part, lbr_name(wanted));
   const std::string name = name_on_board(board, part, library, package);
   FootprintSwapReport report{
       .designator = lbr_name(part), .from = lbr_attr_text(part.attributes, "package"), .to = name};
@@ -217,7 +243,7 @@ FootprintSwapReport swap_footprint(LbrElement& board_document, const FootprintSw
   LbrElement& signals = board_section(board, "signals");
   disconnect(signals, report.designator, report.old_nets);
   std::vector<std::pair<std::string, std::string>> assigns = swap.assigns;
-  if (assigns.empty()) assigns = inherited(report.old_nets, heirs_of_pads(swap.library, report.from, lbr_name(wanted)));
+  if (assigns.empty()) assigns = inherited(report.old_nets, heirs, report.lost_connections);
   connect(signals, package, assigns, report);
   return report;
 }

@@ -17,7 +17,8 @@ struct FootprintSwap {
   std::string footprint;                  // letter case may differ
   std::optional<std::string> designator;  // the first part without it
   /// Pads and the nets to join them to. "1" also means the pads "1@1" and "1@2". Without any, nets follow the pins of
-  /// the library's components that have both footprints; other pads are left open.
+  /// the library's component that the part is called by, else of all that have both footprints; other pads are left
+  /// open.
   std::vector<std::pair<std::string, std::string>> assigns;
   std::vector<std::string> kept_attributes = {};  // of those that say what to order
 };
@@ -28,6 +29,7 @@ struct FootprintSwapReport {
   Json unknown_pads = Json::array();      // {pad, net}
   Json conflicts = Json::array();         // {pad, want, already}: a pad can have one net only
   Json old_nets = Json::array();          // {pad, net}: what the old footprint was joined to
+  Json lost_connections = Json::array();  // those of `old_nets` that found no pad without `assigns`
   Json numbers_dropped = Json::object();  // {name: value}: what the old one was ordered by
   bool has_3d = false;
 };

@@ -31,6 +31,9 @@ constexpr std::string_view kOpenBoardHint =
 constexpr std::string_view kNetsOfAssigns = "Pads not in assigns have no net.";
 constexpr std::string_view kNetsOfPins =
     "Without assigns, its pads have the nets of the same pins; oldNets has all that there were.";
+constexpr std::string_view kNetsLost =
+    "Without assigns, its pads have the nets of the same pins. The library doesn't tell where those of lostConnections "
+    "belong: pass all nets as assigns.";
 
 std::string read_board(const std::string& path) {
   const FileText file = read_file(path);
@@ -77,6 +80,7 @@ Json swap_record(const designs::FootprintSwapReport& report) {
                               {"has3d", report.has_3d}});
   if (!report.numbers_dropped.empty()) record.set("numbersDropped", report.numbers_dropped);
   if (!report.conflicts.empty()) record.set("conflicts", report.conflicts);
+  if (!report.lost_connections.empty()) record.set("lostConnections", report.lost_connections);
   return record;
 }
 
@@ -98,8 +102,9 @@ Json handle_swap_footprint(const Json& args, HandlerContext& context) {
             Json::object(
                 {{"placed", report.designator}, {"padsOnComp", part.pads}, {"bodiesOnComp", part.has_body ? 1 : 0}}));
   const bool of_pins = args["assigns"].empty() && report.pads_wired > 0;
+  const std::string_view nets_of_pins = report.lost_connections.empty() ? kNetsOfPins : kNetsLost;
   reply.set("_hint", fill("{} now carries {}, reopened in Fusion as {}. {} fusion_show_3d_board to see it.",
-                          {report.designator, report.to, board.document, of_pins ? kNetsOfPins : kNetsOfAssigns}));
+                          {report.designator, report.to, board.document, of_pins ? nets_of_pins : kNetsOfAssigns}));
   board.tell(reply);
   return reply;
 }

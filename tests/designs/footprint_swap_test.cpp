@@ -125,32 +125,47 @@ TEST(swap_footprint, DropsWhatBoughtTheOldFootprint) {
 }
 
 TEST(swap_footprint, FollowsThePinsOfTheLibrarysComponents) {
-  const auto component = [](std::string_view pads) {
+  const auto component = [](std::string_view name, std::string_view pads) {
     return fill(
-        "<deviceset><devices><device package='OLD'><connects><connect gate='G' pin='B' pad='1'/>"
+        "<deviceset name='{}'><devices><device name='T' package='OLD'><connects><connect gate='G' pin='B' pad='1'/>"
         "<connect gate='G' pin='E' pad='2'/></connects></device><device package='NEW'><connects>{}</connects>"
         "</device></devices></deviceset>",
-        {pads});
+        {name, pads});
   };
-  const std::string turned = component("<connect gate='G' pin='B' pad='2 3'/><connect gate='G' pin='E' pad='1'/>");
-  const std::string straight = component("<connect gate='G' pin='B' pad='1'/><connect gate='G' pin='E' pad='2'/>");
-  const std::pair<std::string, std::string> cases[] = {{turned, "IN:2 IN:3 GND:1"}, {turned + straight, ""}, {"", ""}};
-  for (const auto& [components, expected] : cases) {
+  const std::string turned =
+      component("BC847", "<connect gate='G' pin='B' pad='2 3'/><connect gate='G' pin='E' pad='1'/>");
+  const std::string straight =
+      component("2N2222", "<connect gate='G' pin='B' pad='1'/><connect gate='G' pin='E' pad='2'/>");
+  const struct {
+    std::string components;
+    const char* value;
+    const char* joined;
+    std::size_t lost;
+  } cases[] = {
+      {turned, "", "IN:2 IN:3 GND:1", 0},
+      {turned + straight, "", "", 2},
+      {turned + straight, "bc847", "IN:2 IN:3 GND:1", 0},
+      {turned + straight, "2N2222T", "IN:1 GND:2", 0},
+      {"", "", "", 2},
+  };
+  for (const auto& c : cases) {
     const LbrElement library = lbr_parse(
         "<eagle><library><packages><package name='NEW'><smd name='1'/><smd name='2'/>"
         "<smd name='3'/></package></packages><devicesets>" +
-        components + "</devicesets></library></eagle>");
+        c.components + "</devicesets></library></eagle>");
     LbrElement board = lbr_parse(
-        "<eagle><board><libraries/><elements><element name='Q1' library='p' package='OLD'/></elements><signals>"
-        "<signal name='IN'><contactref element='Q1' pad='1'/></signal>"
-        "<signal name='GND'><contactref element='Q1' pad='2'/></signal></signals></board></eagle>");
+        fill("<eagle><board><libraries/><elements><element name='Q1' library='p' package='OLD' value='{}'/></elements>"
+             "<signals><signal name='IN'><contactref element='Q1' pad='1'/></signal>"
+             "<signal name='GND'><contactref element='Q1' pad='2'/></signal></signals></board></eagle>",
+             {c.value}));
     std::string joined;
     const auto report = designs::swap_footprint(board, {library, "p", "NEW", {}, {}});
     EXPECT_EQ(json_text(report.old_nets), R"([{"pad":"1","net":"IN"},{"pad":"2","net":"GND"}])");
     for (const LbrElement* signal : lbr_find_all_deep(board, "signal"))
       for (const LbrElement* contact : lbr_find_all_deep(*signal, "contactref"))
         joined += (joined.empty() ? "" : " ") + lbr_name(*signal) + ":" + lbr_attr_text(contact->attributes, "pad");
-    EXPECT_EQ(joined, expected);
+    EXPECT_EQ(joined, c.joined);
+    EXPECT_EQ(report.lost_connections.size(), c.lost);
   }
 }
 
