@@ -20,6 +20,7 @@ namespace {
 struct Rules {
   Json json = parse_json(embedded_file(embedded_order_rules(), "order_rules.json")).value();
   re2::RE2 order_number{json["ORDER_NUMBER"].as_text()};
+  re2::RE2 left_out{json["LEFT_OUT"].as_text()};
 };
 
 const Rules& rules() {
@@ -55,6 +56,9 @@ bool is_short_for(std::string_view type, std::string_view other) {
   if (!other.starts_with(type)) return false;
   return other.size() == type.size() || !is_digit(type.back()) || !is_digit(other[type.size()]);
 }
+
+/// As a tolerance, which may be missing in the value of a part that has it.
+bool is_left_out(const ValueWord& word) { return re2::RE2::FullMatch(word.text + word.rating, rules().left_out); }
 
 /// What stands under that name, in any letter case.
 std::string named(const LbrParameters& params, std::string_view name) {
@@ -99,34 +103,44 @@ bool lbr_is_quantity(std::string_view text) {
 
 bool lbr_is_order_number(std::string_view attribute) { return !source(attribute).empty(); }
 
-bool lbr_means_the_same(std::string_view value, std::string_view old, std::string_view product) {
-  const Words had = read_words(old);
-  Words said = read_words(product);
-  said.insert(had.begin(), had.end());
-  return std::ranges::all_of(value_words(value), [&](const ValueWord& word) {
+bool lbr_means_the_same(std::string_view value, std::string_view old, std::string_view product,
+                        std::string_view attributes) {
+  const Words says = read_words(value), had = read_words(old), known = read_words(product);
+  Words described = read_words(attributes);
+  described.insert(had.begin(), had.end());
+  described.insert(known.begin(), known.end());
+  const auto is_short_for_one = [](const ValueWord& word, const Words& words) {
+    return std::ranges::any_of(
+        words, [&](const ValueWord& each) { return !each.quantity && is_short_for(word.text, each.text); });
+  };
+  const auto adds_nothing = [&](const ValueWord& word) {
     const auto is_replaced = [&](const ValueWord& each) { return each.quantity && each.rating == word.rating; };
-    const auto is_long_for = [&](const ValueWord& each) {
-      return !each.quantity && is_short_for(word.text, each.text);
-    };
     if (had.contains(word)) return true;
     if (word.quantity && std::ranges::any_of(had, is_replaced)) return false;
-    return said.contains(word) || (word.rating.empty() && std::ranges::any_of(said, is_long_for));
-  });
+    return described.contains(word) || (word.rating.empty() && is_short_for_one(word, described));
+  };
+  const auto can_lack = [&](const ValueWord& word) {
+    const auto is_amount = [](const ValueWord& each) { return each.quantity && !is_left_out(each); };
+    if (says.contains(word) || is_left_out(word)) return true;
+    if (is_short_for_one(word, says) || is_short_for_one(word, known)) return true;
+    return word.quantity && word.rating.empty() && std::ranges::any_of(says, is_amount);  // as 0603 of "10k 0603"
+  };
+  return std::ranges::all_of(says, adds_nothing) && (says.empty() || std::ranges::all_of(had, can_lack));
 }
 
 Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_view called) {
   LbrParameters present, numbers;
-  std::string product(called);
+  std::string attributes;
   for (const Json& each : has.items()) {
     const std::string &name = each["name"].as_text(), &text = each["value"].as_text();
     if (trim(text).empty()) continue;
     present.emplace_back(name, text);
     if (lbr_is_order_number(name)) numbers.emplace_back(name, text);
-    if (!is_link(text)) product += " " + text;
+    if (!is_link(text)) attributes += " " + text;
   }
 
   const auto [old, now] = values_of(present, wanted);
-  const bool is_other_value = !old.empty() && !now.empty() && !lbr_means_the_same(now, old, product);
+  const bool is_other_value = !old.empty() && !now.empty() && !lbr_means_the_same(now, old, called, attributes);
   const bool is_other_number =
       std::ranges::any_of(wanted, [&](const auto& given) { return replaces_number(given, numbers); });
   Json lost = Json::object({});

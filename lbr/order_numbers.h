@@ -19,9 +19,11 @@ bool lbr_is_order_number(std::string_view attribute);
 /// doesn't buy. What the product is `called` can tell its ratings.
 Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_view called);
 
-/// Whether what is bought as `old` is still right for the value, as 10k is for "10k 1%" and 100nF for 0.1uF. A rating
-/// that is added must be that of the `product`, where this text about it tells one: 10uF/25V isn't 10UF-6.3V.
-bool lbr_means_the_same(std::string_view value, std::string_view old, std::string_view product = {});
+/// Whether what is bought as `old` is still right for the value, as 100nF is for 0.1uF, and "10k 1%" for 10k. What else
+/// differs must be said by the `product`, this text about it: 10uF/25V isn't 10UF-6.3V, nor BAT54S a BAT54. Its
+/// `attributes` may say what is added, but not what is left out, since they may be those of the old value.
+bool lbr_means_the_same(std::string_view value, std::string_view old, std::string_view product = {},
+                        std::string_view attributes = {});
 
 /// Whether the text is a quantity with a letter, such as 4k7 or "100 nF", and nothing else.
 bool lbr_is_quantity(std::string_view text);

@@ -8,6 +8,7 @@ import re
 
 from order_rules import (
     ORDER_NUMBER,
+    LEFT_OUT,
     POWERS,
     QUANTITY,
     QUANTITY_AROUND_LETTER,
@@ -43,8 +44,9 @@ def order_numbers(attributes):
 def numbers_lost(has, wanted, called):
     """{name: number} that a product loses when it is given the attributes `wanted`.
 
-    `has` are those of now, with the VALUE that it is bought as; what it is `called` can tell its ratings. Whatever was
-    missing is only added, and a new number replaces the old one under whatever name a library has for it.
+    `has` are those of now, with the VALUE that it is bought as; what it is `called` can tell its ratings, and what a
+    new value leaves out. Whatever was missing is only added, and a new number replaces the old one under whatever name
+    a library has for it.
     """
     numbers = order_numbers(has)
     new_numbers = order_numbers(wanted)
@@ -60,8 +62,12 @@ def _is_other_value(has, wanted, called):
     old, new = _values(has, wanted)
     if not old or not new:
         return False
-    described = [text for text in has.values() if not _is_link(text)]
-    return not means_the_same(new, old, " ".join([called, *described]))
+    return not means_the_same(new, old, called, description("", has))
+
+
+def description(name, attributes):
+    """All that a product says of itself. Links can say anything."""
+    return " ".join([name, *(text for text in attributes.values() if not _is_link(text))])
 
 
 def _is_other_number(name, number, old_numbers):
@@ -98,23 +104,30 @@ def same_value(one, other):
     return _words(one) == _words(other)
 
 
-def means_the_same(value, old, product=""):
-    """Whether what was bought as `old` is still right for another value: it says the same or less, as 10k and "10k 1%".
+def means_the_same(value, old, product="", attributes=""):
+    """Whether what was bought as `old` is still right for another value, as for 10k in place of "10k 1%".
 
-    What it adds must be said by the `product`, this text about it: 10uF/25V isn't 10UF-6.3V, but LM358 the LM358DR.
+    What else differs must be said by the `product`, this text about it: 10uF/25V isn't 10UF-6.3V, nor BAT54S a BAT54.
+    Its `attributes` may say what is added, but not what is left out, since they may be those of the old value.
     """
-    had = _words(old)
-    said = had | _words(product)
+    says, had, known = _words(value), _words(old), _words(product)
+    described = had | known | _words(attributes)
 
-    def fits(word):
+    def adds_nothing(word):
         text, unit = word
         if word in had:
             return True
         if _is_number(text) and any(_is_number(other) for other, rated in had if rated == unit):
             return False  # another one in its place
-        return word in said or (not unit and any(_is_short_for(text, other) for other, _ in said))
+        return word in described or (not unit and any(_is_short_for(text, other) for other, _ in described))
 
-    return all(fits(word) for word in _words(value))
+    def can_lack(word):
+        text, unit = word
+        if re.fullmatch(LEFT_OUT, text + unit) or any(_is_short_for(text, other) for other, _ in says | known):
+            return True
+        return not unit and _is_number(text) and any(_is_amount(other) for other in says)  # as 0603 of "10k 0603"
+
+    return all(map(adds_nothing, says)) and (not says or all(map(can_lack, had - says)))
 
 
 def _is_short_for(type_name, other):
@@ -141,6 +154,11 @@ def is_quantity(text):
 def ratings_in(text):
     """{(number, unit)} of the volts, watts, percent ... that it says."""
     return {(float(number), unit) for number, unit in _words(text) if unit}
+
+
+def _is_amount(word):
+    """Whether it is a quantity that a part is bought by, and no mere rating of it."""
+    return _is_number(word[0]) and not re.fullmatch(LEFT_OUT, "".join(word))
 
 
 def _is_number(word):

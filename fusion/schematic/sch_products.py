@@ -13,6 +13,7 @@ from editor_commands import confirmed, quoted
 from refusals import Refused, the_one
 from sch_library import attributes_of, full_device_name
 from sch_order_numbers import (
+    description,
     is_quantity,
     may_name_product,
     means_the_same,
@@ -120,7 +121,8 @@ class Product(NamedTuple):
     def attributes_with(self, value):
         """Of a part with this value: without the order numbers when the product has another one."""
         has = self.attributes | {"VALUE": self.bought_value or _name_replaced_by(value, self.full_name)}
-        lost = numbers_lost(has, {"VALUE": value}, _all_names(self.full_name, self.rating))
+        called = description(_all_names(self.full_name, self.rating), self.attributes)
+        lost = numbers_lost(has, {"VALUE": value}, called)
         return {name: text for name, text in self.attributes.items() if name not in lost}
 
     def told(self, value="", numbers=None):
@@ -270,11 +272,16 @@ def attributes_after(lib, part, wanted):
         value = _name_replaced_by(new_value, name)
     wanted = {**wanted, "VALUE": new_value}
     due = has | {key: text for key, text in wanted.items() if key != "VALUE"}
-    for key in numbers_lost(has | {"VALUE": value}, wanted, names):
+    still_its_own = {key: text for key, text in of_product.items() if has.get(key) == text}
+    lost = numbers_lost(has | {"VALUE": value}, wanted, description(names, still_its_own))
+    if value.strip() and not new_value.strip():
+        lost = order_numbers(has).keys() - wanted.keys()  # a generic part that is nothing to buy any more
+    for key in lost:
         due[key] = ""
     of_product = of_product | {"VALUE": product_value}
-    was_other = numbers_lost(of_product, {"VALUE": value}, names)
-    is_other = numbers_lost(of_product, wanted, names)
+    called = description(names, of_product)
+    was_other = numbers_lost(of_product, {"VALUE": value}, called)
+    is_other = numbers_lost(of_product, wanted, called)
     for key, number in was_other.items():
         if key not in is_other and key not in wanted and not due.get(key):
             due[key] = number

@@ -290,6 +290,14 @@ class Ordering(ProductsTest):
         self.assertEqual(told, [[{"designator": "R1", "numbersDropped": {"MPN": "RC-4K7"}}], None, None])
         self.assertEqual(self.bought_as("R1"), (whole.pop("VALUE"), whole))
 
+    def test_a_generic_part_without_a_value_has_no_numbers_for_its_next_one(self):
+        numbers = {"LCSC": "C10", "MPN": "RC-10K"}
+        self.verb("sheet_params", designators="R1", params=numbers)
+        answer = self.verb("sheet_params", designators="R1", params={"VALUE": ""})
+        self.assertEqual(answer["orderedAnew"], [{"designator": "R1", "numbersDropped": numbers}])
+        self.verb("sheet_params", designators="R1", params={"VALUE": "470"})
+        self.assertEqual(self.bought_as("R1"), ("470", {}))
+
     def test_a_value_that_the_library_has_as_comment(self):
         self.verb("sch_place_part", library="supplies", symbol="RES", designator="R9", x=4000, y=4000)
         for comment, numbers in ("1 kOhm", {"MPN": "RC-1K"}), ("4.7k", {}):
