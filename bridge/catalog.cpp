@@ -29,6 +29,8 @@ const OneThing kThings[] = {
     {{"hubId", "hub"}, 1, true},
     {{"libraryPath", "lbrPath"}, 2},
     {{"footprint", "footprintName", "packageName"}, 3},
+    {{"symbolName", "symbol", "deviceset", "libref", "libReference"}, 3, true},
+    {{"device", "product"}, 1, true},
     {{"ref", "designator"}, 2},
     {{"refs", "references", "designators"}, 3},
 };

@@ -26,6 +26,10 @@ KINDS = {
     "parts": Kind(("refs", "references", "designators"), (("board_bom", "lines.0.designators"),)),
     "net": Kind(("net",), (("routing_state", "tracks.0.net"), ("sch_pins", "pins.0.net"))),
     "library": Kind(("libraryPath", "lbrPath"), (("list_library", "libraryPath"),)),
+    "component": Kind(
+        ("symbolName", "symbol", "deviceset", "libref", "libReference"),
+        (("list_library", "components.0"), ("library_parts", "devicesets.0.name")),
+    ),
     "footprint": Kind(("footprint", "footprintName", "packageName"), (("list_library", "footprints.0"),)),
 }
 
@@ -76,6 +80,14 @@ LEFT_OUT = {
     *("plan_library_import", "remove_parts", "remove_pours", "route_net", "set_track_width", "show_3d_package"),
     *("show_attributes", "show_footprint", "show_library", "show_symbol", "swap_footprint", "test_board"),
 }
+
+# A component whose products have names of their own: 7805T, 7812T.
+REGULATOR = """<eagle version="9.6.2"><drawing><layers/><library><packages><package name="TO220">
+<pad name="1" x="0" y="0" drill="1"/></package></packages><symbols><symbol name="REG"><pin name="IN" x="0" y="0"/>
+</symbol></symbols><devicesets><deviceset name="78*" prefix="U"><gates><gate name="G" symbol="REG" x="0" y="0"/></gates>
+<devices><device name="T" package="TO220"><connects><connect gate="G" pin="IN" pad="1"/></connects>
+<technologies><technology name="05"/><technology name="12"/></technologies></device></devices></deviceset></devicesets>
+</library></drawing></eagle>"""
 PASSING = ("_timing", "roundtripMs")  # what differs each time
 
 
@@ -129,6 +141,28 @@ class PostedBack(ProgramTest):
     def answer(self, verb, beside, thing):
         answer = self.ask(verb, **beside, **thing)
         return {name: value for name, value in answer.items() if name not in PASSING}
+
+    def test_all_verbs_take_all_words_for_a_product(self):
+        library = self.folder / "regulators.lbr"
+        library.write_text(REGULATOR)
+        listed = self.done("library_parts", libraryPath=str(library))["devicesets"][0]["variants"][1]
+        placing = {"expectDocument": "charger", "library": str(library), "symbol": "78*"}
+        asked = self.ask("sch_place_part", **placing)["candidates"][1]
+        self.done("sch_place_part", **placing, designator="A1", device=asked["device"], x=5000, y=5000)
+        placed = self.done("schematic_data", expectDocument="charger")["components"][0]
+        words = [listed["product"], listed["fullName"], asked["device"], placed["product"]]
+        cases = {
+            "sch_place_part": placing,
+            "sch_swap_part": {**placing, "designator": "C1"},
+            "set_params": {"libraryPath": str(library), "symbolName": "78*", "params": {"MPN": "X"}},
+        }
+        for verb, beside in cases.items():
+            with self.subTest(verb):
+                answers = [self.answer(verb, {**beside, "dryRun": True}, {"device": word}) for word in words]
+                answers.append(self.answer(verb, {**beside, "dryRun": True}, {"product": words[0]}))
+                self.assertTrue(answers[0]["success"], answers[0])
+                for answer in answers:
+                    self.assertEqual(answer, answers[0])
 
     def test_checks_take_layers_and_pads(self):
         """By all that answers call them: F.Cu, 1 and Top; a pad's label, a route's stop, and a row of a list."""
