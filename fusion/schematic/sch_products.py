@@ -78,6 +78,11 @@ class Product(NamedTuple):
         return self.attributes.get("VALUE", "").strip()
 
     @property
+    def rated_value(self):
+        """What a value must say at least to mean it: 10uF 25V, where 25V is the rating."""
+        return f"{self.value} {self.rating}"
+
+    @property
     def bought_value(self):
         """The value of what its order numbers buy, or ""."""
         return _bought_value(self.component, self.attributes)
@@ -189,8 +194,9 @@ def _named_products(component, products, args):
     device = str(device)
     if named := [one for one in found if one.has_name(device)]:
         return named, True
-    if named := [one for one in found if one.device.lower() == device.lower()]:
-        return named, False
+    for signs in "", "-_ ":
+        if named := [one for one in found if one.device.strip(signs).lower() == device.strip(signs).lower()]:
+            return named, False
     if named := [one for one in found if one.is_called(device)]:
         return named, True
     where = f" on {footprint}" if footprint else ""
@@ -215,10 +221,10 @@ def _of_value(products, value):
     if not value:
         return []
     # DNP is a value that says nothing.
-    said = [one for one in products if not same_value(one.value, "") and says_all_of(value, one.value)]
+    said = [one for one in products if not same_value(one.rated_value, "") and says_all_of(value, one.rated_value)]
     return (
         [one for one in products if one.is_called(value) or same_value(one.bought_value, value)]
-        or [one for one in said if means_the_same(value, one.value, one.full_name)]
+        or [one for one in said if means_the_same(value, one.rated_value, one.full_name)]
         or said
     )
 

@@ -6,6 +6,8 @@
                    pinsOnPins [{pin, on}]
 """
 
+import re
+
 from editor_commands import confirmed, quoted
 from sch_arguments import names_of, require
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
@@ -41,7 +43,7 @@ def sch_swap_part(edit, args):
     source = library_source(lib, args)
     name, part = _part_on_sheet(edit, args.get("designator"))
     kept_value = part.get("value", "") if args.get("keepComment") is True else ""
-    device = _new_device(source, args, kept_value, part)
+    device = _new_device(source, args, kept_value, lib, part)
     value = kept_value or _value_that_stays(lib, part, device)
     if len(device.gates) > 1 or len(lib.gates(part)) > 1:
         sfail(
@@ -86,9 +88,10 @@ def sch_swap_part(edit, args):
     return edit.reply(**told, _hint=_HINT + _ASIDE if meeting else _HINT)
 
 
-def _new_device(source, args, value, part):
+def _new_device(source, args, value, lib, part):
     """A part that would stay what it is shall become something else: where products differ, the caller is asked."""
-    device = Device(source, args, value, part)
+    deviceset = source.deviceset(str(args.get("symbol") or ""))
+    device = Device(source, args, value or _quantity_for(deviceset, lib, part), part)
     if device.is_of(part):
         Device(source, args, value)
     return device
@@ -113,18 +116,36 @@ def _work_either_way(old, lib, part, device):
 
 
 def _value_that_stays(lib, part, device):
-    """What somebody called the part says what it is to do, unless it names the old product, or the new one is another.
+    """What the part is called stays on another footprint, unless it names the old product.
 
-    A value that the part had from its old product stays where the new one has none, unless it is a type's name.
+    A value that it had from its old product stays where the new one has none, unless it is a type's name. A part of
+    another component keeps its quantity, or a word that says what it is for, where it has no value of its own.
     """
     value, old, new = lib.given_value(part), product_of(lib, part), device.product
-    is_same_but_for_footprint = old is not None and device.is_component_of(part) and new.stands_for(old, False)
-    if old is not None and value in ("", old.value):
+    is_products_own = old is not None and value in ("", old.value)
+    if old is None or not device.is_component_of(part) or not new.stands_for(old, False):
+        quantity = _quantity_for(device.deviceset, lib, part)
+        if quantity and not new.value and (device.is_generic or new.is_called(quantity)):
+            return quantity
+        is_purpose = not is_products_own and not may_name_product(value) and not value[:1].isdigit()
+        return value if device.is_generic and is_purpose else ""
+    if is_products_own:
         is_value = same_value(old.value, new.bought_value) or is_quantity(old.value) or not may_name_product(old.value)
-        return old.value if is_same_but_for_footprint and not new.value and is_value else ""
-    if old is not None and old.is_called(value) and not new.is_called(value):
+        return old.value if not new.value and is_value else ""
+    return "" if old.is_called(value) and not new.is_called(value) else value
+
+
+def _quantity_for(deviceset, lib, part):
+    """The part's value, if it means the same for that component: 10k of one resistor for another, say, or ""."""
+    old = product_of(lib, part)
+    if old is None or deviceset is None or deviceset.get("prefix") != lib.deviceset(part).get("prefix"):
         return ""
-    return value if is_same_but_for_footprint or device.is_generic else ""
+    value = lib.given_value(part) or old.bought_value
+    first = re.match(r"[^\s,;/-]*", value)[0]  # of 100 nF X7R
+    if deviceset.get("prefix") in ("R", "L", "C"):
+        return value if is_quantity(first) or re.fullmatch(r"[\d.]+", first) else ""
+    is_type = re.fullmatch(r"\d+N\d+", first)  # 1N914
+    return value if is_quantity(first) and not is_type else ""
 
 
 def _replace(edit, name, device):

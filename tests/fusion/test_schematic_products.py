@@ -30,8 +30,15 @@ def _regulator(volts, number):
     return "", {"VALUE": volts, "PROD_ID": number}
 
 
+def _of_any_value(name):
+    """A component such as a resistor; the name ends with its prefix."""
+    gates = '<gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates>'
+    devices = f'<devices>{_device("", "SOT23", ("", {}))}</devices>'
+    return f'<deviceset name="{name}" prefix="{name[-1]}" uservalue="yes">{gates}{devices}</deviceset>'
+
+
 SUPPLIES = f"""<library name="supplies">
-<packages>{"".join(f'<package name="{name}"/>' for name in ("SOT223", "DPAK", "SOT23"))}</packages>
+<packages>{"".join(f'<package name="{name}"/>' for name in ("SOT223", "DPAK", "SOT23", "TO92"))}</packages>
 <symbols><symbol name="REG"><pin name="IN" x="-5.08" y="0"/><pin name="GND" x="0" y="-5.08" rot="R90"/>
 <pin name="OUT" x="5.08" y="0" rot="R180"/></symbol></symbols>
 <devicesets>
@@ -48,6 +55,7 @@ SUPPLIES = f"""<library name="supplies">
 {_device("T", "SOT223", ("05", {}), ("12", {"MPN": "L7812"}), ("15", {}))}
 {_device("DT", "DPAK", ("05", {}), ("12", {"MPN": "L7812D"}), ("15", {}))}
 {_device("S", "SOT23", ("05", {}))}
+{_device("-K", "TO92", ("05", {}), ("15", {}))}
 </devices></deviceset>
 <deviceset name="BEAD" prefix="L"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("-30R", "SOT223", ("", {"VALUE": "30Ω/1A"}))}
@@ -72,6 +80,13 @@ SUPPLIES = f"""<library name="supplies">
 {_device("-1.8", "DPAK", ("", {"MPN": "LDO18D"}))}
 {_device("-5V-0.3", "SOT23", ("", {"MPN": "LDO50S"}))}
 </devices></deviceset>
+<deviceset name="CAP" prefix="C"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("", "SOT23", ("16V", {}), ("25V", {}))}
+</devices></deviceset>
+<deviceset name="E24*" prefix="R"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("", "SOT23", ("1K", {"MPN": "R-1K"}), ("10K", {"MPN": "R-10K"}))}
+</devices></deviceset>
+{"".join(_of_any_value(f"{name}_{prefix}") for name in ("ANY", "NEW") for prefix in "RCQDU")}
 </devicesets></library>"""
 
 
@@ -109,6 +124,11 @@ class Choosing(ProductsTest):
             ({"symbol": "78*05?", "device": "78*05?DM"}, ("78M05D", "", {"MPN": "78M05"})),  # as lists of libraries do
             ({"symbol": "78*05?", "device": "78M05D", "comment": "7812"}, ("78M05D", "7812", {})),
             ({"symbol": "78*05?", "comment": "78M05"}, ("78M05D", "78M05", {"MPN": "78M05"})),
+            ({"symbol": "78*", "device": "L7812"}, ("7812T", "", {"MPN": "L7812"})),
+            ({"symbol": "78*", "comment": "12V", "footprint": "DPAK"}, ("7812DT", "12V", {"MPN": "L7812D"})),
+            ({"symbol": "CAP", "comment": "10uF 25V"}, ("CAP25V", "10uF 25V", {})),
+            ({"symbol": "E24*", "comment": "10k"}, ("E2410K", "10k", {"MPN": "R-10K"})),
+            ({"symbol": "LDO", "comment": "1V8"}, ("LDO-1.8V", "1V8", {"MPN": "LDO18"})),
             ({"symbol": "RES", "comment": "1 kOhm"}, ("RES", "1 kOhm", {"MPN": "RC-1K"})),
             ({"symbol": "RES", "comment": "4.7k"}, ("RES", "4.7k", {})),
             ({"symbol": "10UF", "comment": "10uF"}, ("10UF-6.3V", "10uF", {"MPN": "C-6"})),
@@ -151,6 +171,7 @@ class Choosing(ProductsTest):
             ("7815T", "", {"device": "DT"}, ("7815DT", "7815DT")),
             ("7815T", "", {"footprint": "SOT23"}, "ambiguous_part"),  # which has one for 5 V alone
             ("7815T", "", {"device": "S"}, "ambiguous_part"),
+            ("7815T", "", {"device": "K"}, ("7815-K", "7815-K")),
             ("7815T", "", {"device": "7805S"}, ("7805S", "7805S")),
             ("7815T", "MAIN", {"footprint": "DPAK"}, ("7815DT", "MAIN")),
             ("7812T", "7812", {"footprint": "DPAK"}, ("7812DT", "7812")),
@@ -178,6 +199,29 @@ class Choosing(ProductsTest):
                 now = self.part(part["designator"])
                 self.assertEqual(answer.get("errorCode") or (now["product"], now["value"]), expected)
 
+    def test_a_part_of_another_component_keeps_its_quantity_and_no_types_name(self):
+        cases = [  # what the part is, and is called; what replaces it; what it is called then
+            ("ANY_R", "10k", "NEW_R", "10k"),
+            ("ANY_R", "330 1%", "NEW_R", "330 1%"),
+            ("ANY_R", "10k", "NEW_C", "NEW_C"),
+            ("ANY_R", "2R2", "NEW_C", "NEW_C"),
+            ("ANY_R", "10k", "E24*", "10k"),
+            ("E24*", "10k", "NEW_R", "10k"),
+            ("ANY_R", "22k", "E24*", "ambiguous_part"),
+            ("ANY_C", "100 nF X7R", "NEW_C", "100 nF X7R"),
+            ("ANY_Q", "BC847B", "NEW_Q", "NEW_Q"),
+            ("ANY_D", "1N914", "NEW_D", "NEW_D"),
+            ("ANY_D", "5V1", "NEW_D", "5V1"),
+            ("ANY_U", "7805", "NEW_U", "NEW_U"),
+            ("ANY_Q", "SPARE", "NEW_D", "SPARE"),
+        ]
+        for row, (old, value, new, expected) in enumerate(cases):
+            with self.subTest(old=old, value=value, new=new):
+                part = {"library": "supplies", "designator": f"X{row}"}
+                self.verb("sch_place_part", **part, symbol=old, comment=value, x=1000 * row, y=4000)
+                answer = self.run_verb("sch_swap_part", **part, symbol=new)
+                self.assertEqual(answer.get("errorCode") or self.part(f"X{row}")["value"], expected)
+
     def test_another_voltage_is_told(self):
         capacitor = {"library": "supplies", "symbol": "10UF", "designator": "C9"}
         placed = self.verb("sch_place_part", **capacitor, footprint="SOT23", comment="10uF", y=4000)
@@ -191,6 +235,8 @@ class Ordering(ProductsTest):
     def test_a_new_value_is_not_ordered_by_the_number_of_the_old_one(self):
         regulator = {"library": "supplies", "symbol": "REG", "device": "-5", "designator": "U5", "y": 4000}
         self.verb("sch_place_part", **regulator)
+        rated = {"library": "supplies", "symbol": "78*", "device": "7812T", "designator": "U12"}
+        self.verb("sch_place_part", **rated, y=4000, x=5000)
         mpn = {"MPN": "RC0603"}
         cases = [
             ("R1", "10k", mpn, None),  # as it was
@@ -200,6 +246,8 @@ class Ordering(ProductsTest):
             ("U5", "REG", {"PROD_ID": "IC-50"}, None),
             ("U5", "REG 3.3V", {}, {"PROD_ID": "IC-50"}),
             ("U5", "5V", {"PROD_ID": "IC-50"}, {}),  # the library's is right again
+            ("U12", "12V", {"MPN": "L7812"}, None),
+            ("U12", "15V", {}, {"MPN": "L7812"}),
             # Its component has no value.
             ("U1", "Amplifier 2", {"MPN": "LMV321"}, None),
             ("U1", "TLV9001", {}, {"MPN": "LMV321"}),
