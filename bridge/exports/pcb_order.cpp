@@ -43,8 +43,9 @@ constexpr std::string_view kTwoLayers = "'mtCopper = 0.035mm 0.035mm' and 'mtIso
 constexpr std::string_view kFourLayers =
     "'mtCopper = 0.035mm 0.0175mm 0.0175mm 0.035mm' and 'mtIsolate = 0.2mm 1.1mm 0.2mm'";
 constexpr std::string_view kNumbersHint =
-    "Give the parts the attribute LCSC in the schematic (fusion_sheet_params), and order again. Numbers that are "
-    "written into the bill itself stay in a copy when it is made anew: order with that one, and pass lcscMissing [].";
+    "Give the parts the attribute LCSC in the schematic (fusion_sheet_params), and order again. Where an assembly "
+    "variant has another value, the number can only be written into the bill itself, as that on the sheet is for the "
+    "part's own value. Such a bill stays in a copy when it is made anew: order with that one, and pass lcscMissing [].";
 constexpr std::string_view kPanelHint = "JLCPCB's Standard assembly takes it in a panel: fusion_panelize makes one.";
 constexpr std::string_view kStandardHint = "JLCPCB's Standard assembly takes it once this is mended: {}";
 constexpr double kOunceUm = 35;

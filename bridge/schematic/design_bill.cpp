@@ -74,7 +74,9 @@ Json variant_input(const Json& variant, const DesignParts& parts) {
   Json alternates = Json::array();
   for (const Json& alternate : variant["alternates"].items()) {
     const Json& part = alternate[alternate.contains("product") ? "product" : "value"];
-    if (!part.is_null()) alternates.push_back(Json::object({{"designator", alternate["designator"]}, {"part", part}}));
+    if (part.is_null()) continue;
+    Json& row = alternates.mutable_items().emplace_back(Json::object({{"part", part}}));
+    copy_known(alternate, {"designator", "attributes"}, row);
   }
   return Json::object({{"name", variant["name"]}, {"notFitted", not_fitted}, {"alternates", alternates}});
 }

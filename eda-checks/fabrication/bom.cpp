@@ -5,6 +5,7 @@
 #include <set>
 
 #include "core/base/arguments.h"
+#include "core/base/json_copy.h"
 #include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/designators.h"
@@ -24,6 +25,10 @@ constexpr const char* kHint =
     "not the board or the other way round. checks.numbersDiffer has parts with another number on the board than in the "
     "schematic, checks.withoutPaste parts to buy whose footprint has no paste on any pad.";
 
+constexpr const char* kAlternatesHint =
+    " Parts that a line lists as alternates have another value in this variant, and sheet_params would number their "
+    "own: what these are ordered by can only be written into the files.";
+
 /// The numbers that a part is ordered by, under their names in a line.
 struct OrderNumber {
   const char* member;
@@ -42,10 +47,12 @@ Json apply_variant(const Json& variant, std::vector<BomRecord>& records) {
   std::set<std::string> not_fitted;
   for (const Json& designator : variant["notFitted"].items()) not_fitted.insert(ascii_upper(member_text(designator)));
 
-  std::map<std::string, Json> parts;  // by upper-case designator
+  std::map<std::string, Json> parts, bought_as;  // by upper-case designator
   for (const Json& alternate : variant["alternates"].items()) {
     const Json& part = alternate["part"].is_null() ? alternate["fields"] : alternate["part"];
-    parts[ascii_upper(member_text(alternate["designator"]))] = part;
+    const std::string key = ascii_upper(member_text(alternate["designator"]));
+    parts[key] = part;
+    bought_as[key] = alternate["attributes"];
   }
   for (const auto& [designator, part] : variant["alternates"].members()) parts[ascii_upper(designator)] = part;
 
@@ -54,7 +61,7 @@ Json apply_variant(const Json& variant, std::vector<BomRecord>& records) {
     const std::string key = ascii_upper(record.designator);
     if (not_fitted.contains(key)) record.dnp = true;
     if (const auto part = parts.find(key); part != parts.end()) {
-      if (part->second != Json(record.value())) record.replace_by(part->second);
+      record.replace_by(part->second, bought_as[key]);
       alternates.push_back(
           Json::object({{"designator", record.designator}, {"alternatePart", member_text(part->second)}}));
     }
@@ -187,6 +194,12 @@ Json designators_json(const Group& group) {
   return designators;
 }
 
+/// Those that have another value on the sheet, which their numbers there are for.
+Group alternates_in(Group group) {
+  std::erase_if(group, [](const BomRecord* record) { return !record->alternate; });
+  return group;
+}
+
 Json bom_line(const Group& group) {
   const BomRecord& first = *group.front();
   Json line = Json::object({{"quantity", group.size()}, {"designators", designators_json(group)}});
@@ -205,6 +218,8 @@ Json bom_line(const Group& group) {
   line.set("package", first.param(kPackageNames));
   line.set("libReference", first.lib_ref);
   line.set("purchase", !first.not_purchased());
+  if (const Group alternates = alternates_in(group); !alternates.empty())
+    line.set("alternates", designators_json(alternates));
   return line;
 }
 
@@ -333,8 +348,9 @@ Json lines_without_lcsc(const Json& lines) {
   Json without = Json::array();
   for (const Json& line : lines.items()) {
     if (!line["purchase"].is_true() || !line["lcsc"].as_text().empty()) continue;
-    without.push_back(
+    Json& row = without.mutable_items().emplace_back(
         Json::object({{"designators", line["designators"]}, {"mpn", line["mpn"]}, {"value", line["value"]}}));
+    copy_known(line, {"alternates"}, row);
   }
   return without;
 }
@@ -382,6 +398,7 @@ Json engine_bom(const CheckInput& input) {
   const Json alternates = apply_variant(variant, parts.records);
   const Json lines = bom_lines(parts.records);
   const auto boards = static_cast<std::size_t>(count_arg(input.args(), "boards", 1));
+  const bool has_alternates = std::ranges::any_of(parts.records, &BomRecord::alternate);
   return Json::object({{"success", true},
                        {"variant", variant["name"]},
                        {"lines", lines},
@@ -392,7 +409,7 @@ Json engine_bom(const CheckInput& input) {
                        {"alternates", alternates},
                        {"boards", boards},
                        {"files", order_files(lines, parts.records, boards)},
-                       {"_hint", kHint}});
+                       {"_hint", std::string(kHint) + (has_alternates ? kAlternatesHint : "")}});
 }
 
 }  // namespace eda

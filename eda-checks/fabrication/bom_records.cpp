@@ -8,6 +8,7 @@
 #include "core/base/lands.h"
 #include "core/base/one_of.h"
 #include "core/base/text.h"
+#include "core/base/value_words.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/fabrication/part_middles.h"
 
@@ -198,16 +199,21 @@ std::string BomRecord::value() const {
   return named.empty() ? comment : named;
 }
 
-void BomRecord::replace_by(const Json& part) {
+void BomRecord::replace_by(const Json& part, const Json& bought_as) {
   constexpr AttributeNames of_the_old_part[] = {kMpnNames,  kManufacturerNames, kMouserNames,     kDigikeyNames,
                                                 kLcscNames, kValueNames,        kDescriptionNames};
-  for (const AttributeNames names : of_the_old_part)
-    std::erase_if(params, [&](const auto& attribute) { return has_name(attribute, names); });
-  board_params.clear();
-  description.clear();
+  alternate = !part.is_text() || value_words(part.as_text()) != value_words(value());  // 0.1uF is 100nF
+  if (alternate) {
+    for (const AttributeNames names : of_the_old_part)
+      std::erase_if(params, [&](const auto& attribute) { return has_name(attribute, names); });
+    board_params.clear();
+    description.clear();
+  }
   merge_params(read_params(part), params);
+  merge_params(read_params(bought_as), params);
   const std::string value = part.is_text() ? part.as_text() : param(kValueNames);
   if (!value.empty()) comment = value;
+  if (says_dnp(*this)) dnp = true;
 }
 
 bool BomRecord::not_purchased() const {

@@ -66,6 +66,7 @@ struct BomRecord {
   bool excluded = false;    // no part of the bill: a frame, a logo, a test point's copper
   bool unlisted = false;    // marked as kept off the bill
   bool dnp = false;         // not fitted
+  bool alternate = false;   // an assembly variant has another part here
   bool managed = false;     // from a managed library
   bool board_only = false;  // on no sheet
   bool soldered = true;     // false for copper of the board itself, by its footprint
@@ -78,8 +79,9 @@ struct BomRecord {
   std::string param(AttributeNames names) const { return first_value(params, names); }
   /// Whether one part fits the footprints of both, which may come from two libraries. True where too little is known.
   bool shares_land_with(const BomRecord& other) const;
-  /// Makes it the part that an assembly variant has in its place: a value, or an object of attributes.
-  void replace_by(const Json& part);
+  /// Makes it the part that an assembly variant has in its place: a value, or an object of attributes. `bought_as` are
+  /// the attributes that a library has for it.
+  void replace_by(const Json& part, const Json& bought_as);
   /// Marked as nothing to buy, such as copper that acts as a part.
   bool not_purchased() const;
   bool orderable() const { return fitted() && !not_purchased(); }

@@ -5,6 +5,7 @@
                  sheets, orderedAnew?
   sch_create     adds the next sheet -> page, created
   variants       -> variants [{name, current, notFitted, alternates}]; an alternate with another rating has `product`
+                    and its `attributes`
 """
 
 from editor_commands import confirmed, quoted
@@ -165,7 +166,7 @@ def sch_create(edit, args):
 
 
 def variants(edit, args):
-    rows = assembly_variants(edit.before.schematic)
+    rows = assembly_variants(edit.before)
     if args.get("name") is not None:
         sfail(
             "not_supported",

@@ -12,7 +12,7 @@ from board_geometry import Placement
 from sch_arguments import number_of, pick_sheet
 from sch_drawing import sheet_drawing
 from sch_geometry import at, rounded
-from sch_library import full_device_name, named
+from sch_library import named
 from sch_reading import sfail
 from sch_sheet import pins_on
 from sch_sheet_reads import module_size, ports_of
@@ -97,7 +97,7 @@ def schematic_data(design, args):
     if args.get("drawing"):
         answer["sheetDrawing"] = sheet_drawing(design)
     if args.get("variants"):
-        answer["variants"] = assembly_variants(design.schematic)
+        answer["variants"] = assembly_variants(design)
     answer["_hint"] = (
         "Pins carry the pad numbers their device joins them to (empty for a pin with no pad, such as a supply symbol). "
         "Positions are each gate on its sheet, in mm."
@@ -182,15 +182,15 @@ def _gate_pins(lib, part, gate):
 # Assembly variants
 
 
-def assembly_variants(schematic):
-    return [_variant_row(schematic, one) for one in schematic.findall("variantdefs/variantdef")]
+def assembly_variants(design):
+    return [_variant_row(design, one) for one in design.schematic.findall("variantdefs/variantdef")]
 
 
-def _variant_row(schematic, definition):
+def _variant_row(design, definition):
     name = definition.get("name")
     parts = [
         (part, variant)
-        for part in schematic.findall("parts/part")
+        for part in design.schematic.findall("parts/part")
         for variant in part.findall("variant")
         if variant.get("name") == name
     ]
@@ -203,7 +203,7 @@ def _variant_row(schematic, definition):
                 "designator": part.get("name"),
                 "value": variant.get("value"),
                 "technology": variant.get("technology"),
-                **_product_of_variant(part, variant),
+                **_product_of_variant(design.lib, part, variant),
             }
             for part, variant in parts
             if variant.get("value") is not None or variant.get("technology") is not None
@@ -211,12 +211,13 @@ def _variant_row(schematic, definition):
     }
 
 
-def _product_of_variant(part, variant):
+def _product_of_variant(lib, part, variant):
     """Another rating makes it another product: a 7812T in place of the 7805T."""
     rating = variant.get("technology")
     if rating in (None, part.get("technology", "")):
         return {}
-    return {"product": full_device_name(part.get("deviceset"), part.get("device", ""), rating)}
+    rated = {**part.attrib, "technology": rating}
+    return {"product": lib.product_name(rated), "attributes": lib.product_attributes(rated)}
 
 
 # Parameters

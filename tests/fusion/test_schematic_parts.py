@@ -402,7 +402,7 @@ class Design(PartsTest):
         self.assertEqual(self.verb("variants")["variants"], [row])
         self.assertEqual(self.refusal("variants", name="full"), "not_supported")
         self.open("rated.sch", SCHEMATIC.replace('value="33k"/>', 'technology="1%"/>'))
-        rated = {"designator": "R2", "value": None, "technology": "1%", "product": "R1%-0603"}
+        rated = {"designator": "R2", "value": None, "technology": "1%", "product": "R1%-0603", "attributes": {}}
         self.assertEqual(self.verb("variants")["variants"][0]["alternates"], [rated])
 
 

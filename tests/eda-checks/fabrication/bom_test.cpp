@@ -200,11 +200,26 @@ TEST(bom, FollowsTheAssemblyVariant) {
   EXPECT_EQ(plain(answer["alternates"]), "[{designator:R2,alternatePart:{\\MPN\\:\\D\\}}]");
   EXPECT_EQ(answer["lines"][0]["mpn"].as_text(), "D");
 
-  for (const auto& [value, line] : {std::pair("22k", "22k "), std::pair("10k", "10k C1")}) {
+  const struct {
+    const char *alternate, *line;
+    bool is_another;
+  } kCases[] = {
+      {"'part': '22k'", "22k ", true},  // not by the old value's number
+      {"'part': '10k 0.1%'", "10k 0.1% ", true},
+      {"'part': '10 kΩ'", "10 kΩ C1", false},
+      {"'part': 'R-22K', 'attributes': {'VALUE': '22k', 'LCSC': 'C2'}", "R-22K C2", true},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.alternate);
     const Json other = bom("{'designator': 'R1', 'value': '10k', 'params': {'LCSC': 'C1'}}",
-                           fill("{'variant': {'alternates': {'R1': '{}'}}}", {value}))["lines"][0];
-    EXPECT_EQ(other["value"].as_text() + " " + other["lcsc"].as_text(), line) << "not by the old value's number";
+                           fill("{'variant': {'alternates': [{'designator': 'R1', {}}]}}", {c.alternate}));
+    const Json& line = other["lines"][0];
+    EXPECT_EQ(line["value"].as_text() + " " + line["lcsc"].as_text(), c.line);
+    EXPECT_EQ(plain(line["alternates"]), c.is_another ? "[R1]" : "null");
+    EXPECT_EQ(contains(other["_hint"].as_text(), "alternates"), c.is_another);
   }
+  EXPECT_EQ(bom("{'designator': 'R1', 'value': '10k'}", "{'variant': {'alternates': {'R1': 'DNP'}}}")["lineCount"],
+            Json(0));
 }
 
 TEST(bom, WritesOrderFiles) {
