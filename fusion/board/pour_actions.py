@@ -2,11 +2,12 @@
 
     apply_pours      pours [{net, layer, points? (else the board's outline), name?, removeDead?, width?, isolate?,
                      rank?, thermals?}] -> applied, pours, alreadyThere: not drawn again
-    change_pours     pours [{net, layer?, isolate?, rank?, width?, removeDead?, thermals?}] -> changed
-    remove_pours     nets, layer?, only? "pours" or "teardrops" -> removed
+    change_pours     pours [{net, layer?, points?, isolate?, rank?, width?, removeDead?, thermals?}] -> changed
+    remove_pours     nets, layer?, points?, or pours [{net, layer?, points?}]; only? "pours" or "teardrops" -> removed
     place_teardrops  teardrops [{net, layer, points, width?}] -> applied, failed, alreadyThere: not drawn again
 
-pour_state lists a pour with `orphans`, which is the opposite of removeDead, and is taken for it.
+pour_state lists a pour with `orphans`, which is the opposite of removeDead, and is taken for it. `outline` and `rect`,
+as build_board has them, are taken for `points`.
 
 Of two pours that overlap, the one with the lower rank gets the copper. With equal ranks none gives way.
 """
@@ -24,14 +25,17 @@ from refusals import Refused
 _LAST_RANK = 6
 _WIDTH_MM = 0.2
 _SETTINGS = ("isolate", "rank", "width", "removeDead", "thermals")
+_SHAPES = ("points", "outline", "rect")
 _OF_LISTED_POUR = ("layerId", "kind", "pour", "orphans", "filled", "fills")  # what pour_state lists besides
 _SAME_CORNER_MM = 0.002
 _SAME_HEADING, _SAME_PLACE_MM = math.radians(15), 0.01
 
 
 def apply_pours(edit, args):
-    members = ("net", "layer", "points", "name", *_SETTINGS)
+    members = ("net", "layer", *_SHAPES, "name", *_SETTINGS)
     asked = rows(args, "pours", *members, listed=_OF_LISTED_POUR)
+    for row in asked:
+        _refuse_other_shapes(row, members)
     new = [_pour(edit.board, row) for row in asked if not _is_there(edit.board, row)]
     already_there = len(asked) - len(new)
     if not new:
@@ -58,6 +62,27 @@ def apply_pours(edit, args):
     }
 
 
+def _refuse_other_shapes(row, members):
+    """The whole board is poured only where nothing else was meant."""
+    other = [name for name, value in row.items() if name not in members and isinstance(value, (list, dict))]
+    if other and _shape(row) is None:
+        raise bad_args(f"A pour's area is points, [[x, y], ...] in mm, not {other[0]}")
+
+
+def _shape(row):
+    """The corners that a row gives its pour; None without any."""
+    for name in ("points", "outline"):
+        if row.get(name) is not None:
+            return (_shape(row[name]) or []) if isinstance(row[name], dict) else row[name]
+    if row.get("rect") is None:
+        return None
+    sides = [number_in(one) for one in row["rect"]] if isinstance(row["rect"], list) else []
+    if len(sides) != 4 or None in sides:
+        raise bad_args("rect is [x, y, width, height], in mm")
+    x, y, width, height = sides
+    return [[x, y], [x + width, y], [x + width, y + height], [x, y + height]]
+
+
 def _is_there(board, row):
     """Whether the net fills that very area already, as asked."""
     record, _ = _pour(board, row)
@@ -80,8 +105,8 @@ def _same_area(zones, record):
 
 def _pour(board, row):
     """(the record as it will read back, the settings that the record doesn't hold)"""
-    points = row.get("points") or board.model["outline"]
-    if not row.get("points") and not board.model["outlineClosed"]:
+    points = _shape(row)
+    if points is None and not board.model["outlineClosed"]:
         raise Refused(
             "no_outline",
             f"A pour without points fills the whole board, whose edge is open: {board.model['outlineProblem']}",
@@ -89,7 +114,8 @@ def _pour(board, row):
             "fusion_placement_check has a call that draws one.",
         )
     rank = None if row.get("rank") is None else _rank(row["rank"])
-    record = _record(board, row, points, length(row, "width", _WIDTH_MM), rank)
+    corners = board.model["outline"] if points is None else points
+    record = _record(board, row, corners, length(row, "width", _WIDTH_MM), rank)
     record["isolate"] = _settings(row).get("isolate", 0.0)
     return record, {"orphans": _removes_dead(row) is False, "thermals": flag(row, "thermals") is not False}
 
@@ -216,14 +242,11 @@ def _middle(points):
 
 def change_pours(edit, args):
     changes = []
-    for row in rows(args, "pours", "net", "layer", *_SETTINGS, listed=("points", *_OF_LISTED_POUR)):
+    for row in rows(args, "pours", "net", "layer", *_SHAPES, *_SETTINGS, listed=_OF_LISTED_POUR):
         settings = _settings(row)
         if not settings:
             raise bad_args("What is to change? isolate, width, rank, removeDead or thermals")
-        zones = _zones_of(edit.board, [row.get("net")], row.get("layer"))
-        if row.get("points"):  # as pour_state lists this very one
-            zones = _same_area(zones, _pour(edit.board, row)[0])
-        for zone in zones:
+        for zone in _zones_of(edit.board, [row.get("net")], row):
             if "rank" in settings:
                 _refuse_taken_rank(edit.board, zone, settings["rank"])
             due = {name: value for name, value in settings.items() if zone[name] != value}
@@ -256,7 +279,12 @@ def _settings(row):
 
 
 def remove_pours(edit, args):
-    zones = _zones_of(edit.board, texts(args, "nets", "net"), args.get("layer"))
+    if args.get("pours") is None:
+        zones = _zones_of(edit.board, texts(args, "nets", "net"), args)
+    else:
+        asked = rows(args, "pours", "net", "layer", *_SHAPES, listed=(*_SETTINGS, *_OF_LISTED_POUR))
+        named = [zone for row in asked for zone in _zones_of(edit.board, [row.get("net")], row)]
+        zones = [zone for zone in edit.board.zones if zone in named]
     only = args.get("only")
     if only not in (None, "pours", "teardrops"):
         raise bad_args("only is pours or teardrops")
@@ -278,12 +306,16 @@ def remove_pours(edit, args):
     return {"removed": len(gone)}
 
 
-def _zones_of(board, nets, on_layer):
-    nets = {net(board, name) for name in nets}
-    on_layer = layer(board, on_layer) if on_layer else None
-    found = [zone for zone in board.zones if zone["net"] in nets and on_layer in (None, zone["layer"])]
+def _zones_of(board, nets, row):
+    """The pours of these nets: those on the row's layer, and where it tells corners, the one that has them."""
+    nets, corners = {net(board, name) for name in nets}, _shape(row)
+    wanted = {"layer": layer(board, row["layer"])} if row.get("layer") else {}
+    if corners is not None:
+        wanted["points"] = _corners(corners) if isinstance(corners, list) else corners
+    found = [zone for zone in board.zones if zone["net"] in nets and alike(zone, wanted)]
     if not found:
-        raise Refused("no_such_item", f"There is no pour of {', '.join(sorted(nets)) or 'no net'}")
+        such = " with those corners" if corners is not None else ""
+        raise Refused("no_such_item", f"There is no pour of {', '.join(sorted(nets)) or 'no net'}{such}")
     return found
 
 

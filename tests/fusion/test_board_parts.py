@@ -116,6 +116,30 @@ class Pours(BoardTest):
         for zone in self.read("pour_state")["zones"]:
             self.assertEqual((zone["isolate"], zone["thermals"], zone["orphans"]), (0.3, True, True))
 
+    def test_a_listed_pour_is_that_one(self):
+        """Not the others of its net and layer."""
+        self.read("apply_pours", pours=[{"net": "GND", "layer": "F.Cu"}])
+        patch = {"net": "GND", "layer": "F.Cu", "points": SQUARE, "rank": 2}
+        for removed in (lambda row: row, lambda row: {"pours": [row]}):
+            self.read("apply_pours", pours=[patch])
+            [plane, row] = sorted(self.read("pour_state")["zones"], key=lambda zone: zone["rank"])
+            self.assertEqual(self.read("change_pours", pours=[{**row, "isolate": 0.7}])["changed"], 1)
+            self.assertEqual(self.read("remove_pours", **removed(row))["removed"], 1)
+            self.assertEqual(self.read("pour_state")["zones"], [plane])
+            self.assertEqual(self.refuse("remove_pours", **removed(row)), "no_such_item")
+            self.assertEqual(self.refuse("change_pours", pours=[{**row, "isolate": 0.7}]), "no_such_item")
+
+    def test_only_a_pour_without_a_shape_fills_the_board(self):
+        pour, box = {"net": "GND", "layer": "F.Cu"}, [1, 1, 28, 18]
+        for shape in ({"outline": SQUARE}, {"rect": box}, {"outline": {"rect": box}}, {"outline": {"points": SQUARE}}):
+            with self.subTest(shape):
+                self.read("apply_pours", pours=[{**pour, **shape}])
+                self.assertEqual([zone["points"] for zone in self.read("pour_state")["zones"]], [SQUARE])
+                self.read("remove_pours", net="GND")
+        for shape in ({"polygon": SQUARE}, {"points": []}, {"outline": {}}, {"rect": [1, 1]}, {"fills": [{}]}):
+            with self.subTest(shape):
+                self.assertEqual(self.refuse("apply_pours", pours=[{**pour, **shape}]), "bad_args")
+
     def test_teardrops_go_before_the_plane_that_they_lie_in(self):
         like_theirs = {"removeDead": False, "thermals": False}
         self.read("apply_pours", pours=[{"net": "GND", "layer": "F.Cu", **like_theirs}])
