@@ -122,14 +122,35 @@ class Cloud(CommandsTest):
             ({"name": "amp.fsch"}, "Audio/Boards", 4),
             ({"folderPath": "audio/boards"}, "Audio/Boards", 5),
             ({"folderPath": "Audio/New"}, "Audio/New", 1),
-            ({"name": "Amp v1"}, "", 1),  # no version of this one, whatever Fusion's tab shows
-            ({"name": "Amp 2"}, "", 1),
+            ({"name": "Amp v1"}, "Audio/New", 1),  # no version of this one, whatever Fusion's tab shows
+            ({"name": "Amp 2", "projectName": project}, "Audio/New", 1),
+            ({"name": "Amp 3", "projectName": project, "folderPath": ""}, "", 1),  # as answers tell the top
         ]
         for args, folder, version in cases:
             with self.subTest(args):
                 saved = self.ask("save_to_cloud", **args)
                 files = {file["id"]: file["folder"] for file in self.ask("walk_cloud_tree")["files"]}
                 self.assertEqual((files[saved["fileId"]], saved["versionNumber"]), (folder, version))
+
+    def test_a_design_stays_in_its_project_whichever_is_active(self):
+        """Another hub has a project of the same name, and the active project another folder of that name."""
+        data = self.app.data
+        active = data.activeProject.name
+        own, other = (data.dataProjects.add(name) for name in ("Lab", "lab"))
+        self.open("amp.sch", SCHEMATIC_FILE)
+        self.ask("save_to_cloud", name="amp", projectName=own.id, folderPath="Boards/2026")
+        cases = [
+            ({"name": "amp 2"}, (own.name, "Boards/2026")),
+            ({"name": "amp 3", "projectName": "LAB"}, (own.name, "Boards/2026")),
+            ({"name": "amp 3", "projectName": "LAB"}, (own.name, "Boards/2026")),  # its next version
+            ({"name": "amp 4", "folderPath": "Boards/2027"}, (own.name, "Boards/2027")),
+            ({"name": "amp 4", "projectName": active}, (active, "")),
+        ]
+        for args, place in cases:
+            with self.subTest(args):
+                saved = self.ask("save_to_cloud", **args)
+                self.assertEqual((saved["project"], saved["folder"]), place)
+        self.assertEqual(list(other.rootFolder.dataFiles), [])
 
     def test_nothing_new_is_made_from_a_word_for_a_folder_that_exists(self):
         for name in ("Audio", "Video"):
@@ -147,10 +168,11 @@ class Cloud(CommandsTest):
             ({"folderPath": "Video", "projectName": active}, (active, "Video")),
             ({"folderPath": "Video"}, (active, "Video")),  # now that it is there
             ({"folderPath": "Audio/Later"}, "ambiguous_cloud_folder"),
+            ({"folderPath": "Video/2027"}, (active, "Video/2027")),  # below that one
             ({"folderPath": "urn:adsk.wipprod:fs.folder:co.Ab"}, "bad_args"),
         ]
-        self.open("amp.sch", SCHEMATIC_FILE)
         for args, place in cases:
+            self.open("amp.sch", SCHEMATIC_FILE)
             with self.subTest(args):
                 answer = self.run_command("save_to_cloud", name=f"amp {cases.index((args, place))}", **args)
                 told = answer.get("data", {})
@@ -209,6 +231,7 @@ class Cloud(CommandsTest):
                 file = self.app.activeDocument.dataFile
                 self.assertEqual((file.parentFolder.id, file.name), self.place_of(ids[opened]))
                 self.ask("close_all_documents")
+        self.caller = "another"  # who has opened none of them
         self.assertEqual(self.refused("open_design", name="amp")["errorCode"], "ambiguous_cloud_file")
         self.assertEqual(self.refused("open_design", name="amp v3")["errorCode"], "file_not_found")
 
@@ -240,7 +263,7 @@ class Cloud(CommandsTest):
         self.ask("save_to_cloud", documentName="amp")  # so the 3D board is called, too
         self.assertIn("'copy' now", self.run_command("save_to_cloud", name="copy")["_hint"])
         files = {(file["name"], file["fileExtension"], file["folder"]) for file in self.ask("walk_cloud_tree")["files"]}
-        places = [("amp", "Audio"), ("copy", "")]
+        places = [("amp", "Audio"), ("copy", "Audio")]
         self.assertEqual(files, {(name, kind, folder) for name, folder in places for kind in ("fsch", "fbrd")})
 
     def test_a_board_that_is_made_for_a_saved_schematic_belongs_to_it(self):

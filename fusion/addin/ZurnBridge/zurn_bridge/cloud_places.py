@@ -56,15 +56,19 @@ def projects(app):
     return [project for hub in ordered for project in hub.dataProjects]
 
 
-def project(app, name=None):
-    """The project of that name, or with that id; without a name the active one."""
+def project(app, name=None, home=None):
+    """The project of that name, or with that id; without a name `home`, else the active one.
+
+    `home` is also meant where another hub has a project of its name.
+    """
     if not name:
-        return app.data.activeProject
+        return home or app.data.activeProject
     wanted = name.strip()
     everywhere = [(hub, one) for hub in hubs(app) for one in hub.dataProjects]
     named = [pair for pair in everywhere if wanted in (pair[1].id, pair[1].name)]
     named = named or [pair for pair in everywhere if _same(pair[1].name, wanted)]
-    found = the_one("project", name, named, _project_row, WHICH_PROJECT)
+    own = [pair for pair in named if home and pair[1].id == home.id]
+    found = the_one("project", name, own or named, _project_row, WHICH_PROJECT)
     if not found:
         raise Refused(
             "project_not_found",
@@ -80,7 +84,7 @@ def _project_row(found):
 
 
 def find_folder(app, project_name=None, path=None, home=None):
-    """The folder that a caller means, or None. `home` is the project where he names none, else the active one."""
+    """The folder that a caller means, or None. For `home` see project()."""
     return _find(app, project_name, path, home)[0]
 
 
@@ -91,9 +95,9 @@ def folder(app, project_name=None, path=None):
     return found
 
 
-def make_folder(app, project_name=None, path=None):
+def make_folder(app, project_name=None, path=None, home=None):
     """Like folder(), but makes what is missing. Returns the folder and whether all of it was there."""
-    found, start, names = _find(app, project_name, path, is_new=True)
+    found, start, names = _find(app, project_name, path, home, is_new=True)
     if found:
         return found, True
     found = start.rootFolder
@@ -106,19 +110,24 @@ def _find(app, project_name, path, home=None, is_new=False):
     """The folder or None, and where it would be made: its project and the names of the way there.
 
     A new folder's name may be that of another project. The caller is asked then: nothing is made for what exists.
+    Where the way begins with a folder of the project, that is meant.
     """
-    start = project(app, project_name) if project_name or not home else home
+    start = project(app, project_name, home)
     names = _steps(path)
     found = _below(start, names)
     if found:
         return found, start, names
     others = [one for one in ([start] if project_name else projects(app)) if _same(one.name, names[0])]
-    certain = [one for one in others if not is_new or names[1:] or one.id == start.id]
+    near = [one for one in (start, app.data.activeProject) if one.id in [other.id for other in others]]
+    certain = near[:1] if is_new and not names[1:] else others
     there = list(filter(None, (_below(one, names[1:]) for one in certain)))
     found = the_one("cloud_folder", path, there, told, WHICH_FOLDER)
-    if any(one.id == start.id for one in others):
-        names = names[1:]
-    elif others and is_new and not found:
+    begins_here = is_new and child(start.rootFolder, names[0])
+    if begins_here and (project_name or not found):
+        return None, start, names
+    if near:
+        start, names = near[0], names[1:]
+    elif others and is_new and (begins_here or not found):
         places = [(start, names), *((one, names[1:]) for one in others)]
         rows = [{"project": one.name, "folder": "/".join(below)} for one, below in places]
         raise several_fit("cloud_folder", path, rows, WHICH_FOLDER)

@@ -61,7 +61,9 @@ def list_cloud_projects(app, args):
 
 def asked_place(args):
     """What cloud_places takes: the words for a project and a folder in it."""
-    return [arguments.text(args, key, default=None) for key in ("projectName", "folderPath")]
+    project, path = [arguments.text(args, key, default=None) for key in ("projectName", "folderPath")]
+    is_top = project and args.get("folderPath") == ""  # so answers tell it, beside the project
+    return project, "/" if is_top else path
 
 
 def list_cloud_files(app, args):
@@ -109,35 +111,37 @@ def document_to_save(app, args):
 
 
 def place_to_save(app, args, document, old_file):
-    """Name and folder: those of the design's file, unless the arguments ask for others."""
+    """Name and folder: each is that of the design's file, unless the arguments ask for another."""
     earlier = arguments.text(args, "nextVersionOf", default=None)
     if earlier and product_type(document) in ELECTRONICS:
         return place_of_earlier(app, args, cloud.file_by_id(app, earlier))
     if earlier:
         ignore("nextVersionOf")  # Fusion makes a second file of that name of anything else
     name = cloud.own_name(arguments.text(args, "name", default=plain_name(document)))
-    if old_file and is_named(app, args, old_file, name):
-        return old_file.name, old_file.parentFolder
-    folder, _ = cloud_places.make_folder(app, *asked_place(args))
+    if old_file and is_in_place(app, args, old_file):
+        folder = old_file.parentFolder
+        if name.casefold() == old_file.name.casefold():  # a copy would tear a design apart
+            return old_file.name, folder
+    else:
+        folder, _ = cloud_places.make_folder(app, *asked_place(args), old_file and old_file.parentProject)
     if product_type(document) in ELECTRONICS:
         refuse_to_join(folder, name)
     return name, folder
 
 
-def is_named(app, args, file, name):
-    """Whether the arguments name the file's project and folder, or none. A copy would tear a design apart."""
-    if name.casefold() != file.name.casefold():
-        return False
+def is_in_place(app, args, file):
+    """Whether the arguments name the file's project and folder, or none."""
     project, path = asked_place(args)
     if not path:
-        return not project or cloud_places.project(app, project).id == file.parentProject.id
+        return cloud_places.project(app, project, file.parentProject).id == file.parentProject.id
     folder = cloud_places.find_folder(app, project, path, file.parentProject)
     return folder is not None and folder.id == file.parentFolder.id
 
 
 def place_of_earlier(app, args, file):
     """Of the design that gets a next version. A name or a place that is given beside it must be its own."""
-    if not is_named(app, args, file, cloud.own_name(arguments.text(args, "name", default=file.name))):
+    name = cloud.own_name(arguments.text(args, "name", default=file.name))
+    if name.casefold() != file.name.casefold() or not is_in_place(app, args, file):
         raise CommandFailed(
             f"nextVersionOf is {cloud_places.path_of(file)}, and another name or place was given. Nothing was saved.",
             "bad_args",
