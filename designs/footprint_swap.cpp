@@ -147,7 +147,7 @@ bool is_called_so(const LbrElement& part, const LbrElement& component, const Lbr
   const std::vector<std::string> ratings = lbr_ratings(component, device);
   return std::ranges::any_of(names, [&](const std::string& name) {
     return !name.empty() && std::ranges::any_of(ratings, [&](const std::string& rating) {
-      return lbr_naming(name, component, device, rating) != LbrNaming::none;
+      return lbr_naming(name, component, device, rating) >= LbrNaming::loosely;
     });
   });
 }

@@ -122,23 +122,19 @@ bool goes_with_number(const std::string& name, const std::string& text) {
          (name == "COMMENT" && lbr_is_quantity(text));
 }
 
-/// Whether the products' names tell the value's volts, watts and so on apart: 3.3V is for one of XC6206-1.8V and
+/// Whether the devices' names tell the value's volts, watts and so on apart: 3.3V is for one of XC6206-1.8V and
 /// XC6206-3.3V.
-bool names_differ_in(std::string_view value, const LbrElement& component, const std::vector<Product>& products) {
+bool names_differ_in(std::string_view value, const std::vector<Product>& products) {
   const std::vector<ValueWord> given = value_words(value);
-  const auto is_another = [&](const ValueWord& word) {
-    return !word.rating.empty() && std::ranges::count(given, word.rating, &ValueWord::rating) > 0 &&
-           std::ranges::count(given, word) == 0;
-  };
-  std::set<std::set<ValueWord>> told;
+  std::set<std::set<ValueWord>> others;
   for (const Product& product : products) {
-    std::set<ValueWord> others;
-    // A device called 1.8V can't be read in one word with its component.
-    for (const std::string& name : {product.name(component), lbr_name(*product.device)})
-      std::ranges::copy_if(value_words(name), std::inserter(others, others.end()), is_another);
-    told.insert(std::move(others));
+    std::set<ValueWord> limits = lbr_limits(*product.device);
+    std::erase_if(limits, [&](const ValueWord& limit) {
+      return std::ranges::count(given, limit.rating, &ValueWord::rating) == 0 || std::ranges::count(given, limit) > 0;
+    });
+    others.insert(std::move(limits));
   }
-  return told.size() > 1;
+  return others.size() > 1;
 }
 
 /// Those that are for one product alone: order numbers, and VALUE where it or a rating tells the products apart, as
@@ -157,7 +153,7 @@ LbrParameters of_one_product(LbrElement& component, const LbrParameters& params)
   LbrParameters found;
   std::ranges::copy_if(params, std::back_inserter(found), [&](const auto& each) {
     return lbr_is_order_number(each.first) ||
-           (each.first == "VALUE" && (differ || names_differ_in(each.second, component, products)));
+           (each.first == "VALUE" && (differ || names_differ_in(each.second, products)));
   });
   return found;
 }

@@ -1,5 +1,7 @@
 #include "lbr/product.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 
 #include "core/base/text.h"
@@ -15,6 +17,16 @@ std::string_view without_dashes(std::string_view device) {
   constexpr std::string_view kDashes = "-_ ";
   device.remove_prefix(std::min(device.find_first_not_of(kDashes), device.size()));
   return device.substr(0, device.find_last_not_of(kDashes) + 1);
+}
+
+/// Whether the text is the rating or a limit alone, however written: 12V for a 7812.
+bool is_rating(std::string_view text, const LbrElement& device, std::string_view rating) {
+  std::set<ValueWord> known = lbr_limits(device);
+  if (!rating.empty())
+    for (const std::string& each : {std::string(rating), fill("{}V", {rating})})
+      for (const ValueWord& word : value_words(each)) known.insert(word);
+  const std::vector<ValueWord> words = value_words(text);
+  return words.size() == 1 && known.contains(words.front());
 }
 
 }  // namespace
@@ -41,7 +53,19 @@ LbrNaming lbr_naming(std::string_view text, const LbrElement& component, const L
   const bool is_its_number = std::ranges::any_of(attributes.children, [&](const LbrElement& each) {
     return lbr_is_order_number(lbr_name(each)) && is_it(trim(lbr_attr_text(each.attributes, "value")));
   });
-  return is_its_number ? LbrNaming::loosely : LbrNaming::none;
+  if (is_its_number) return LbrNaming::loosely;
+  return is_rating(text, device, rating) ? LbrNaming::rating : LbrNaming::none;
+}
+
+std::set<ValueWord> lbr_limits(const LbrElement& device) {
+  // Background threads may still ask while the program ends.
+  static const re2::RE2* const kVolts = new re2::RE2(R"(^-(\d+\.\d+)($|[^\w.]))");
+  std::string name = lbr_name(device);
+  re2::RE2::Replace(&name, *kVolts, R"(\1V\2)");
+  std::set<ValueWord> limits;
+  for (const ValueWord& word : value_words(replace_all(name, "-", " ")))
+    if (!word.rating.empty()) limits.insert(word);
+  return limits;
 }
 
 std::vector<std::string> lbr_ratings(const LbrElement& component, const LbrElement& device) {

@@ -136,9 +136,13 @@ TEST(lbr_create_component, GivesParamsToTheDeviceThatIsMeant) {
        "A=3.3V A=old A=5V A=old"},
       {"the device without its dash", one + device("-S", "SOT-23"), {"Q", "MPN=new", {}, {}, {}, "s"}, "A=old -S=new"},
       {"volts in a device's name are a rating",
-       device("-1.8V", "OLD") + device("-3.3V", "OLD"),
+       device("-1.8V", "OLD") + device("-3.3", "OLD"),
        {"Q", "VALUE=3.3V", {}, {}},
        "'VALUE of Q' fits 2 devices."},
+      {"but not lengths",
+       device("AXIAL-0.3", "OLD") + device("AXIAL-0.5", "OLD"),
+       {"Q", "VALUE=5V", {}, {}},
+       "AXIAL-0.3=old AXIAL-0.3=5V AXIAL-0.5=old AXIAL-0.5=5V"},
       {"which another value leaves alone",
        device("-6.3V", "OLD") + device("-25V", "OLD"),
        {"Q", "VALUE=10uF", {}, {}},
@@ -304,6 +308,7 @@ TEST(lbr_create_component, GivesANumberToOneRating) {
       {"MPN=new", {}, "7812t", "7805T=shared 7812T=new"},
       {"MPN=new", {}, "78*T12", "7805T=shared 7812T=new"},     // as lists of a library have it
       {"MPN=new", "TO220", "7812", "7805T=shared 7812T=new"},  // without its device
+      {"MPN=new", {}, "12 V", "7805T=shared 7812T=new"},
       {"KIND=new", {}, "SHARED", "7805T=shared,new 7812T=shared,new"},
       {"VALUE=12V", {}, "7812T", "7805T=shared 7812T=shared,12V"},
       {"KIND=new", {}, {}, "7805T=shared,new 7812T=shared,new"},
