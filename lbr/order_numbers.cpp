@@ -88,7 +88,8 @@ bool replaces_number(const LbrParameters::value_type& given, const LbrParameters
   if (old.empty())
     std::ranges::copy_if(numbers, std::back_inserter(old),
                          [&](const auto& each) { return source(each.first) == whose && !is_link(each.second); });
-  return !old.empty() && std::ranges::none_of(old, [&](const auto& each) { return each.second == text; });
+  const auto is_kept = [&](const auto& each) { return upper(trim(each.second)) == upper(trim(text)); };
+  return !old.empty() && std::ranges::none_of(old, is_kept);
 }
 
 }  // namespace

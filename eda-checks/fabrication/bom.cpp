@@ -8,6 +8,7 @@
 #include "core/base/json_copy.h"
 #include "core/base/one_of.h"
 #include "core/base/text.h"
+#include "core/base/value_words.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/part_values.h"
 #include "eda-checks/checks.h"
@@ -131,10 +132,12 @@ struct Line {
         !first.shares_land_with(record))
       return false;
     if (!record.param(kMpnNames).empty()) return true;
+    const bool is_proven = share_number(numbers, its_numbers);
+    if (value_and_footprint(first) != value_and_footprint(record)) return is_proven;  // 0.1uF and 100nF
     const auto is_another = [&](const BomRecord* one) {
       return !one->product.empty() && !record.product.empty() && one->product != record.product;
     };
-    return share_number(numbers, its_numbers) || (joined == ShopNumbers() && std::ranges::none_of(records, is_another));
+    return is_proven || (joined == ShopNumbers() && std::ranges::none_of(records, is_another));
   }
 };
 
@@ -142,9 +145,12 @@ std::string part_number(const BomRecord& record) {
   return ascii_upper(fill("{}|{}", {record.param(kMpnNames), record.param(kManufacturerNames)}));
 }
 
-/// What the parts of one line have in common: part number and maker, else value and footprint.
+/// What the parts of one line have in common: part number and maker, else what the value says, and the footprint.
 std::string line_kind(const BomRecord& record) {
-  return record.param(kMpnNames).empty() ? value_and_footprint(record) : part_number(record);
+  if (!record.param(kMpnNames).empty()) return part_number(record);
+  std::string said;
+  for (const ValueWord& word : value_words(record.value())) said += fill("{}{} ", {word.text, word.rating});
+  return part_kind(record.designator, said, record.footprint);
 }
 
 std::vector<const BomRecord*> fitted_records(const std::vector<BomRecord>& records) {

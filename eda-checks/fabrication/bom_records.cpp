@@ -158,7 +158,8 @@ bool is_yes(const std::string& text) { return is_one_of(ascii_lower(text), {"1",
 /// cases for both.
 bool says_dnp(const BomRecord& record) {
   static const RE2 unfitted(
-      R"((?i)(?:^|[\s(,;/_-])(?:DN[PFIMS]|NO ?POP|NOT (?:FITTED|POPULATED|PLACED|MOUNTED))(?:$|[\s),;/_-]))");
+      R"((?i)(?:^|[\s(,;/_-])(?:DN[PFIMS]|NO ?POP|NOT (?:FIT(?:TED)?|POPULATED?|PLACED?|MOUNT(?:ED)?)|)"
+      R"(UN(?:FITTED|POPULATED|PLACED|MOUNTED))(?:$|[\s),;/_-]))");
   // Of a switch, N.C. says that it is normally closed.
   static const RE2 amount(
       R"((?i)^\d[\d.,]*\s?(?:[pnuµmkgr]\d*(?:[fhΩ]|ohms?)?|[fhΩ]|ohms?)(?:[\s(,;/_-]|[\s(,;/_-].*[\s(,;/_-])N\.?C\.?\)?$)");

@@ -76,7 +76,8 @@ def _is_other_number(name, number, old_numbers):
         replaced = [old_numbers[name]]
     else:
         replaced = [old for key, old in old_numbers.items() if source_of(key) == source_of(name) and not _is_link(old)]
-    return bool(replaced) and number not in replaced and not _is_link(number)
+    known = [old.strip().upper() for old in replaced]
+    return bool(replaced) and number.strip().upper() not in known and not _is_link(number)
 
 
 def _values(has, wanted):

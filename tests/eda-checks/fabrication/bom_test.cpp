@@ -95,6 +95,10 @@ const LineCase kLines[] = {
      "{'designator': 'C1', 'value': '100nF', 'params': {'MPN': 'A'}}, {'designator': 'C2', 'value': '0.1uF', 'params': "
      "{'MPN': 'A'}}, {'designator': 'C3', 'value': '100n', 'params': {'MPN': 'A'}}",
      "[C1,C2,C3]"},
+    {"and bought by a shop's number, if it is one",
+     "{'designator': 'C1', 'value': '100nF', 'params': {'LCSC': 'C1'}}, {'designator': 'C2', 'value': '0.1uF', "
+     "'params': {'LCSC': 'C1'}}, {'designator': 'C3', 'value': '0.1uF', 'params': {'LCSC': 'C3'}}",
+     "[C1,C2][C3]"},
     {"one number for two values is a mistake, not one part",
      "{'designator': 'L1', 'value': '10uH', 'params': {'MPN': 'A'}}, {'designator': 'L2', 'value': '15nH', 'params': "
      "{'MPN': 'A'}}",

@@ -9,7 +9,8 @@ _UNFITTED = ("DNP", "DO NOT POPULATE", "DNF", "DO NOT FIT")
 _YES = ("1", "true", "yes", "y", "dnp", "x")
 # Many say it in the value: "10k DNP", "820pF(N.C.)". Of a switch, N.C. says that it is normally closed.
 _DNP = re.compile(
-    r"(?i)(?:^|[\s(,;/_-])(?:DN[PFIMS]|NO ?POP|NOT (?:FITTED|POPULATED|PLACED|MOUNTED))(?:$|[\s),;/_-])"
+    r"(?i)(?:^|[\s(,;/_-])(?:DN[PFIMS]|NO ?POP|NOT (?:FIT(?:TED)?|POPULATED?|PLACED?|MOUNT(?:ED)?)|"
+    r"UN(?:FITTED|POPULATED|PLACED|MOUNTED))(?:$|[\s),;/_-])"
 )
 _AMOUNT_AND_NC = re.compile(
     r"(?i)\d[\d.,]*\s?(?:[pnuµmkgr]\d*(?:[fhΩ]|ohms?)?|[fhΩ]|ohms?)"
