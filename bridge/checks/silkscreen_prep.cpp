@@ -116,7 +116,7 @@ Json silk_outside_board(const Json& outline, std::string_view board_source) {
   return items;
 }
 
-Json tidy_silkscreen(HandlerContext& context, const DesignLook& look, const Json& args) {
+Json move_designators_off_pads(HandlerContext& context, const DesignLook& look, const Json& args) {
   const Json before = run_native_check("silk_designators", plan_only(args), look, context);
   if (!before["success"].is_true()) return before;
   Json summary = Json::object({{"success", true},
@@ -125,27 +125,29 @@ Json tidy_silkscreen(HandlerContext& context, const DesignLook& look, const Json
                                {"engine", before["engine"]}});
   copy_known(before, {"documentName", "documentId"}, summary);
   const Json request = only_those_on_pads(args, before);
-  const bool moves = !args["moveText"].is_false() && !args["dryRun"].is_true() && !request["refs"].empty();
-  if (moves) {
-    Json moved = run_native_check("silk_designators", request, look, context);
-    if (!moved["success"].is_true()) {
-      moved.set("before", summary["before"]);
-      return moved;
-    }
-    summary.set("mutated", moved["mutated"]);
-    if (moved["mutated"].is_true()) summary.set("moved", moved["applied"]);
+  if (args["moveText"].is_false() || args["dryRun"].is_true() || request["refs"].empty()) return summary;
+  Json moved = run_native_check("silk_designators", request, look, context);
+  if (!moved["success"].is_true()) {
+    moved.set("before", summary["before"]);
+    return moved;
   }
-  const DesignLook now = moves ? look_at_board(context, args) : look;
-  const Json after = run_native_check("silk_designators", plan_only(request), now, context);
-  if (!summary.contains("moved")) summary.set("planned", after["planned"].items().size());
-  add_after(after, summary);
+  summary.set("mutated", moved["mutated"]);
+  if (moved["mutated"].is_true()) summary.set("moved", moved["applied"]);
   return summary;
+}
+
+void add_silkscreen_now(HandlerContext& context, const DesignLook& look, const Json& args, Json& summary) {
+  const Json all = run_native_check("silk_designators", plan_only(args), look, context);
+  const Json now = run_native_check("silk_designators", plan_only(only_those_on_pads(args, all)), look, context);
+  if (!summary.contains("moved")) summary.set("planned", now["planned"].items().size());
+  add_after(now, summary);
 }
 
 Json handle_silkscreen_prep(const Json& args, HandlerContext& context) {
   const DesignLook look = look_at_board(context, args);
-  Json summary = tidy_silkscreen(context, look, args);
+  Json summary = move_designators_off_pads(context, look, args);
   if (!summary["success"].is_true()) return summary;
+  add_silkscreen_now(context, summary["mutated"].is_true() ? look_at_board(context, args) : look, args, summary);
   add_silk_outside_board(context, look, args, summary);
   summary.set("_hint", kHint);
   return summary;

@@ -8,9 +8,11 @@ struct DesignLook;
 
 /// Moves the designators that lie on pads (not with `moveText` false or `dryRun`
 /// true), and lists loose silkscreen that lies off the board.
-/// `tidy_silkscreen` does the first of both, on a board that was just read.
-Json tidy_silkscreen(HandlerContext& context, const DesignLook& look, const Json& args);
 Json handle_silkscreen_prep(const Json& args, HandlerContext& context);
+
+/// The first of both, on a board that was just read; and how the silkscreen is on one that was read since.
+Json move_designators_off_pads(HandlerContext& context, const DesignLook& look, const Json& args);
+void add_silkscreen_now(HandlerContext& context, const DesignLook& look, const Json& args, Json& summary);
 
 /// The loose wires, texts, circles and rectangles on the silkscreen that lie wholly
 /// outside the box around the outline: [{kind, x, y}]. `board_source` is EAGLE XML.

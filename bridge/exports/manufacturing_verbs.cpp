@@ -93,12 +93,16 @@ class ManufacturingSet {
       : context_(context), document_(expect_document), folder_(std::move(folder)) {}
 
   void tidy_silkscreen(const DesignLook& before) {
-    const Json answer = ::tidy_silkscreen(context_, before, Json::object({{"expectDocument", document_}}));
-    if (answer["success"].is_false()) add_issue("silkscreen_prep", answer["error"]);
-    Json record = Json::object();
-    for (const std::string_view key : {"moved", "before", "after", "stillOnPads"}) record.set(key, answer[key]);
-    steps.set("silkPrep", record);
-    changed_board = answer["moved"].as_int() > 0;
+    silkscreen_ = move_designators_off_pads(context_, before, Json::object({{"expectDocument", document_}}));
+    if (silkscreen_["success"].is_false()) add_issue("silkscreen_prep", silkscreen_["error"]);
+    changed_board = silkscreen_["moved"].as_int() > 0;
+  }
+
+  void tell_silkscreen() {
+    if (silkscreen_["success"].is_true())
+      add_silkscreen_now(context_, look_, Json::object({{"expectDocument", document_}}), silkscreen_);
+    Json& record = steps.set("silkPrep", Json::object());
+    for (const std::string_view key : {"moved", "before", "after", "stillOnPads"}) record.set(key, silkscreen_[key]);
   }
 
   /// Looks at the design as it goes into the files.
@@ -175,6 +179,7 @@ class ManufacturingSet {
   HandlerContext& context_;
   const Json document_;
   const std::string folder_;
+  Json silkscreen_;
   DesignLook look_;
 };
 
@@ -194,8 +199,10 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
   if (error) return write_failed(folder, error.message());
 
   ManufacturingSet set(context, args["expectDocument"], folder);
-  if (!args["silkPrep"].is_false()) set.tidy_silkscreen(before);
+  const bool tidies = !args["silkPrep"].is_false();
+  if (tidies) set.tidy_silkscreen(before);
   set.check_board();
+  if (tidies) set.tell_silkscreen();
   set.write_gerbers();
   set.write_placement();
   set.write_bill();
