@@ -172,7 +172,7 @@ def the_product(deviceset, args, value, part):
         by_variant = args.get("device") is not None
         left = [one for one in left if one.stands_for(own, by_variant)]
         if not by_variant:
-            left = _with_limits_of(own, left, more_volts_do=deviceset.get("prefix") == "C")
+            left = _with_limits_of(own, left, deviceset)
         if not left:
             error = f"{asked} has nothing with the rating and value of {part.get('name')}, which is a {own.full_name}."
             raise Refused("ambiguous_part", error, candidates=[one.told() for one in fitting], _hint=_HINT)
@@ -204,14 +204,15 @@ def _named_products(component, products, args):
     sfail("unknown_device", f"{component} has no device {device!r}{where} ({known})")
 
 
-def _with_limits_of(own, products, more_volts_do):
-    """Those for its voltage, or for the next larger one where that does as well; the one most like it comes first.
+def _with_limits_of(own, products, deviceset):
+    """Those for its voltage, or of a capacitor those for the next larger one; the one most like it comes first.
 
     Watts and percent mostly follow the footprint.
     """
     if own.volts is not None:
-        above = [one.volts for one in products if more_volts_do and (one.volts or 0) > own.volts]
-        same = [one for one in products if one.volts == own.volts or one.is_blank]
+        is_capacitor, is_generic = deviceset.get("prefix") == "C", takes_any_value(deviceset)
+        above = [one.volts for one in products if is_capacitor and (one.volts or 0) > own.volts]
+        same = [one for one in products if one.volts == own.volts or one.volts is None and is_generic and one.is_blank]
         products = same or [one for one in products if above and one.volts == min(above)]
     return sorted(products, key=lambda one: -len(one.limits & own.limits))
 

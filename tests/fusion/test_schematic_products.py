@@ -76,9 +76,9 @@ SUPPLIES = f"""<library name="supplies">
 <deviceset name="LDO" prefix="U"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("-3.3V", "SOT223", ("", {"MPN": "LDO33"}))}
 {_device("-1.8V", "SOT223", ("", {"MPN": "LDO18"}))}
-{_device("-3.3", "DPAK", ("", {"MPN": "LDO33D"}))}
-{_device("-1.8", "DPAK", ("", {"MPN": "LDO18D"}))}
-{_device("-5V-0.3", "SOT23", ("", {"MPN": "LDO50S"}))}
+{_device("-3.3", "DPAK", ("", {}))}
+{_device("-1.8", "DPAK", ("", {}))}
+{_device("-5V-0.3", "SOT23", ("", {}))}
 </devices></deviceset>
 <deviceset name="CAP" prefix="C"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("", "SOT23", ("16V", {}), ("25V", {}))}
