@@ -40,6 +40,11 @@ void refuse_slip(const VerbSpec& entry, const std::string& name, const Json& arg
         name, fill("is no argument of {}, so nothing was done. Did you mean {}?", {entry["name"].as_text(), meant}));
 }
 
+/// An export leaves the design as it is, and may write over a file.
+bool writes_file(const VerbSpec& entry) {
+  return entry["input"].contains("outputPath") || entry["input"].contains("outputDir");
+}
+
 /// Whoever asks for a dry run, if only by a slip, wants nothing to be written.
 void refuse_dry_run(const VerbSpec& entry, const std::string& name, const Json& args) {
   if (entry["input"].contains("dryRun") || exact_flag(args, name) == false) return;
@@ -104,6 +109,7 @@ Json without_repeated_names(const VerbSpec& entry, const Json& args, HandlerCont
 
 Json accepted_args(const VerbSpec& entry, const Json& args, bool reads, bool takes_slips) {
   Json accepted = Json::object();
+  const bool writes = !reads || writes_file(entry);
   std::map<std::string_view, std::string_view> given_as;  // the name that counts, by the first one
   for (const auto& [name, value] : args.members()) {
     if (value.is_null()) continue;
@@ -111,7 +117,7 @@ Json accepted_args(const VerbSpec& entry, const Json& args, bool reads, bool tak
       accepted.set(name, value);
     } else if (!is_known(entry, name)) {
       if (!takes_slips) refuse_slip(entry, name, args);
-      if (!reads && (name == "dryRun" || !slip_of(name, {"dryRun"}, args).empty())) refuse_dry_run(entry, name, args);
+      if (writes && (name == "dryRun" || !slip_of(name, {"dryRun"}, args).empty())) refuse_dry_run(entry, name, args);
       ignore_argument(name, value);
     } else if (Json read = as_read(entry, args, name); !read.is_null()) {
       const std::string_view first = first_name(entry, name);

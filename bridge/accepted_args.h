@@ -12,7 +12,7 @@ class HandlerContext;
 /// BadArgument is thrown
 /// - for a slip of a listed name, unless the verb `takes_slips`,
 /// - for a `dryRun`, `save` or `force` that is neither true nor false,
-/// - for a true `dryRun` where there is none, unless the verb only `reads`,
+/// - for a true `dryRun` where there is none, unless the verb only `reads` and writes no file,
 /// - for two names of one argument that say different things, unless the verb only `reads`, or its entry says that the
 ///   first name wins.
 Json accepted_args(const VerbSpec& entry, const Json& args, bool reads = false, bool takes_slips = false);

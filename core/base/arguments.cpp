@@ -68,12 +68,19 @@ void refuse_unit(std::string_view key, const Json& value, std::string_view must_
     throw BadArgument(key, value, must_be);
 }
 
-/// "widht" is one of width and "size" of sizeMm, and "libref" is none of libraryPath.
+/// Whether two letters beside each other changed places, and all others are the same.
+bool has_swapped_letters(std::string_view a, std::string_view b) {
+  const auto [in_a, in_b] = std::ranges::mismatch(a, b);
+  if (a.size() != b.size() || a.end() - in_a < 2) return false;
+  return in_a[0] == in_b[1] && in_a[1] == in_b[0] && std::equal(in_a + 2, a.end(), in_b + 2);
+}
+
+/// "widht" is one of width, "ntes" of nets and "size" of sizeMm, and "libref" is none of libraryPath.
 bool is_slip(std::string_view name, std::string_view known) {
   constexpr double kAlike = 0.8;
   constexpr std::size_t kLeastLetters = 4;  // of a name that the other one only continues
   const std::string a = lower(name), b = lower(known);
-  return likeness(a, b) >= kAlike ||
+  return likeness(a, b) >= kAlike || has_swapped_letters(a, b) ||
          (std::min(a.size(), b.size()) >= kLeastLetters && (a.starts_with(b) || b.starts_with(a)));
 }
 

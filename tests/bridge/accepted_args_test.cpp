@@ -35,6 +35,7 @@ const Case kCases[] = {
     {R"({"side": "top", "layer": "F.Cu"})", R"({"layer":"F.Cu"})", R"(["side"])"},
     {R"({"dryrun": true})", "dryrun is no argument of fusion_draw, so nothing was done. Did you mean dryRun?"},
     {R"({"widht": 1})", "widht is no argument of fusion_draw, so nothing was done. Did you mean width?"},
+    {R"({"nte": "GND"})", "nte is no argument of fusion_draw, so nothing was done. Did you mean net?"},
     {R"({"widht": 1, "width": 2})", R"({"width":2})", R"(["widht"])"},
     {R"({"colour": 1})", "{}", R"(["colour"])"},
     {R"({"caller": {}, "_sync": true})", R"({"caller":{},"_sync":true})"},
@@ -77,7 +78,8 @@ TEST(accepted_args, TheAnswerTellsWhatNobodyKnows) {
 
 TEST(accepted_args, NothingIsWrittenForWhoAsksForADryRunThatIsNotOffered) {
   const TemporaryProgram program;
-  for (const char* verb : {"remove_items", "save_to_cloud", "kill", "aps_upload", "export_gencad"})
+  for (const char* verb :
+       {"remove_items", "save_to_cloud", "kill", "aps_upload", "export_gencad", "export_eagle_source", "export_bom"})
     for (const char* name : {"dryRun", "dry_run"}) {
       const Json refused = program.run(verb, Json::object({{name, true}}));
       EXPECT_EQ(refused["errorCode"], Json("bad_args")) << verb << refused;

@@ -292,6 +292,7 @@ class ViasAndTracks(BoardTest):
         self.read("apply_pours", pours=[pour])
         cases = [
             ("place_vias", {"vias": [{**via, "dril": 0.5}]}),
+            ("place_vias", {"vias": [{"nte": "GND", "x": 20, "y": 3}]}),
             ("route_net", route({"pad": "R2.2"}, {"x": 19, "y": 10, "lyer": "F.Cu"})),
             ("apply_pours", {"pours": [{**pour, "layer": "B.Cu", "isolat": 0.5}]}),
             ("change_pours", {"pours": [{**pour, "width": 0.3, "isolat": 0.5}]}),

@@ -94,7 +94,17 @@ def check_members(row, place, members):
 
 def _is_slip(name, known):
     continues = name.startswith(known) or known.startswith(name)
-    return _likeness(name, known) >= _ALIKE or (continues and min(len(name), len(known)) >= _LEAST_LETTERS)
+    if _has_swapped_letters(name, known) or _likeness(name, known) >= _ALIKE:
+        return True
+    return continues and min(len(name), len(known)) >= _LEAST_LETTERS
+
+
+def _has_swapped_letters(name, other):
+    """Whether two letters beside each other changed places, and all others are the same."""
+    differ = [i for i, letters in enumerate(zip(name, other)) if letters[0] != letters[1]]
+    if len(name) != len(other) or len(differ) != 2 or differ[1] != differ[0] + 1:
+        return False
+    return name[differ[0]] == other[differ[1]] and name[differ[1]] == other[differ[0]]
 
 
 def _likeness(name, other):
