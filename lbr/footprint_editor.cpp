@@ -1,6 +1,7 @@
 #include "lbr/footprint_editor.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <set>
 
@@ -201,8 +202,9 @@ class PadEditor {
 
   void edit(const Json& request) {
     for_each_row(request, "pads", [&](const Json& edit) {
-      check_members(edit, {"number", "delete", "set"});
-      edit_pad(edit);
+      const bool is_listed = edit["set"].is_null() && !flag_arg(edit, "delete");  // as a footprint's pads are told
+      if (!is_listed) check_members(edit, {"number", "delete", "set"});
+      if (!is_listed || !is_hole_there(edit)) edit_pad(edit, is_listed ? edit : object_arg(edit, "set"));
     });
   }
 
@@ -270,7 +272,18 @@ class PadEditor {
     return find_pad(package_, number);
   }
 
-  void edit_pad(const Json& edit) {
+  /// Holes have no number, so a list that is passed on can only leave them as they are.
+  bool is_hole_there(const Json& row) const {
+    if (lbr_pad_tag(row) != "hole") return false;
+    const LbrElement hole = new_pad(row, "", root_);
+    return std::ranges::any_of(package_.children, [&](const LbrElement& child) {
+      return child.tag == "hole" && std::ranges::all_of(std::array{"x", "y", "drill"}, [&](const char* name) {
+               return lbr_attr_f64(child.attributes, name) == lbr_attr_f64(hole.attributes, name);
+             });
+    });
+  }
+
+  void edit_pad(const Json& edit, const Json& set) {
     const std::optional<std::string> number = lbr_pad_number(edit["number"]);
     if (!number) throw LbrError::refused("each pad edit needs number");
     LbrElement* pad = find_pad_to_edit(*number);
@@ -284,12 +297,14 @@ class PadEditor {
       deleted_.splice(deleted_.end(), package_.children, place);
       return;
     }
-    const Json& set = object_arg(edit, "set");
     if (lbr_pad_number(set["number"]).value_or(*number) != *number)
       throw LbrError::refused(fill("pad {}: newNumber gives it another number", {*number}));
     Json described = set;
     described.erase("newNumber");
-    lbr_check_pad_members(described);
+    described.erase("delete");
+    const bool is_said = lbr_check_pad_members(described) || !set["newNumber"].is_null();
+    if (!is_said && edit.size() > 1)
+      throw LbrError::refused(fill("pad {}: nothing of what is to change is known here", {*number}));
     for (const char* word : {"type", "shape"})
       if (!set[word].is_null() && !set[word].is_text()) {
         ignore_argument(word, set[word]);

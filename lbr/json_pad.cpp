@@ -15,6 +15,9 @@ namespace lbr {
 namespace {
 
 constexpr double kSameSize = 0.0005;  // mm
+const std::initializer_list<std::string_view> kMembers = {"number", "type",   "at",       "sizeMm",    "drillMm",
+                                                          "shape",  "layers", "rotation", "roundness", "plated",
+                                                          "mask",   "paste",  "drawnMm"};
 
 double required_drill(const Json& pad, std::string_view what) {
   const std::optional<double> drill = exact_number(pad, "drillMm");
@@ -63,9 +66,11 @@ std::optional<std::string> lbr_pad_number(const Json& value) {
   return std::nullopt;
 }
 
-void lbr_check_pad_members(const Json& pad) {
-  check_members(pad, {"number", "type", "at", "sizeMm", "drillMm", "shape", "layers", "rotation", "roundness", "plated",
-                      "mask", "paste", "drawnMm"});
+bool lbr_check_pad_members(const Json& pad) {
+  check_members(pad, kMembers);
+  return std::ranges::any_of(pad.members(), [](const auto& member) {
+    return member.first != "number" && !member.second.is_null() && std::ranges::count(kMembers, member.first) > 0;
+  });
 }
 
 std::string_view lbr_pad_tag(const Json& pad) {

@@ -16,8 +16,8 @@ bool lbr_is_pad_tag(std::string_view tag);
 
 /// "3" for "3" and 3. Nothing for anything else, 3.0 and -3 included.
 std::optional<std::string> lbr_pad_number(const Json& value);
-/// Refuses members that no pad has.
-void lbr_check_pad_members(const Json& pad);
+/// Refuses slips, and tells whether anything but the number is said of the pad.
+bool lbr_check_pad_members(const Json& pad);
 /// What the pad's `type` is in EAGLE: "smd", "pad" or "hole". Without one, its drill decides.
 std::string_view lbr_pad_tag(const Json& pad);
 /// The layer that the pad's `layers` put it on; the top without any. Throws LbrError for both sides.

@@ -17,7 +17,7 @@ def rows(args, name, *members, listed=()):
     """
     found = args.get(name)
     is_list = isinstance(found, list) and found and all(isinstance(row, dict) for row in found)
-    found = [in_own_words(row, members) for row in found] if is_list else []
+    found = [with_own_place(in_own_words(row, members), members, name) for row in found] if is_list else []
     # A part that is called by a number, as 7, may be named by that number.
     found = [{**row, "ref": text_in(row["ref"])} if "ref" in row else row for row in found]
     if not found or any(row.get("ref", "") is None for row in found):
@@ -89,9 +89,14 @@ def point(value, name="x and y"):
     return within_reach(numbers[0]), within_reach(numbers[1])
 
 
-def place_in(row, name):
-    """Where a thing is: its x and y, or its `position`, as answers tell that of a via."""
-    return point(row if row.get("position") is None else row["position"], name)
+def with_own_place(row, members, name):
+    """The row with x and y, which answers also tell as `position` or `at`."""
+    place = next((word for word in ("position", "at") if row.get(word) is not None), None)
+    if place is None or not {"x", "y"} <= set(members):
+        return row
+    x, y = point(row[place], name)
+    said = {member: value for member, value in row.items() if member != place and value is not None}
+    return {"x": x, "y": y, **said}
 
 
 def named(kind, name, known):

@@ -10,7 +10,7 @@
 import math
 
 from argument_values import check_members
-from board_arguments import bad_args, layer, length, net, number_of, place_in, point, rows, texts
+from board_arguments import bad_args, layer, length, net, number_of, point, rows, texts, with_own_place
 from board_changes import alike, covers, unexpected
 from board_clearances import Clearances
 from board_copper import (
@@ -44,13 +44,14 @@ _HIDDEN_MM = 0.002  # a track that lies on another one like this is no nearer to
 
 # What routing_state lists of them besides.
 _OF_LISTED_TRACK = ("width", "layerId")
-_OF_LISTED_VIA = ("position", "size", "drill", "layers")
+_OF_LISTED_VIA = ("size", "drill", "layers")
 
 
 def place_vias(edit, args):
     vias = args.get("vias")
     if not isinstance(vias, list) or not vias or not all(isinstance(via, dict) for via in vias):
         raise Refused("invalid_args", "vias is [{net, x, y, size, drill}, ...]")
+    vias = [with_own_place(via, ("x", "y"), "vias") for via in vias]
     for index, via in enumerate(vias):
         check_members(via, f"vias[{index}]", ("net", "x", "y", *_OF_LISTED_VIA))
     planned, already_there = [], 0
@@ -96,14 +97,14 @@ def _is_same_hole(one, other):
 
 
 def _planned_via(board, via):
-    if via.get("position") is None and (via.get("x") is None or via.get("y") is None):
+    if via.get("x") is None or via.get("y") is None:
         raise Refused("invalid_args", "Each via has a net, and x and y in mm")
     if not set(texts(via, "layers")) <= {"F.Cu", "B.Cu"}:
         raise Refused("invalid_args", f"Vias go through the whole board here, not from {' to '.join(via['layers'])}")
     size, drill = number_of(via, "size", DEFAULT_VIA_MM), number_of(via, "drill", DEFAULT_DRILL_MM)
     if not 0 < drill < size:
         raise Refused("invalid_args", "A via's drill is above 0 mm and smaller than its size")
-    x, y = place_in(via, "vias")
+    x, y = point(via, "vias")
     return via_record(board, net(board, via.get("net")), (rounded(x), rounded(y)), within_reach(size), drill)
 
 
@@ -167,7 +168,7 @@ def _ripping_up(board, tracks):
 
 
 def _via_there(board, row):
-    name, place = net(board, row.get("net")), place_in(row, "vias")
+    name, place = net(board, row.get("net")), point(row, "vias")
     found = next((v for v in board.model["vias"] if v["net"] == name and alike(place_of(v), place)), None)
     if found is None:
         raise Refused("no_such_item", f"There is no via of {name} at {place}")

@@ -51,6 +51,9 @@ def add_rule(edit, args):
 
 
 def write_net_class(edit, args):
+    listed = args.get("clearances")
+    if args.get("clearance") is None and isinstance(listed, dict):
+        args = {**args, "clearance": listed.get(str(args.get("number")))}
     names = [name for name in _LENGTHS if args.get(name) is not None]
     values = {name: number_of(args, name, what="a length in mm") for name in names}
     if any(value < 0 for value in values.values()):

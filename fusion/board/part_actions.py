@@ -18,14 +18,17 @@ from refusals import Refused
 from route_net import MOST_LISTED
 
 _TURN = re.compile(r"(S?)(M?)R([\d.]+)")
+_PLACE = ("x", "y", "rotation", "side")
 _FOLLOWING = ("pads", "tracks", "arcs", "polygons", "outlineEdges")  # what a part takes with it
 
 
 def move_parts(edit, args):
     parts = {part["ref"]: part for part in edit.board.model["components"]}
     moves = {}  # {designator: (the part, where it is to stand)}
-    for row in rows(args, "parts", "ref", "x", "y", "rotation", "side"):
+    for row in rows(args, "parts", "ref", *_PLACE):
         part = _part(parts, row.get("ref"))
+        if len(row) > 1 and not any(name in row for name in _PLACE):
+            raise bad_args(f"{part['ref']}: what is to change? {', '.join(_PLACE)}")
         moves[part["ref"]] = (part, _target(part, row))
     lines = {ref: _lines(edit.board, *move) for ref, move in moves.items()}
     moves = {ref: move for ref, move in moves.items() if lines[ref]}  # the others stand there already

@@ -17,6 +17,8 @@ class Parts(BoardTest):
             ({"ref": "R1", "rotation": "MR180"}, [4, 12, 180, "bottom"]),
             ({"ref": "R1", "rotation": "270"}, [4, 12, 270, "bottom"]),
             ({"ref": "R1", "x": "5", "side": "top"}, [5, 12, 270, "top"]),
+            ({"ref": "R1", "at": [4, 11]}, [4, 11, 270, "top"]),
+            ({"ref": "R1", "position": {"x": 5, "y": 11}, "y": 12}, [5, 12, 270, "top"]),
         ]
         for row, place in cases:
             with self.subTest(row):
@@ -59,6 +61,7 @@ class Parts(BoardTest):
             ([good, {"ref": "R2", "x": "4,5"}], "bad_args"),
             ([good, {"ref": "R2", "rotation": "90 degrees"}], "bad_args"),
             ([good, {"ref": ["R2"], "x": 4}], "bad_args"),
+            ([good, {"ref": "R2", "colour": "red"}], "bad_args"),
             ([good, {"designator": "R2", "gates": [], "xMm": 4, "rotation": 90}], "bad_args"),  # a schematic's row
             ([], "bad_args"),
         ]

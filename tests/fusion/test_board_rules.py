@@ -32,6 +32,13 @@ class NetClasses(BoardTest):
         self.assertEqual(self.classes()["Fast"], (0, 0, ["OUT_N"]))
         self.assertEqual(self.read("net_classes", name="Fast", nets=["OUT_N"])["mutated"], False)
 
+    def test_a_listed_class_is_taken_as_it_is(self):
+        [_, power] = self.read("net_classes")["classes"]
+        sizes = {"width": power["widthMm"], "drill": power["drillMm"]}  # which the program calls so
+        self.assertEqual(self.read("net_classes", **power, **sizes)["mutated"], False)
+        self.read("net_classes", **{**power, **sizes, "clearances": {"1": 0.4}})
+        self.assertEqual(self.read("net_classes")["classes"][1]["clearances"], {"1": 0.4})
+
     def test_a_net_that_only_joins_pins_and_vias_is_taken_at_one(self):
         pin = '<contactref element="J1" pad="1"/>'
         via = '<signal name="HOLE"><via x="20" y="15" extent="1-16" drill="0.3"/></signal>'
