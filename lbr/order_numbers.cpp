@@ -122,7 +122,7 @@ bool lbr_means_the_same(std::string_view value, std::string_view old, std::strin
   };
   const auto can_lack = [&](const ValueWord& word) {
     const auto is_amount = [](const ValueWord& each) { return each.quantity && !is_left_out(each); };
-    if (says.contains(word) || is_left_out(word)) return true;
+    if (says.contains(word) || known.contains(word) || is_left_out(word)) return true;
     if (is_short_for_one(word, says) || is_short_for_one(word, known)) return true;
     return word.quantity && word.rating.empty() && std::ranges::any_of(says, is_amount);  // as 0603 of "10k 0603"
   };

@@ -124,7 +124,9 @@ def means_the_same(value, old, product="", attributes=""):
 
     def can_lack(word):
         text, unit = word
-        if re.fullmatch(LEFT_OUT, text + unit) or any(_is_short_for(text, other) for other, _ in says | known):
+        if word in known or re.fullmatch(LEFT_OUT, text + unit):
+            return True
+        if any(_is_short_for(text, other) for other, _ in says | known):
             return True
         return not unit and _is_number(text) and any(_is_amount(other) for other in says)  # as 0603 of "10k 0603"
 
