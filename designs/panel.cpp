@@ -326,6 +326,9 @@ void mark_panel(LbrElement& board, const Json& plan, const BuiltPanel& built, co
                                   {"cols", plan["cols"]},
                                   {"separation", plan["separation"]["kind"]},
                                   {"rules", broken},
+                                  {"warnings", plan["warnings"]},
+                                  {"outlineLeftOut", built.outline_left_out},
+                                  {"beyondBoard", Json::Array(built.beyond_board.begin(), built.beyond_board.end())},
                                   {"partsOnNextCopy", built.parts_on_next_copy},
                                   {"gapNeeded", built.gap_needed}});
   if (earlier)

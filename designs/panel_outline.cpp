@@ -171,7 +171,7 @@ CopiedDrawing drawing_for_copies(LbrElements plain, bool are_cut) {
     for (const Shape& shape : shapes)
       if (&shape != &*outline && shape.is_within(*outline)) kept.insert(shape.lines.begin(), shape.lines.end());
     const auto is_edge = [&](const LbrElement* line) { return is_edge_of(outline->box, *line); };
-    left_out = are_cut && std::ranges::none_of(outline->lines, is_edge);
+    left_out = std::ranges::none_of(outline->lines, is_edge);
     if (are_cut && !left_out) {
       for (const LbrElement* line : outline->lines) {
         if (is_edge(line))

@@ -26,8 +26,8 @@ constexpr const char* kOpenedHint =
     "jlcpcb.rules says what JLCPCB will make of it.";
 
 constexpr const char* kOutlineLeftOut =
-    "the board has no straight edge along the box around it, so its outline would cut the copies free: the panel cuts "
-    "along the box only. Agree on the board's shape with the fab";
+    "the board has no straight edge along the box around it, so its outline would cut the copies free, and the panel "
+    "goes without it. Agree on the board's shape with the fab";
 
 constexpr const char* kOnePlate =
     "nothing cuts the copies apart: they come as one plate. Pass separation vscore or tabs, or cut them yourself";

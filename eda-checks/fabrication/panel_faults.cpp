@@ -15,6 +15,12 @@ constexpr std::string_view kOnePlate =
     "The panel's {} x {} copies come as one plate: nothing cuts them apart. fusion_panelize with separation vscore or "
     "tabs does";
 constexpr std::string_view kNextCopy = "{} reach onto the next copy, which {} mm between the copies would prevent";
+constexpr std::string_view kBeyondBoard =
+    "beyond the board's edge, so perhaps on the neighbouring copies and the rails: {}";
+constexpr const char* kOutlineLeftOut =
+    "The panel lacks the outline of its board, which has no straight edge for tabs or V-cuts: the copies come square.";
+constexpr std::string_view kShapeHint =
+    "Order the board itself, and the fab's own panel of it. Or give the board straight edges, and panelize it again.";
 constexpr std::string_view kAnewHint = "fusion_panelize makes the panel anew.";
 
 }  // namespace
@@ -22,6 +28,8 @@ constexpr std::string_view kAnewHint = "fusion_panelize makes the panel anew.";
 Json::Array panel_faults(const Json& panel) {
   Json::Array faults;
   if (panel.is_null()) return faults;
+  if (panel["outlineLeftOut"].is_true())
+    faults.push_back(board_fault("panel", Severity::error, kOutlineLeftOut, kShapeHint));
   std::vector<std::string> notes;
   for (const Json& rule : panel["rules"].items()) {
     const std::string name = text_member(rule, "rule"), detail = text_member(rule, "detail");
@@ -32,6 +40,11 @@ Json::Array panel_faults(const Json& panel) {
   }
   if (const std::vector<std::string> parts = text_items(panel["partsOnNextCopy"]); !parts.empty())
     notes.insert(notes.begin(), fill(kNextCopy, {join(parts, ", "), json_text(panel["gapNeeded"])}));
+  // Copper beyond the edge is among the next.
+  for (const Json& warning : panel["warnings"].items())
+    if (warning.is_text()) notes.push_back(warning.as_text());
+  if (const std::vector<std::string> things = text_items(panel["beyondBoard"]); !things.empty())
+    notes.push_back(fill(kBeyondBoard, {some_of(things, ", ")}));
   if (panel["separation"] == Json("none") && panel["rows"].as_int() * panel["cols"].as_int() > 1)
     faults.push_back(board_fault("uncut_panel", Severity::warning,
                                  fill(kOnePlate, {json_text(panel["rows"]), json_text(panel["cols"])})));

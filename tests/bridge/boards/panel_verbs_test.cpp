@@ -108,6 +108,20 @@ TEST_F(Panelize, TheOrderTellsWhatTheFabWontMakeOfThePanel) {
   EXPECT_TRUE(contains(json_text(order(uncut)["notes"]), "2 x 2 copies come as one plate"));
 }
 
+TEST_F(Panelize, TheOrderTellsWhatThePanelLacksOrHasTooMuch) {
+  std::string round = kBoard;
+  round.replace(round.find("<wire"), round.find("</plain>") - round.find("<wire"),
+                R"(<circle x="10" y="5" radius="10" width="0" layer="20"/><text x="25" y="5" size="1" layer="21">LOGO</text>)");
+  const Json id = open_board(round, "round");
+  for (const char* separation : {"tabs", "vscore", "none"}) {
+    SCOPED_TRACE(separation);
+    const Json panel = panelize(json_text(Json::object({{"expectDocument", id}, {"separation", separation}})));
+    const Json ordered = order(panel);
+    EXPECT_TRUE(contains(json_text(ordered["issues"]), "lacks the outline of its board")) << ordered;
+    EXPECT_TRUE(contains(json_text(ordered["notes"]), "the rails: text on layer 21")) << ordered;
+  }
+}
+
 TEST_F(Panelize, TheOrderTellsThatTheBoardWasChangedSince) {
   const Json panel = panelize();
   EXPECT_FALSE(contains(json_text(order(panel)["issues"]), "was changed"));
