@@ -19,6 +19,7 @@ constexpr std::int64_t kMostBoards = 400;
 constexpr double kLeastTabGap = 1.2;
 constexpr double kToolingRail = 5;     // mm; a narrower rail has no room for holes and fiducials
 constexpr double kFiducialOffset = 5;  // from a tooling hole
+constexpr double kClearOfCut = 1.5;    // from a fiducial's middle; its mask opening has a radius of 1 mm
 constexpr double kStraight = 0.05;     // mm; an edge that leans less is straight
 constexpr double kLabelledRail = 3;    // a narrower rail has no room for the cuts' labels
 constexpr double kLineWidth = 0.1, kLabelSize = 1, kBiteDrill = 0.6, kToolingDrill = 2;
@@ -85,8 +86,25 @@ bool draws_outline_on_mechanical_layer(const BoardModel& board) {
 
 // ---- the plan
 
+/// Between copies, and where copies meet rails.
+std::vector<double> cut_positions(double offset, double pitch, int count, double rail) {
+  std::vector<double> positions;
+  for (int i = 0; i <= count; ++i) {
+    if ((i > 0 && i < count) || rail > 0) positions.push_back(round_mm(offset + i * pitch));
+  }
+  return positions;
+}
+
+/// How far from the panel's sides they stand. V-cuts run through the rails, too, and lie the same from both sides.
+double fiducial_inset(double rail, const std::vector<double>& cuts_x) {
+  double inset = rail / 2 + kFiducialOffset;
+  for (const double cut : cuts_x)
+    if (std::abs(inset - cut) < kClearOfCut) inset = cut + kClearOfCut;
+  return inset;
+}
+
 /// `rail_gap`: between the rails and the copies.
-PanelPlan panel_plan(const PanelGrid& grid, double rail_gap) {
+PanelPlan panel_plan(const PanelGrid& grid, double rail_gap, const std::vector<double>& cuts_x) {
   const double offset = grid.rail + rail_gap;
   const double width = 2 * offset + grid.cols * grid.board_width + (grid.cols - 1) * grid.gap;
   const double height = 2 * offset + grid.rows * grid.board_height + (grid.rows - 1) * grid.gap;
@@ -99,9 +117,9 @@ PanelPlan panel_plan(const PanelGrid& grid, double rail_gap) {
   }
   if (grid.rail >= kToolingRail) {
     // Three of each, so that a turned panel is noticed.
-    const double c = grid.rail / 2;
+    const double c = grid.rail / 2, inset = fiducial_inset(grid.rail, cuts_x);
     plan.tooling_holes = {{c, c}, {width - c, c}, {c, height - c}};
-    plan.fiducials = {{c + kFiducialOffset, c}, {width - c - kFiducialOffset, c}, {c + kFiducialOffset, height - c}};
+    plan.fiducials = {{inset, c}, {width - inset, c}, {inset, height - c}};
   }
   return plan;
 }
@@ -113,15 +131,6 @@ Json line_json(Point from, Point to) {
 Json label_json(double x, double y, int rotation) {
   return Json::object(
       {{"text", "V-CUT"}, {"x", round_mm(x)}, {"y", round_mm(y)}, {"size", kLabelSize}, {"rotation", rotation}});
-}
-
-/// Between copies, and where copies meet rails.
-std::vector<double> cut_positions(double offset, double pitch, int count, double rail) {
-  std::vector<double> positions;
-  for (int i = 0; i <= count; ++i) {
-    if ((i > 0 && i < count) || rail > 0) positions.push_back(round_mm(offset + i * pitch));
-  }
-  return positions;
 }
 
 /// Beside the cut, on its other side where the panel ends.
@@ -172,8 +181,8 @@ std::string_view unfit_edges(const BoardModel& board) {
   return {};
 }
 
-Cuts plan_vcuts(const PanelGrid& grid, const PanelPlan& plan, const EdgeCopper& copper, const CheckInput& input) {
-  const auto cuts_x = cut_positions(grid.rail, grid.board_width, grid.cols, grid.rail);
+Cuts plan_vcuts(const PanelGrid& grid, const PanelPlan& plan, const std::vector<double>& cuts_x,
+                const EdgeCopper& copper, const CheckInput& input) {
   const auto cuts_y = cut_positions(grid.rail, grid.board_height, grid.rows, grid.rail);
   Cuts cuts{Json::object({{"kind", "vscore"}, {"cutsX", cuts_x}, {"cutsY", cuts_y}})};
   cuts.outline_layer = vcut_drawing(plan, grid.rail, cuts_x, cuts_y);
@@ -250,10 +259,13 @@ Json engine_panelize(const CheckInput& input) {
                        .cols = static_cast<int>(request.cols),
                        .gap = request.gap,
                        .rail = request.rail};
-  const PanelPlan plan = panel_plan(grid, tabs && grid.rail > 0 ? grid.gap : 0);
+  const bool vscore = request.separation == "vscore";
+  const std::vector<double> cuts_x =
+      vscore ? cut_positions(grid.rail, grid.board_width, grid.cols, grid.rail) : std::vector<double>();
+  const PanelPlan plan = panel_plan(grid, tabs && grid.rail > 0 ? grid.gap : 0, cuts_x);
   const EdgeCopper copper = edge_copper(*board, engine_pours(input));
   Cuts cuts{Json::object({{"kind", "none"}})};
-  if (request.separation == "vscore") cuts = plan_vcuts(grid, plan, copper, input);
+  if (vscore) cuts = plan_vcuts(grid, plan, cuts_x, copper, input);
   if (tabs) cuts = plan_tabs(grid, plan, copper, *board);
   const bool with_tooling = !input.args()["toolingHoles"].is_false();
   return Json::object({{"success", true},

@@ -110,8 +110,9 @@ TEST_F(Panelize, TheOrderTellsWhatTheFabWontMakeOfThePanel) {
 
 TEST_F(Panelize, TheOrderTellsWhatThePanelLacksOrHasTooMuch) {
   std::string round = kBoard;
-  round.replace(round.find("<wire"), round.find("</plain>") - round.find("<wire"),
-                R"(<circle x="10" y="5" radius="10" width="0" layer="20"/><text x="25" y="5" size="1" layer="21">LOGO</text>)");
+  round.replace(
+      round.find("<wire"), round.find("</plain>") - round.find("<wire"),
+      R"(<circle x="10" y="5" radius="10" width="0" layer="20"/><text x="25" y="5" size="1" layer="21">LOGO</text>)");
   const Json id = open_board(round, "round");
   for (const char* separation : {"tabs", "vscore", "none"}) {
     SCOPED_TRACE(separation);

@@ -39,6 +39,10 @@ TEST(panelize, DrawsVCuts) {
   EXPECT_EQ(plain(texts[5]), "{text:V-CUT,x:79.6,y:35.3,size:1.0,rotation:0}") << "on the left of the last cut";
   EXPECT_EQ(plain(texts[7]), "{text:V-CUT,x:86.3,y:5.4,size:1.0,rotation:90}");
 
+  // They run through the rails, where the fiducials are.
+  for (const auto& [rail, x] : {std::pair("5", "7.5"), {"8.5", "10.0"}, {"10", "11.5"}, {"12", "13.5"}, {"14", "12.0"}})
+    EXPECT_EQ(plain(panelize(fill("{'separation': 'vscore', 'railMm': {}}", {rail}))["fiducials"][0]["x"]), x) << rail;
+
   const Json bare = panelize("{'separation': 'vscore', 'railMm': 0}");
   EXPECT_EQ(plain(bare["separation"]), "{kind:vscore,cutsX:[40.0],cutsY:[]}");
   EXPECT_EQ(plain(bare["outlineLayer"]["texts"][1]), "{text:V-CUT,x:40.4,y:31.0,size:1.0,rotation:0}");
