@@ -143,9 +143,13 @@ class Publishing {
 
   /// By its id, since the user may bring another document to the front at any moment.
   Json save(const Json& document) {
-    const Json answer = in_project(
+    Json answer = in_project(
         "save_to_cloud",
         {{"name", name_}, {"folderPath", folder_}, {"description", kDescription}, {"documentName", document}});
+    if (const Json earlier = answer["nextVersionOf"]; earlier.is_text())  // a delivery may follow another one
+      answer = context_.addin(
+          "save_to_cloud",
+          Json::object({{"nextVersionOf", earlier}, {"description", kDescription}, {"documentName", document}}));
     if (!answer["success"].is_true()) return answer;
     const Json& saved = answer["data"];
     reply_.set("saved", true);

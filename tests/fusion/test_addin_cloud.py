@@ -56,11 +56,16 @@ class Cloud(CommandsTest):
                     self.ask("close_document", documentId=document)
 
     def test_of_a_library_that_was_delivered_twice_neither_is_opened_untold(self):
-        for folder in ("first", "second"):
-            (self.home / folder).mkdir()
-            self.open(f"{folder}/parts.lbr", LIBRARY_FILE)
-            self.ask("save_to_cloud", name="parts")
-            self.ask("close_document")
+        (self.home / "second").mkdir()
+        self.open("parts.lbr", LIBRARY_FILE)
+        self.ask("save_to_cloud", name="parts")
+        self.ask("close_document")
+        self.open("second/parts.lbr", LIBRARY_FILE)
+        taken = self.refused("save_to_cloud", name="parts")
+        self.assertEqual(taken["errorCode"], "name_taken")
+        saved = self.run_command("save_to_cloud", name="parts", nextVersionOf=taken["nextVersionOf"])
+        self.assertIn("another file of that name", saved["warnings"][0])
+        self.ask("close_document")
         refusal = self.refused("open_cloud_file", fileName="parts")
         self.assertEqual(refusal["errorCode"], "ambiguous_cloud_file")
         self.assertEqual(len({row["fileId"] for row in refusal["candidates"]}), 2)
@@ -120,7 +125,7 @@ class Cloud(CommandsTest):
             ({}, "Audio/Boards", 2),
             ({"name": "Amp", "projectName": project}, "Audio/Boards", 3),  # as the catalogue's example does
             ({"name": "amp.fsch"}, "Audio/Boards", 4),
-            ({"folderPath": "audio/boards"}, "Audio/Boards", 5),
+            ({"name": "amp.sch", "folderPath": "audio/boards"}, "Audio/Boards", 5),
             ({"folderPath": "Audio/New"}, "Audio/New", 1),
             ({"name": "Amp v1"}, "Audio/New", 1),  # no version of this one, whatever Fusion's tab shows
             ({"name": "Amp 2", "projectName": project}, "Audio/New", 1),
@@ -170,6 +175,12 @@ class Cloud(CommandsTest):
             ({"folderPath": "Audio/Later"}, "ambiguous_cloud_folder"),
             ({"folderPath": "Video/2027"}, (active, "Video/2027")),  # below that one
             ({"folderPath": "urn:adsk.wipprod:fs.folder:co.Ab"}, "bad_args"),
+            ({"folderPath": self.app.data.activeProject.id}, "bad_args"),
+            ({"folderPath": {"id": "7", "project": "Audio", "folder": "Boards"}}, ("Audio", "Boards")),
+            ({"projectName": {"id": self.app.data.activeProject.id, "name": "?"}}, (active, "")),
+            ({"folderPath": {"colour": "red"}}, "bad_args"),
+            ({"projectName": ["Audio"]}, "bad_args"),
+            ({"nextVersionOf": {"name": "amp"}}, "bad_args"),
         ]
         for args, place in cases:
             self.open("amp.sch", SCHEMATIC_FILE)
@@ -187,7 +198,7 @@ class Cloud(CommandsTest):
         self.ask("save_to_cloud", documentId=saved[0], folderPath="Audio")
         refusal = self.refused("save_to_cloud", documentId=saved[1], folderPath="Audio")
         self.assertEqual(refusal["errorCode"], "name_taken")
-        earlier = {"documentId": saved[1], "nextVersionOf": refusal["nextVersionOf"]}
+        earlier = {"documentId": saved[1], "nextVersionOf": refusal["candidates"][0]}
         self.assertEqual(self.refused("save_to_cloud", **earlier, folderPath="Video")["errorCode"], "bad_args")
         answer = self.ask("save_to_cloud", **earlier)
         self.assertEqual((answer["folder"], answer["versionNumber"]), ("Audio", 2))

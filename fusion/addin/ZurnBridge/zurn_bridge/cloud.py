@@ -10,6 +10,7 @@ from .replies import CommandFailed
 
 ELECTRONICS_DESIGNS = ("fprj", "fsch", "fbrd")
 OWN_FILES = ("f3d", "f3z", "flbr")  # Fusion's, as against a STEP model beside them
+EAGLE_FILES = ("sch", "brd", "lbr")  # which become Fusion's when they are saved to the cloud
 
 # How far a running walk through the cloud has come; the server's /status shows it.
 walk_progress = None
@@ -39,9 +40,9 @@ def asked_version(urn):
 
 
 def own_name(name):
-    """A file's name as Fusion keeps it: without the ending of its own kinds, which answers tell of it."""
+    """A file's name as Fusion keeps it: without the ending, which answers tell of it or its local file has."""
     stem, dot, ending = name.strip().rpartition(".")
-    return stem if dot and stem and ending.lower() in (*ELECTRONICS_DESIGNS, *OWN_FILES) else name.strip()
+    return stem if dot and stem and ending.lower() in (*ELECTRONICS_DESIGNS, *OWN_FILES, *EAGLE_FILES) else name.strip()
 
 
 def row(file):

@@ -117,7 +117,10 @@ def _find(app, project_name, path, home=None, is_new=False):
     found = _below(start, names)
     if found:
         return found, start, names
-    others = [one for one in ([start] if project_name else projects(app)) if _same(one.name, names[0])]
+    everywhere = projects(app)
+    if names[0] in [one.id for one in everywhere]:
+        raise Refused("bad_args", f"{names[0]} is a project's id, and no folder.", _hint="Pass it as projectName.")
+    others = [one for one in ([start] if project_name else everywhere) if _same(one.name, names[0])]
     near = [one for one in (start, app.data.activeProject) if one.id in [other.id for other in others]]
     certain = near[:1] if is_new and not names[1:] else others
     there = list(filter(None, (_below(one, names[1:]) for one in certain)))

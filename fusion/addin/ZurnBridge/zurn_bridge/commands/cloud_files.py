@@ -24,7 +24,7 @@ A file: name, id, fileExtension, versionNumber. A walk that takes too long ends 
 import re
 
 from .. import arguments, cloud, cloud_places, design_views, documents, opened_by_verbs, unsaved_work
-from ..argument_values import ignore
+from ..argument_values import text_in
 from ..design_documents import design_of, is_view
 from ..front_tab import wait_until
 from ..meant_by_name import told_apart
@@ -32,6 +32,7 @@ from ..meant_without_name import works_on
 from ..open_documents import (
     BOARD,
     ELECTRONICS,
+    LIBRARIES,
     covered_by_saving,
     file_of,
     identity,
@@ -48,7 +49,16 @@ MADE_BY_US = "Made by Zurn"
 OURS = re.compile(r"\b(made|imported) by zurn\b", re.IGNORECASE)
 UPLOAD_SECONDS = 60
 NEWER_FILE = "{} was changed after Fusion had opened it, and what was saved lacks that: open it anew to save it."
+SECOND_FILE = "Fusion has made another file of that name: the earlier one ({}) stays beside it, and is the older one."
 MOVED = "The open document is '{}' now: what is changed next belongs to that. '{}' stays as it was saved last."
+
+# What answers call the thing, in their rows.
+WORDS = {
+    "projectName": ("project", "projectName", "projectId", "id", "name"),
+    "folderPath": ("folder", "folderPath", "folderId", "id"),
+    "nextVersionOf": ("fileId", "itemUrn", "urn", "id"),
+    "name": ("name", "fileName"),
+}
 
 
 def list_cloud_projects(app, args):
@@ -61,9 +71,31 @@ def list_cloud_projects(app, args):
 
 def asked_place(args):
     """What cloud_places takes: the words for a project and a folder in it."""
+    args = in_words(args)
     project, path = [arguments.text(args, key, default=None) for key in ("projectName", "folderPath")]
     is_top = project and args.get("folderPath") == ""  # so answers tell it, beside the project
     return project, "/" if is_top else path
+
+
+def in_words(args):
+    """The arguments, with the words for a thing in place of its row."""
+    rows = {key: args[key] for key in WORDS if isinstance(args.get(key), dict)}
+    words = {key: [row[one] for one in WORDS[key] if text_in(row.get(one)) is not None] for key, row in rows.items()}
+    found = {**args, **{key: words[key][0] for key in rows if words[key]}}
+    if found.get("projectName") is None:
+        found["projectName"] = rows.get("folderPath", {}).get("project")
+    return found
+
+
+def words_to_write(args):
+    """The same. What can't be read is refused: something else would be written, or elsewhere."""
+    args = in_words(args)
+    for key in WORDS:
+        if args.get(key) is not None and text_in(args[key]) is None:
+            raise CommandFailed(f"{key} must be a text, so nothing was done.", "bad_args")
+    if str(args.get("name")).strip().startswith("urn:"):
+        raise CommandFailed("name is an id, so nothing was done.", "bad_args", "A file's id is its nextVersionOf.")
+    return args
 
 
 def list_cloud_files(app, args):
@@ -74,12 +106,13 @@ def list_cloud_files(app, args):
 
 
 def create_cloud_folder(app, args):
-    project = arguments.text(args, "projectName", default=None)
+    project, _ = asked_place(words_to_write(args))
     folder, existed = cloud_places.make_folder(app, project, arguments.text(args, "folderName"))
     return success({"existed": existed, "id": folder.id, **cloud_places.told(folder)})
 
 
 def save_to_cloud(app, args):
+    args = words_to_write(args)
     document = document_to_save(app, args)
     design = [document, *design_views.rest_of_circuit(app, document)]
     is_ours = all(opened_by_verbs.is_made(one) and not unsaved_work.holds_work(app, one) for one in design)
@@ -93,6 +126,9 @@ def save_to_cloud(app, args):
     names = {"documentName": plain_name(document), "documentId": identity(document)}
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     warnings += filter(None, covered)
+    earlier = arguments.text(args, "nextVersionOf", default=None)
+    if earlier and product_type(document) in LIBRARIES and saved["fileId"] != cloud.file_id(earlier):
+        warnings.append(SECOND_FILE.format(cloud.file_id(earlier)))
     more = {"warnings": warnings} if warnings else {}
     if old_file and (old_file.name, old_file.parentFolder.id) != (name, folder.id):
         more["_hint"] = MOVED.format(name, old_file.name)
@@ -113,20 +149,23 @@ def document_to_save(app, args):
 def place_to_save(app, args, document, old_file):
     """Name and folder: each is that of the design's file, unless the arguments ask for another."""
     earlier = arguments.text(args, "nextVersionOf", default=None)
-    if earlier and product_type(document) in ELECTRONICS:
-        return place_of_earlier(app, args, cloud.file_by_id(app, earlier))
     if earlier:
-        ignore("nextVersionOf")  # Fusion makes a second file of that name of anything else
-    name = cloud.own_name(arguments.text(args, "name", default=plain_name(document)))
+        return place_of_earlier(app, args, document, cloud.file_by_id(app, earlier))
+    name = asked_name(args, old_file) or cloud.own_name(plain_name(document))
     if old_file and is_in_place(app, args, old_file):
         folder = old_file.parentFolder
         if name.casefold() == old_file.name.casefold():  # a copy would tear a design apart
             return old_file.name, folder
     else:
         folder, _ = cloud_places.make_folder(app, *asked_place(args), old_file and old_file.parentProject)
-    if product_type(document) in ELECTRONICS:
-        refuse_to_join(folder, name)
+    refuse_to_join(document, folder, name)
     return name, folder
+
+
+def asked_name(args, file):
+    """That of the file without another one, and where it is given as the file has it, whatever its ending."""
+    name = arguments.text(args, "name", default=file and file.name)
+    return file.name if file and name.strip().casefold() == file.name.casefold() else name and cloud.own_name(name)
 
 
 def is_in_place(app, args, file):
@@ -138,10 +177,16 @@ def is_in_place(app, args, file):
     return folder is not None and folder.id == file.parentFolder.id
 
 
-def place_of_earlier(app, args, file):
+def place_of_earlier(app, args, document, file):
     """Of the design that gets a next version. A name or a place that is given beside it must be its own."""
-    name = cloud.own_name(arguments.text(args, "name", default=file.name))
-    if name.casefold() != file.name.casefold() or not is_in_place(app, args, file):
+    own = file_of(document)
+    if file.fileExtension not in joined_kinds(document) and (own is None or own.id != file.id):
+        raise CommandFailed(
+            f"'{plain_name(document)}' can't become a version of {cloud_places.path_of(file)}. Nothing was saved.",
+            "bad_args",
+            "Pass another name in place of nextVersionOf.",
+        )
+    if asked_name(args, file).casefold() != file.name.casefold() or not is_in_place(app, args, file):
         raise CommandFailed(
             f"nextVersionOf is {cloud_places.path_of(file)}, and another name or place was given. Nothing was saved.",
             "bad_args",
@@ -187,13 +232,22 @@ def refuse_namesake(app, document, name):
         )
 
 
-def refuse_to_join(folder, name):
-    """Files of one name and folder are one design: these would become another's next versions, or its other half."""
+def joined_kinds(document):
+    """The endings of files that the document may join under their name. Of a 3D model Fusion refuses a second one."""
+    kind = product_type(document)
+    return cloud.ELECTRONICS_DESIGNS if kind in ELECTRONICS else ("flbr",) if kind in LIBRARIES else ()
+
+
+def refuse_to_join(document, folder, name):
+    """Files of one name and folder are one design: these would become another's next versions, or its other half.
+
+    A library would lie beside its namesake, and nobody could tell which is the newer one.
+    """
     there = [file for file in folder.dataFiles if file.name.casefold() == name.casefold()]
-    there = [file for file in there if file.fileExtension in cloud.ELECTRONICS_DESIGNS]
+    there = [file for file in there if file.fileExtension in joined_kinds(document)]
     if there:
         raise CommandFailed(
-            f"{cloud_places.whole_path(folder)} has a design named '{name}' already. Nothing was saved.",
+            f"{cloud_places.whole_path(folder)} has a file named '{name}' already. Nothing was saved.",
             "name_taken",
             "If this is its next version, post the same again with this nextVersionOf. Else pass another name or "
             "folderPath.",
@@ -251,7 +305,7 @@ def list_installed_libraries(app, args):
 
 def roots(app, args):
     """The root folder of the project that is named, else of every project."""
-    name = arguments.text(args, "projectName", default=None)
+    name, _ = asked_place(args)
     projects = [cloud_places.project(app, name)] if name else cloud_places.projects(app)
     return [project.rootFolder for project in projects]
 
