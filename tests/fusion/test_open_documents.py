@@ -176,10 +176,10 @@ class Callers(OpenDocumentsTest):
         ("he opens Boards/amp, agent reads Boards/amp, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
         ("agent edits Boards/amp, he closes Boards/amp, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
         ("agent edits Boards/amp, he closes Boards/amp, he opens Old/amp, he opens Boards/amp", "amp", *REOPENED),
-        ("agent edits Boards/amp, agent closes amp, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
-        ("agent opens Boards/amp, he opens Old/amp, agent closes Boards/amp", "amp", AMBIGUOUS, AMBIGUOUS),
+        ("agent edits Boards/amp, agent closes amp, he opens Old/amp", "amp", AMBIGUOUS, "Old/amp"),
+        ("agent opens Boards/amp, he opens Old/amp, agent closes Boards/amp", "amp", AMBIGUOUS, "Old/amp"),
         ("agent edits Boards/amp, agent closes amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
-        ("agent edits Boards/amp, agent closes amp, he opens Old/amp, agent finds amp", "amp", *REOPENED),
+        ("agent edits Boards/amp, agent closes amp, he opens Old/amp, agent finds amp", "amp", "Boards/amp", "Old/amp"),
         ("agent edits Boards/amp, he closes Boards/amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
         # Files, which Fusion may call otherwise
         ("agent loads Boards/amp v2, he opens Old/amp v2", "amp v2", "Boards/amp_v2", AMBIGUOUS),
@@ -390,6 +390,14 @@ class Designs(OpenDocumentsTest):
         self.open("amp.sch", SCHEMATIC_FILE)  # by hand
         documents.append(self.app.activeDocument)
         self.assertEqual(self.designs(documents), [[0], [1], [2]])
+
+    def test_a_file_opened_by_hand_joins_no_namesake_behind_another_designs_project(self):
+        """Saving the agent's schematic would save the person's board with it."""
+        self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "psu").id)
+        documents = [self.open_from("old", "amp.sch", SCHEMATIC_FILE)]
+        self.open_by_hand("amp.brd", BOARD_FILE)
+        documents.append(self.app.activeDocument)
+        self.assertEqual(self.designs(documents), [[0], [1]])
 
     def test_a_case_is_no_3d_board_of_its_namesake(self):
         self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)

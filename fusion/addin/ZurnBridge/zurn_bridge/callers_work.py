@@ -53,6 +53,8 @@ def closed_by_caller(app, documents):
     for note in _own_notes():
         if (note.place in places or _has_any(note, ids)) and not documents_of(app, note):
             note.is_over = True
+    # Libraries come and go under one name, and of several agents another one may mean the namesake.
+    _forget(lambda note: note.is_over and not (note.kind == DESIGN and caller_is_one()))
 
 
 def caller_is_one():

@@ -95,7 +95,10 @@ def place_of(document):
 
 
 def _of_its_project(app, document):
-    """Those of its name behind the same project's tab. They prove nothing where Fusion tells better, or folders do."""
+    """Those of its name behind the tab of a project of that name.
+
+    They prove nothing where Fusion tells better, or folders do.
+    """
     name = plain_name(document)
     found = [
         tab
@@ -103,7 +106,8 @@ def _of_its_project(app, document):
         if plain_name(tab) == name and tab.isSaved == document.isSaved and not is_view(tab)
     ]
     places = {place_of(tab) for tab in found} - {None}
-    return [] if len(places) > 1 or any(map(_linked, found)) else found
+    is_projects = PROJECT in map(product_type, found)  # else each may be a file that somebody has opened by itself
+    return found if is_projects and len(places) <= 1 and not any(map(_linked, found)) else []
 
 
 def _tabs_of_its_project(app, document):

@@ -265,8 +265,7 @@ def close_all_documents(app, args):
             with noting_failure(failed, name):
                 if document.isValid and not unsaved_work.serves_work(app, document):
                     refuse_to_lose_work(app, document)
-                    with closed_by_caller(app, [document]):
-                        closing.close(app, document)
+                    closing.close(app, document)
                 if not document.isValid:
                     closed.append(name)
     data = {"closed": closed, "saved": saved, "wouldPrompt": would_prompt}

@@ -177,9 +177,9 @@ def open_by_name(app, name, args):
 
     Is the caller's own closed by now, that one is meant, and no namesake that is open.
     """
-    closed = place_of_closed(app, name)
-    is_open = not closed and any(name in (plain_name(tab), identity(tab)) for tab in open_tabs(app))
-    files, complete = ([], True) if is_open else files_of(app, args)
+    is_open = any(name in (plain_name(tab), identity(tab)) for tab in open_tabs(app))
+    closed = place_of_closed(app, name) if is_open else None
+    files, complete = ([], True) if is_open and not closed else files_of(app, args)
     if closed:
         files = [file for file in files if (file.parentFolder.id, file.name) == closed] or files
     document = None if called(name, files) else find_document(app, name)
