@@ -21,6 +21,8 @@ struct DesignLook {
   /// The one that may have a schematic.
   const DesignLook& drawn() const { return of ? *of : *this; }
   bool has_no_schematic() const { return drawn().schematic["errorCode"] == Json("no_schematic"); }
+  /// A panel of a board that isn't open.
+  bool lacks_its_board() const { return !of && !board["board"]["panel"]["of"].is_null(); }
 };
 
 /// Both halves of the design that `expect_document` names. `first` is what Fusion does with the board before: {after:

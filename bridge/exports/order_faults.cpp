@@ -25,8 +25,9 @@ constexpr const char* kNewerFileHint =
     "it by its documentId. To have it made as it is open, write that to the file first: fusion_export_eagle_source.";
 constexpr const char* kPanelAnewHint = "fusion_panelize makes the panel anew.";
 constexpr const char* kBoardNotOpen =
-    "This is a panel of {}, which isn't open, or was changed and opened anew. So it isn't known whether the panel is "
-    "still right, nor what only the schematic tells, such as order numbers: open that, or panelize it again";
+    "This is a panel of {}, which isn't open, or was changed and opened anew. If it was corrected since, the old one "
+    "is made. What only its schematic tells, such as an order number, was neither checked nor is it in the bill: open "
+    "it and run this again before you pay";
 
 /// What the review calls an error may be meant so: many chips pull their reset themselves, and many symbols call an
 /// open drain an output.
@@ -144,7 +145,10 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& fa
   // The worst comes first, also among the notes.
   add_newer_files(open, look.board, found);
   add_panel_change(open, look, found);
-  found.add(compared["faults"].items());
+  if (look.lacks_its_board() && compared["compared"].is_false())  // which was told
+    found.add(eda::comparison_faults(Json::object({{"unwiredParts", compared["unwiredParts"]}})));
+  else
+    found.add(compared["faults"].items());
   add_review(review, found);
   found.add(eda::rule_faults(eda::first_copys_errors(look.board["drc"], board["panel"]), fab["limits"]));
   found.add(eda::connection_faults(board));

@@ -177,7 +177,7 @@ Json write_assembly_files(HandlerContext& context, const DesignLook& look, const
   for (const auto& [name, path] : bill["files"].members()) files.push_back(path);
   if (bill["success"].is_false()) found.add_issue("board_bom", bill["error"]);
   found.add(eda::bill_faults(bill));
-  if (bill["warning"].is_text()) found.notes.push_back(bill["warning"]);
+  if (bill["warning"].is_text() && !look.lacks_its_board()) found.notes.push_back(bill["warning"]);
   if (!bill["excluded"].empty()) found.notes.push_back("Not fitted: " + join(text_items(bill["excluded"]), ", "));
 
   const std::string placement = folder + "/cpl-jlcpcb.csv";

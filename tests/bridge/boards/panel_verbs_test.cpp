@@ -142,7 +142,9 @@ TEST_F(Panelize, TheOrderTellsThatTheBoardWasChangedSince) {
   EXPECT_EQ(order(panel)["issues"][0]["what"], late["issues"][0]["what"]);
   close_board(again);
   open_board(corrected, "other");
-  EXPECT_TRUE(contains(json_text(order(panel)["notes"]), "a panel of amp, which isn't open"));
+  const std::string notes = json_text(order(panel)["notes"]);
+  EXPECT_TRUE(contains(notes, "a panel of amp, which isn't open"));
+  EXPECT_FALSE(contains(notes, "no schematic") || contains(notes, "without a schematic")) << notes;
 }
 
 TEST_F(Panelize, TheOrderTellsThatTheBoardsFileWasCorrectedSince) {
