@@ -137,6 +137,25 @@ TEST_F(CloudWords, ForAFolderAreTakenByAllVerbs) {
   EXPECT_EQ(count_folders() - folders, words.size()) << "those of aps_create_folder";
 }
 
+TEST_F(CloudWords, ForAPlaceSaveADesignThereOrNowhere) {
+  const Json project_id = run("list_cloud_projects", {})["data"]["projects"][0]["id"];
+  const std::pair<Json, Json> cases[] = {
+      {Json::object({{"name", "amp 2"}}), kFolder},
+      {Json::object({{"name", "amp 3"}, {"folder", second}}), kFolder},
+      {Json::object({{"name", "amp 4"}, {"project", kProject}, {"folder", ""}}), ""},
+      {Json::object({{"name", "amp 4.sch"}}), ""},
+      {Json::object({{"name", "amp 5"}, {"projectName", Json::object({{"colour", "red"}})}}), "bad_args"},
+      {Json::object({{"name", "amp 5"}, {"folder", project_id}}), "bad_args"},
+      {Json::object({{"name", second["fileId"]}}), "bad_args"},
+      {Json::object({{"name", "amp"}, {"folder", kFolder}}), "name_taken"},
+      {Json::object({{"nextVersionOf", second}}), kFolder},
+  };
+  for (const auto& [args, outcome] : cases) {
+    const Json reply = program.run("save_to_cloud", args);
+    EXPECT_EQ(reply["success"].is_true() ? reply["data"]["folder"] : reply["errorCode"], outcome) << args << reply;
+  }
+}
+
 TEST_F(CloudWords, ForAFileAndItsVersionsAreTakenByAllVerbs) {
   const Json found = run("aps_search", {{"query", "amp"}})["data"]["results"];
   const Json version_1 = first["versionId"], file = second["fileId"];

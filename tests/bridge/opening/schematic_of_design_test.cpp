@@ -143,11 +143,14 @@ TEST_F(CloudDesigns, OfOneNameAreAskedAbout) {
 
 TEST_F(CloudDesigns, AreNotWhatTheDeliveriesOfALibraryAre) {
   // Each delivery makes a file of its own, in one folder.
+  Json place = Json::object({{"documentName", "parts"}, {"name", "parts"}});
   for (const char* folder : {"1", "2"}) {
     const std::string library = path_text(fusion.home() / folder / "parts.lbr");
     ASSERT_EQ(write_file(library, "<eagle version=\"9.6.2\"><drawing><layers/><library/></drawing></eagle>"), "");
     fusion.control("open_document", Json::object({{"path", library}}));
-    ASSERT_TRUE(run("save_to_cloud", R"({"documentName": "parts", "name": "parts"})")["success"].is_true());
+    const Json saved = program.run("save_to_cloud", place);
+    ASSERT_TRUE(saved["success"].is_true()) << saved;
+    place.set("nextVersionOf", saved["data"]["fileId"]);
     close("parts");
   }
   const Json newest = run("aps_open", R"({"query": "p", "wait": true})")["data"];
