@@ -1,6 +1,7 @@
 """Files in the user's Autodesk hub.
 
-projectName is a project's exact name (else the active project), folderPath a path such as "Boards/2026" in it.
+projectName is a project's exact name (else the active project), folderPath a path such as "Boards/2026" in it. Rows in
+which answers tell them are taken, too.
 
     list_cloud_projects       hubs [{id, name, projects [{id, name}]}], projects [{id, name}] of all hubs
     list_cloud_files          projectName?, folderPath? -> files [file], folders [name], project, folder
@@ -8,9 +9,9 @@ projectName is a project's exact name (else the active project), folderPath a pa
     save_to_cloud             name?, projectName?, folderPath?, description?, documentId? or documentName? (else the
                               one in front), nextVersionOf? -> project, folder, fileId, fileName, versionId,
                               versionNumber. A document that has a file is saved there. Where another name or place is
-                              asked for, it is that new file from then on. A schematic or board takes the rest of its
-                              design along. Where another design has the name there, nextVersionOf must name one of its
-                              files
+                              asked for, it is that new file from then on; what isn't asked for stays as it is. A
+                              schematic or board takes the rest of its design along. Where another design or library
+                              has the name there, nextVersionOf must name one of its files
     walk_cloud_tree           projectName?, folderPath?, limit (500) -> files [file with folder], count, complete
     search_cloud_files        query, projectName? (else all), limit (50) -> files [file with folder, project], count,
                               complete
