@@ -11,6 +11,7 @@
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "designs/board_xml.h"
+#include "designs/panel_names.h"
 #include "designs/panel_outline.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
@@ -76,7 +77,7 @@ LbrElement* attribute(LbrElements& attributes, std::string_view name) {
   return found == attributes.end() ? nullptr : &*found;
 }
 
-/// Among the attributes of the board, or of a part.
+/// Among the attributes of the board.
 void note(LbrElements& attributes, std::string_view name, const std::string& value) {
   attributes.insert(attributes.begin(),
                     lbr_element_with_attrs("attribute", {{"name", std::string(name)}, {"value", value}}));
@@ -94,12 +95,18 @@ class BoardCopies {
         nets_(std::exchange(signals_, {})),
         part_names_(parts_),
         part_identifiers_(parts_, kIdentifier),
-        net_names_(nets_) {}
+        net_names_(nets_) {
+    for (const LbrElement& part : parts_)
+      printed_names_.splice(printed_names_.end(),
+                            take_printed_name(further_parts_.emplace_back(part), package_of_part(board, part)));
+  }
 
   void place(std::size_t copy, Shift shift) {
     for (const LbrElement& item : drawing_.plain) plain_.push_back(shifted(item, shift));
     std::unordered_map<std::string, std::string> new_names;
-    for (const LbrElement& part : parts_) {
+    if (copy > 0)
+      for (const LbrElement& name : printed_names_) plain_.push_back(shifted(name, shift));
+    for (const LbrElement& part : copy > 0 ? further_parts_ : parts_) {
       const std::string name = part_names_.panel_copy_name(copy, lbr_name(part));
       new_names[lbr_name(part)] = name;
       LbrElement& placed = elements_.emplace_back(shifted(part, shift));
@@ -109,7 +116,9 @@ class BoardCopies {
         rename(placed, kIdentifier, part_identifiers_.panel_copy_name(copy, *identifier));
       if (copy == 0) continue;
       remove_attribute(placed, "uuid");
-      if (!attribute(placed.children, kCopyOf)) note(placed.children, kCopyOf, lbr_name(part));
+      if (attribute(placed.children, kCopyOf)) continue;
+      placed.children.push_front(hidden_attribute(placed, kCopyOf));
+      lbr_element_set(placed.children.front(), "value", lbr_name(part));
     }
     for (const LbrElement& net : nets_) {
       LbrElement& signal = signals_.emplace_back(shifted(net, shift));
@@ -129,6 +138,8 @@ class BoardCopies {
   LbrElements& signals_;
   CopiedDrawing drawing_;
   LbrElements parts_;
+  LbrElements further_parts_;  // those of all copies but the first, which print the first one's names
+  LbrElements printed_names_;
   LbrElements nets_;
   CopyNames part_names_;
   CopyNames part_identifiers_;

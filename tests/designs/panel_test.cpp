@@ -38,8 +38,9 @@ TEST(build_panel, GivesEachCopyNamesOfItsOwn) {
   EXPECT_EQ(
       panel(plan, "elements"),
       R"(<elements><element name="R1" x="4" y="4" /><element name="R1_2" x="5" y="4" />)"
-      R"(<element name="R1_2_2" x="34" y="4"><attribute name="ZURN_COPY_OF" value="R1" /></element>)"
-      R"(<element name="R1_2_2_2" x="35" y="4"><attribute name="ZURN_COPY_OF" value="R1_2" /></element></elements>)");
+      R"(<element name="R1_2_2" x="34" y="4"><attribute name="ZURN_COPY_OF" x="34" y="4" size="1.778" layer="27" )"
+      R"(display="off" value="R1" /></element><element name="R1_2_2_2" x="35" y="4"><attribute name="ZURN_COPY_OF" )"
+      R"(x="35" y="4" size="1.778" layer="27" display="off" value="R1_2" /></element></elements>)");
   EXPECT_EQ(panel(plan, "signals"),
             R"(<signals><signal name="A"><contactref element="R1" pad="1" /><contactref element="R1_2" pad="1" />)"
             R"(<via x="1" y="2" /></signal><signal name="A_2"><contactref element="R1_2_2" pad="1" />)"
@@ -150,5 +151,39 @@ TEST(build_panel, TellsPartsThatLieOnTheNextCopy) {
     const BuiltPanel built = build_panel(document, plan);
     EXPECT_EQ(built.parts_on_next_copy.empty(), c.fits);
     EXPECT_EQ(built.gap_needed > plan["gapMm"].as_double(), !c.fits);
+  }
+}
+
+TEST(build_panel, PrintsTheSameOnAllCopies) {
+  constexpr std::string_view board =
+      "<eagle><board><plain/><libraries><library name='L'><packages><package name='P'>"
+      "<text x='1' y='2' size='1' layer='25' rot='R90'>&gt;NAME</text><text x='1' y='2' size='1' layer='51'>&gt;Name"
+      "</text><text x='0' y='-1' size='1' layer='27'>&gt;VALUE</text></package></packages></library></libraries>"
+      "<elements><element name='R1' value='1k' library='L' package='P' x='5' y='5' {}</element></elements></board>"
+      "</eagle>";
+  struct Case {
+    const char *what, *part, *printed;
+  };
+  const Case cases[] = {
+      {"where the package has it", ">", "R1 26,7 R90 25; R1 26,7 R0 51; 1k 25,4 R0 27; "},
+      {"on a turned part", "rot='R90'>", "R1 23,6 R180 25; R1 23,6 R90 51; 1k 26,5 R90 27; "},
+      {"on the bottom", "rot='MR90'>", "R1 27,6 MR180 26; R1 27,6 MR90 52; 1k 24,5 MR90 28; "},
+      {"where the user put it", "smashed='yes'><attribute name='NAME' x='4' y='6' size='1' layer='25' rot='R0'/>",
+       "R1 24,6 R0 25; "},
+      {"nowhere", "smashed='yes'><attribute name='NAME' x='4' y='6' size='1' layer='25' display='off'/>", ""},
+  };
+  for (const Case& c : cases) {
+    LbrElement document = lbr_parse(fill(board, {c.part}));
+    build_panel(document, *parse_json(R"({"copyShift": [[0, 0], [20, 0]], "panelMm": [50, 20]})"));
+    std::string printed;
+    for (const LbrElement& text : lbr_children(*lbr_find_deep(document, "plain"), "text")) {
+      const auto value = [&](const char* key) { return lbr_attr_text(text.attributes, key); };
+      printed += fill("{} {},{} {} {}; ", {text.text, value("x"), value("y"), value("rot"), value("layer")});
+    }
+    EXPECT_EQ(printed, c.printed) << c.what;
+    const LbrElement& copy = lbr_contents(*lbr_find_deep(document, "board"), "elements").back();
+    EXPECT_EQ(lbr_attr_text(copy.attributes, "smashed"), "yes") << c.what;
+    for (const LbrElement& label : lbr_children(copy, "attribute"))
+      EXPECT_EQ(lbr_attr_text(label.attributes, "display"), "off") << c.what;
   }
 }
