@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/base/arguments.h"
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/desktop/open_documents.h"
@@ -62,6 +63,12 @@ Json as_read(const VerbSpec& entry, const Json& args, const std::string& name) {
   return flag ? Json(*flag) : Json();
 }
 
+/// Verbs that name a folder by its path can't use its id.
+bool is_id_for_path(const VerbSpec& entry, std::string_view name, const Json& value) {
+  const std::string_view first = first_name(entry, name);
+  return is_one_of(first, {"folderPath", "folderName"}) && value.as_text().starts_with("urn:");
+}
+
 /// Of two names of one argument, whether `name` counts and not `before`. What is empty, or no text where the other is
 /// one, counts less.
 bool counts_more(const VerbSpec& entry, const Json& args, const std::string& name, std::string_view before,
@@ -70,7 +77,10 @@ bool counts_more(const VerbSpec& entry, const Json& args, const std::string& nam
   if (value == other || value == Json("")) return false;
   if (other == Json("")) return true;
   bool counts = value.is_text();
-  if (value.is_text() == other.is_text()) {
+  if (const bool other_is_id = is_id_for_path(entry, before, other);
+      other_is_id != is_id_for_path(entry, name, value)) {
+    counts = other_is_id;
+  } else if (value.is_text() == other.is_text()) {
     const bool is_first = first_name(entry, name) == name;
     if (!reads && !first_name_wins(entry, is_first ? before : name))
       throw BadArgument(

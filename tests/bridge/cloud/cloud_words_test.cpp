@@ -90,6 +90,7 @@ TEST_F(CloudWords, ForAFolderAreTakenByAllVerbs) {
                     {"folder", run("walk_cloud_tree", {{"folder", "Boards"}})["data"]["files"][0]["folder"]}}),
       Json::object({{"project", kProject}, {"folderPath", "Admin Project/Boards/2026"}}),
       Json::object({{"projectId", project_id}, {"folderId", folder_id}}),
+      run("create_cloud_folder", {{"folderName", kFolder}})["data"],  // its id, and the path beside it
       Json(in_boards["data"]["items"][0]).merge(Json::object({{"projectId", project_id}})),
   };
 
