@@ -62,7 +62,7 @@ def render_board_3d(app, args):
         "width": wanted.width,
         "height": wanted.height,
         "format": wanted.format,
-        "design": board.name,
+        "design": plain_name(board),
         "documentId": identity(asked),  # the 3D board may only be open for this picture
         "background": "transparent" if wanted.transparent else "default",
         "quality": "high" if wanted.high_quality else "basic",

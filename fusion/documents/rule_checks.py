@@ -7,7 +7,7 @@ from design_documents import design_of
 from editor_commands import type_line
 from front_tab import before_work, in_front
 from open_design import told
-from open_documents import BOARD
+from open_documents import BOARD, plain_name
 from refusals import Refused
 from user_programs import ulp_output
 
@@ -48,7 +48,7 @@ def erc_results(app, schematic):
     return {
         "success": True,
         "mutated": False,
-        "schematic": schematic.name,
+        "schematic": plain_name(schematic),
         **told(schematic),
         "messages": [_message(one) for one in worst_first(found)],
         "messageCount": len(found),

@@ -14,6 +14,7 @@ import adsk.core
 import adsk.fusion
 from front_tab import in_front
 from open_design import asked_design
+from open_documents import plain_name
 from refusals import Refused
 
 _MM = 10  # Fusion measures in cm
@@ -41,7 +42,7 @@ def _read(app):
     return {
         "board": _board_box(tops.get("Board")),
         "parts": [_part(app, occurrence) for occurrence in packages],
-        "document": app.activeDocument.name,
+        "document": plain_name(app.activeDocument),
     }
 
 

@@ -13,6 +13,7 @@ from eagle_form import parse
 from editor_commands import quoted, type_line
 from front_tab import in_front
 from open_design import partner, told
+from open_documents import plain_name
 from sch_arguments import names_of
 from sch_geometry import at, rounded
 from sch_reading import read_document, sch_doc, sfail
@@ -123,8 +124,8 @@ def cross_probe(app, args):
         "success": not nothing,
         "mutated": False,
         **told(design.schematic),
-        "schematic": design.schematic.name,
-        "board": design.board and design.board.name,
+        "schematic": plain_name(design.schematic),
+        "board": design.board and plain_name(design.board),
         "matches": matches,
         "symbolWithoutPart": [row["ref"] for row in matches if row["schematic"] and not row["board"]],
         "selected": selected,
@@ -143,14 +144,14 @@ def _highlight(app, design, names):
 def cross_check(app, args):
     design = _read(app, args)
     if design.board is None:
-        sfail("no_board", f"No board is open beside the schematic {design.schematic.name}")
+        sfail("no_board", f"No board is open beside the schematic {plain_name(design.schematic)}")
     matches = _matches(design, [])
     return {
         "success": True,
         "mutated": False,
         **told(design.schematic),
-        "sheet": design.schematic.name,
-        "board": design.board.name,
+        "sheet": plain_name(design.schematic),
+        "board": plain_name(design.board),
         "sameProject": True,
         "schematicComponents": sum(row["schematic"] is not None for row in matches),
         "boardComponents": sum(row["board"] is not None for row in matches),

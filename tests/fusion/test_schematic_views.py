@@ -19,7 +19,9 @@ class BesideTheBoard(WiringTest):
 
     def test_parts_are_paired_and_shown_in_both_editors(self):
         self.ask("show_2d_board", make=True)
+        self.ask("save_to_cloud")
         answer = self.verb("cross_probe", path="/2/1", select=True)
+        self.assertEqual((answer["schematic"], answer["board"]), ("amp", "amp"), "without the version of their tabs")
         self.assertEqual((answer["selected"], answer["matches"][0]["board"]["package"]), (["R3"], "0603"))
         self.assertEqual(self.typed.count("SHOW 'R3'"), 2)
         self.assertEqual(self.verb("cross_check")["matched"], 4)
