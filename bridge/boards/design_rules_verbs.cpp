@@ -82,7 +82,9 @@ std::string stage_rules(HandlerContext& context, const Json& args, const std::st
 
   const StagedPath folder = stage_dir(context.settings_dir());
   if (!folder) refuse("stage_unavailable", folder.problem);
-  const auto file = std::filesystem::path(folder.path) / "rules" / (staged_name(args) + (is_xml ? ".edru" : ".dru"));
+  // An answer has named the file of an earlier call, so it stays as it is.
+  const auto file = path_to_hold(
+      std::filesystem::path(folder.path) / "rules" / (staged_name(args) + (is_xml ? ".edru" : ".dru")), rules);
   if (const std::string problem = write_file(file, rules); !problem.empty())
     refuse("stage_write_failed", "could not stage the rules file: " + problem);
   return path_text(file);

@@ -103,6 +103,16 @@ std::error_code append_to(const fs::path& path, std::string_view bytes) {
   return file.close();
 }
 
+/// `stem.ext`, `stem-2.ext`, `stem-3.ext` …: the first that fits.
+fs::path first_numbered(const fs::path& wanted, const std::function<bool(const fs::path&)>& fits) {
+  fs::path path = wanted;
+  for (int number = 2; !fits(path); ++number) {
+    path = wanted.parent_path() / wanted.stem();
+    path += "-" + std::to_string(number) + wanted.extension().string();
+  }
+  return path;
+}
+
 }  // namespace
 
 FileText read_file(const fs::path& path) { return read_from(path, 0); }
@@ -166,12 +176,13 @@ std::string append_line(const fs::path& path, std::string_view line) {
 }
 
 fs::path free_path(const fs::path& wanted) {
-  fs::path path = wanted;
-  for (int number = 2; entry_kind(path) != EntryKind::missing; ++number) {
-    path = wanted.parent_path() / wanted.stem();
-    path += "-" + std::to_string(number) + wanted.extension().string();
-  }
-  return path;
+  return first_numbered(wanted, [](const fs::path& path) { return entry_kind(path) == EntryKind::missing; });
+}
+
+fs::path path_to_hold(const fs::path& wanted, std::string_view bytes) {
+  return first_numbered(wanted, [&](const fs::path& path) {
+    return entry_kind(path) == EntryKind::missing || read_file(path).text == bytes;
+  });
 }
 
 struct FileLock::Held {

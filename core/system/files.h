@@ -63,6 +63,8 @@ struct KeptFile {
 [[nodiscard]] std::string append_line(const std::filesystem::path& path, std::string_view line);
 /// `stem.ext`, `stem-2.ext`, `stem-3.ext` …: the first that doesn't exist.
 std::filesystem::path free_path(const std::filesystem::path& wanted);
+/// The first of these that may be written without taking other content away.
+std::filesystem::path path_to_hold(const std::filesystem::path& wanted, std::string_view bytes);
 
 /// Holds a file's lock against other threads and other processes, from reading
 /// to writing. The lock belongs to the file, however its path is spelled.

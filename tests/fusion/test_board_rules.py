@@ -136,6 +136,7 @@ class Checks(BoardTest):
         self.assertEqual(self.act("run_erc")["errorCode"], "no_schematic")
         self.open("pre.sch", SCHEMATIC_FILE)
         self.ask("show_2d_board", make=True)
+        self.ask("save_to_cloud")  # its tab is called "pre v1" then
         erc = self.read("run_erc", expectDocument="pre")
         self.assertEqual(erc["messageCount"], len(erc["messages"]))
         self.assertEqual(sum(erc["byCode"].values()), erc["messageCount"])
@@ -152,6 +153,14 @@ class RuleFiles(BoardTest):
     def rules(self, *names):
         rules = self.ask("set_design_rules", action="show")["rules"]
         return [rules.get(name) for name in names]
+
+    def test_the_rules_before_can_be_loaded_again(self):
+        """Also after others were loaded in between: the file that an answer named stays as it is."""
+        before = [self.apply("a.dru", f"msWidth = 0.{number}mm")["data"]["previousRules"] for number in (2, 3, 2, 3)]
+        self.assertEqual((before[1], len(set(before))), (before[3], 3))
+        for path, width in zip(before, ("0.15mm", "0.2mm", "0.3mm")):
+            self.run_command("set_design_rules", expectDocument=self.board, druPath=path)
+            self.assertEqual(self.rules("msWidth"), [width])
 
     def test_a_file_changes_what_it_names_and_takes_no_layer_away(self):
         xml = '<designrules><param name="msWidth" value="5mil"/>{}</designrules>'

@@ -66,6 +66,10 @@ TEST_F(DesignRules, ComeFromTheCallersFile) {
   EXPECT_TRUE(encoded["data"]["path"].as_text().ends_with("/rules/caller-rules.edru")) << encoded;
   EXPECT_EQ(rule("msWidth"), "0.32mm");
 
+  const Json other = ask(R"({"druText": "msWidth = 0.33mm", "druName": "evilname"})");
+  EXPECT_TRUE(other["data"]["path"].as_text().ends_with("/rules/evilname-2.dru")) << other;
+  EXPECT_EQ(rule("msWidth"), "0.33mm");
+
   const std::string path = sent["data"]["path"].as_text();
   const Json on_this_machine = run_with(Json::object({{"druPath", path}, {"fab", "ignored"}}), "set_design_rules");
   EXPECT_FALSE(on_this_machine["data"].contains("pack")) << on_this_machine;

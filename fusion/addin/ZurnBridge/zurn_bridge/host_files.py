@@ -56,9 +56,25 @@ def move_over(temporary, path):
 
 def free_path(wanted):
     """NAME.ext, NAME-2.ext, NAME-3.ext …: the first that doesn't exist."""
+    return next(path for path in _numbered(wanted) if not os.path.lexists(path))
+
+
+def _numbered(wanted):
     stem, extension = os.path.splitext(wanted)
-    names = itertools.chain([wanted], (f"{stem}-{number}{extension}" for number in itertools.count(2)))
-    return next(name for name in names if not os.path.lexists(name))
+    return itertools.chain([wanted], (f"{stem}-{number}{extension}" for number in itertools.count(2)))
+
+
+def written_once(wanted, data):
+    """The path of a file that holds this, and will keep it: one with other content isn't written over."""
+    for path in _numbered(wanted):
+        try:
+            with open(path, "xb") as file:
+                file.write(data)
+                return path
+        except FileExistsError:
+            with open(path, "rb") as file:
+                if file.read() == data:
+                    return path
 
 
 def write_keeping_old(path, data):

@@ -16,7 +16,7 @@ from .eagle_board import Board
 from .eagle_copy import eagle_copy
 from .editor_commands import quoted
 from .front_tab import in_front
-from .host_files import file_stem, write_keeping_old
+from .host_files import file_stem, written_once
 from .open_documents import plain_name
 from .replies import CommandFailed
 
@@ -58,10 +58,9 @@ def description(rules):
 
 
 def _keep(document, rules):
-    """Writes the board's rules to a file before others take their place; what that held before stays beside it."""
+    """Writes the board's rules to a file before others take their place."""
     path = os.path.join(folders.make(folders.replaced_rules()), f"{file_stem(plain_name(document))}.dru")
-    write_keeping_old(path, as_text(rules).encode())
-    return path.replace("\\", "/")
+    return written_once(path, as_text(rules).encode()).replace("\\", "/")
 
 
 def apply(app, document, path):
