@@ -339,6 +339,7 @@ void mark_panel(LbrElement& board, const Json& plan, const BuiltPanel& built, co
                                   {"rules", broken},
                                   {"warnings", plan["warnings"]},
                                   {"outlineLeftOut", built.outline_left_out},
+                                  {"onePlate", built.one_plate},
                                   {"beyondBoard", Json::Array(built.beyond_board.begin(), built.beyond_board.end())},
                                   {"partsOnNextCopy", built.parts_on_next_copy},
                                   {"gapNeeded", built.gap_needed}});
@@ -366,7 +367,7 @@ BuiltPanel build_panel(LbrElement& document, const Json& plan, const Json& of) {
   draw_panel_outline(plain, plan, copies.edges(), shifts);
   draw_cuts(plain, plan["outlineLayer"]);
   built.outline_left_out = copies.outline_left_out();
-  built.one_plate = !are_cut && shifts.size() > 1;
+  built.one_plate = !are_cut && (shifts.size() > 1 || plan["railMm"].as_double() > 0);
   mark_panel(board, plan, built, of);
   built.copies = shifts.size();
   built.parts = board_section(board, "elements").children.size();

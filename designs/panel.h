@@ -18,7 +18,7 @@ struct BuiltPanel {
   std::size_t holes = 0;
   std::size_t fiducials = 0;
   bool outline_left_out = false;  // panel_outline.h says when
-  bool one_plate = false;         // nothing cuts the copies apart
+  bool one_plate = false;         // nothing cuts the copies apart, or off the rails
   /// What is made and reaches beyond the board's box, such as "polygon of GND on layer 1". The outline
   /// cut it off; in the panel it lies on the neighbours and the rails.
   std::set<std::string> beyond_board;

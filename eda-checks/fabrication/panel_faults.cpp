@@ -12,7 +12,8 @@ namespace eda {
 namespace {
 
 constexpr std::string_view kOnePlate =
-    "The panel's {} x {} copies come as one plate: nothing cuts them apart. fusion_panelize with separation vscore or "
+    "The panel's {} x {} copies come as one plate, rails included: nothing cuts them apart. fusion_panelize with "
+    "separation vscore or "
     "tabs does";
 constexpr std::string_view kNextCopy = "{} reach onto the next copy, which {} mm between the copies would prevent";
 constexpr std::string_view kBeyondBoard =
@@ -45,7 +46,7 @@ Json::Array panel_faults(const Json& panel) {
     if (warning.is_text()) notes.push_back(warning.as_text());
   if (const std::vector<std::string> things = text_items(panel["beyondBoard"]); !things.empty())
     notes.push_back(fill(kBeyondBoard, {some_of(things, ", ")}));
-  if (panel["separation"] == Json("none") && panel["rows"].as_int() * panel["cols"].as_int() > 1)
+  if (panel["onePlate"].is_true())
     faults.push_back(board_fault("uncut_panel", Severity::warning,
                                  fill(kOnePlate, {json_text(panel["rows"]), json_text(panel["cols"])})));
   if (!notes.empty())
