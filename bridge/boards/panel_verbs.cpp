@@ -30,8 +30,7 @@ constexpr const char* kOutlineLeftOut =
     "goes without it. Agree on the board's shape with the fab";
 
 constexpr const char* kOnePlate =
-    "nothing cuts the copies apart, or off the rails: they come as one plate. Pass separation vscore or tabs, or cut "
-    "them yourself";
+    "nothing cuts the copies out: they come as one plate. Pass separation vscore or tabs, or cut them yourself";
 
 constexpr const char* kBeyondBoard =
     "these reach beyond the board's edge, so in the panel they may lie on the neighbouring copies and the rails: draw "

@@ -12,8 +12,7 @@ namespace eda {
 namespace {
 
 constexpr std::string_view kOnePlate =
-    "The panel's {} x {} copies come as one plate, rails included: nothing cuts them apart. fusion_panelize with "
-    "separation vscore or "
+    "The panel's {} x {} copies come as one plate: nothing cuts them out. fusion_panelize with separation vscore or "
     "tabs does";
 constexpr std::string_view kNextCopy = "{} reach onto the next copy, which {} mm between the copies would prevent";
 constexpr std::string_view kBeyondBoard =
