@@ -23,7 +23,7 @@ from sch_rewiring import bring_nets, moved_nets, pins_on_pins
 from sch_routes import same_net
 from sch_sheet import sheets_with
 
-_PART_KEYS = ("deviceset", "device", "library", "value")
+_PART_KEYS = ("deviceset", "library", "value")
 _HINT = (
     "Fusion updates the board footprint with the part, but no tracks: fusion_run_drc tells which touch its pads. The "
     "part has its new product's value and order numbers, but for what is under kept. pins tells who is where now. "
@@ -65,6 +65,7 @@ def sch_swap_part(edit, args):
         "was": {
             **{key: part.get(key, "") for key in _PART_KEYS},
             "numbers": order_numbers(lib.attributes(part)),
+            "device": lib.product_name(part),  # the variant alone could mean another rating when it is posted back
             "product": lib.product_name(part),
         },
         **device.told_others(),

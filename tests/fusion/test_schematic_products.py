@@ -222,6 +222,12 @@ class Choosing(ProductsTest):
                 answer = self.run_verb("sch_swap_part", **part, symbol=new)
                 self.assertEqual(answer.get("errorCode") or self.part(f"X{row}")["value"], expected)
 
+    def test_a_replacement_is_taken_back_with_the_answers_own_words(self):
+        part = {"library": "supplies", "symbol": "78*", "designator": "U9"}
+        self.verb("sch_place_part", **part, device="7812T", y=4000)
+        was = self.verb("sch_swap_part", **part, device="7815DT")["was"]
+        self.assertEqual(self.verb("sch_swap_part", **part, device=was["device"])["now"]["device"], "7812T")
+
     def test_another_voltage_is_told(self):
         capacitor = {"library": "supplies", "symbol": "10UF", "designator": "C9"}
         placed = self.verb("sch_place_part", **capacitor, footprint="SOT23", comment="10uF", y=4000)
