@@ -131,7 +131,8 @@ Json make_board_bill(const DesignLook& look) {
   reply.set("lines", board_lines(bill["lines"]));
   reply.set("lineCount", bill["lineCount"]);
   reply.set("excluded", left_out(bill["checks"]));
-  for (const char* check : {"inconsistent", "numbersDiffer", "withoutPaste"}) reply.set(check, bill["checks"][check]);
+  for (const char* check : {"inconsistent", "staleNumbers", "numbersDiffer", "withoutPaste"})
+    reply.set(check, bill["checks"][check]);
   if (parts.schematic["success"].is_false())
     reply.set("warning", kWithoutSchematic + parts.schematic["error"].as_text());
   reply.set("files", bill["files"]);

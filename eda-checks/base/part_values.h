@@ -16,6 +16,10 @@ std::optional<double> value_amount(std::string_view value);
 bool amounts_differ(const std::vector<std::string>& values);
 /// Whether one of them says no more than the other, as 0.1uF and "100 nF 50V", 3.3V and AP2112K-3.3V.
 bool values_meet(std::string_view one, std::string_view other);
+/// Whether two of the texts name different types, as AMS1117-3.3 and AMS1117-5.0, MMBT3904 and 2N7002. A type may be
+/// the beginning of another, and what tells only packings or makers apart doesn't count: LM358 and LM358DR2G, 2N3904
+/// and MMBT3904.
+bool types_differ(const std::vector<std::string>& texts);
 /// 4.7u, 470n, 22p
 std::string format_capacitance(double farads);
 

@@ -24,6 +24,9 @@ constexpr std::string_view kOpenEdgeHint =
     "Draw the board's edge on the dimension layer as one closed line, and other boards in designs of their own.";
 constexpr std::string_view kWrongPartHint =
     "The same part would be fitted for all of them. Give each its own number in the schematic.";
+constexpr std::string_view kStaleNumberHint =
+    "It may be ordered by the number of an earlier value. Look up which part is meant, and write its value, MPN and "
+    "shop numbers with fusion_sheet_params.";
 constexpr std::string_view kTwoNumbersHint =
     "The bill has the schematic's. Give the part the same number in both: fusion_sheet_params writes the schematic's.";
 constexpr std::string_view kOutOfStepHint =
@@ -318,6 +321,14 @@ Json::Array bill_faults(const Json& checks) {
   for (const auto& [parts, all] : by_parts)
     faults.push_back(board_fault(
         "bom", all.severity, fill("{} have one part number and {}", {parts, join(all.texts, "; ")}), kWrongPartHint));
+  for (const Json& one : checks["staleNumbers"].items()) {
+    const std::string &mpn = one["mpn"].as_text(), &value = one["value"].as_text();
+    const std::string type = mpn.empty() ? one["libReference"].as_text() + " in the library" : mpn + " by the MPN";
+    faults.push_back(board_fault(
+        "bom", Severity::warning,
+        fill("The value of {} is {}, but the part is {}", {join(text_items(one["designators"]), ", "), value, type}),
+        kStaleNumberHint));
+  }
   if (const std::vector<std::string> parts = text_items(checks["withoutPaste"]); !parts.empty())
     faults.push_back(board_fault("bom", Severity::warning,
                                  fill("The stencil has no opening for any pad of {}", {join(parts, ", ")}),

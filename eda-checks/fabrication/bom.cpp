@@ -22,8 +22,9 @@ constexpr const char* kHint =
     "One line per manufacturer part number. Write files[] (bom.csv, bom-jlcpcb.csv + cpl-jlcpcb.csv for JLCPCB "
     "assembly, bom-mouser.csv and bom-digikey.csv for those sites' BOM tools). checks: parts with no MPN or "
     "distributor number (find them with zurn-parts-search and write them back with sheet_params), lines that mix "
-    "values for one part number (checks.inconsistent), JLCPCB lines with no LCSC number, and parts on the sheets but "
-    "not the board or the other way round. checks.numbersDiffer has parts with another number on the board than in the "
+    "values for one part number (checks.inconsistent), parts whose number seems to be that of another type than their "
+    "value names (checks.staleNumbers), JLCPCB lines with no LCSC number, and parts on the sheets but not the board or "
+    "the other way round. checks.numbersDiffer has parts with another number on the board than in the "
     "schematic, checks.withoutPaste parts to buy whose footprint has no paste on any pad.";
 
 constexpr const char* kAlternatesHint =
@@ -270,19 +271,6 @@ std::string kind_of(const BomRecord& record) {
   return is_one_of(prefix, {"U", "R", "C", "L"}) ? prefix : "";
 }
 
-/// Whether they name different types, as AMS1117-3.3 and AMS1117-5.0 do. "AMS1117" may be either of them.
-bool types_differ(const std::vector<std::string>& values) {
-  std::vector<std::string> numbers;
-  for (const std::string& value : values) {
-    std::string digits = value;
-    std::erase_if(digits, [](char c) { return c < '0' || c > '9'; });
-    if (digits.size() > 2) numbers.push_back(std::move(digits));  // a type's; 3.3V is none
-  }
-  return std::ranges::any_of(numbers, [&](const std::string& number) {
-    return !number.starts_with(numbers.front()) && !numbers.front().starts_with(number);
-  });
-}
-
 /// Whether parts of these values can't be the same product.
 bool products_differ(const Group& group, const std::vector<std::string>& values) {
   std::set<std::string> kinds;
@@ -335,6 +323,29 @@ Json inconsistencies(const std::vector<BomRecord>& records) {
   return found;
 }
 
+/// Whether only the library says which type is bought by its numbers. A value that the library gives is its own.
+bool is_bought_as_in_library(const BomRecord& record) {
+  return record.param(kMpnNames).empty() && shop_numbers(record) != ShopNumbers() && !record.alternate &&
+         !ascii_iequals(record.param(kValueNames), record.value());
+}
+
+/// Parts whose value names another type than the maker's number does, or where only a shop's is there, than the library
+/// does. Who changes a value in Fusion itself leaves the old number behind.
+Json stale_numbers(const std::vector<BomRecord>& records) {
+  std::map<std::array<std::string, 3>, Group> by_types;
+  for (const BomRecord* record : fitted_records(records)) {
+    const std::string value = record->value(), mpn = record->param(kMpnNames);
+    if (types_differ({value, mpn})) by_types[{value, "mpn", mpn}].push_back(record);
+    if (is_bought_as_in_library(*record) && types_differ({value, record->lib_ref}))
+      by_types[{value, "libReference", record->lib_ref}].push_back(record);
+  }
+  Json found = Json::array();
+  for (const auto& [types, group] : by_types)
+    found.push_back(
+        Json::object({{"designators", designators_json(group)}, {"value", types[0]}, {types[1], types[2]}}));
+  return found;
+}
+
 /// Parts that the board orders by another number than the schematic: nobody can tell which of them is meant.
 Json disputed_numbers(const std::vector<BomRecord>& records) {
   Json found = Json::array();
@@ -375,6 +386,7 @@ Json order_checks(const BomRecords& parts, const Json& lines, bool has_board) {
         Json::object(
             {{"mouser", missing(kMouserNames)}, {"digikey", missing(kDigikeyNames)}, {"lcsc", missing(kLcscNames)}})},
        {"inconsistent", inconsistencies(records)},
+       {"staleNumbers", stale_numbers(records)},
        {"numbersDiffer", disputed_numbers(records)},
        {"withoutPaste", designators_where(records,
                                           [](const BomRecord& record) {

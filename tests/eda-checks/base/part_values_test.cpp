@@ -42,6 +42,36 @@ TEST(amounts_differ, OnlyWhereNoReadingMakesThemTheSame) {
   for (const auto& [values, differ] : cases) EXPECT_EQ(amounts_differ(values), differ) << values[0] << " " << values[1];
 }
 
+TEST(types_differ, TellsProductsApartButNotPackingsAndMakers) {
+  const struct {
+    const char *one, *other;
+    bool differ;
+  } kCases[] = {
+      {"AMS1117-5.0", "AMS1117-3.3", true},
+      {"AP2112K-5.0", "AP2112K-3.3TRG1", true},
+      {"MIC5219 3.3V", "MIC5219-5.0YM5", true},
+      {"MMBT3906", "MMBT3904", true},
+      {"2N7002", "BSS138", true},
+      {"W25Q64", "W25Q128JVSIQ", true},
+      {"AMS1117", "AMS1117-5.0", false},
+      {"MCP73831-2-OT", "MCP73831T-2ACI/OT", false},
+      {"LM358 SOIC8", "LM358DR2G", false},
+      {"2N3904", "MMBT3904", false},
+      {"BQ25185WSON-10-2.2X2MM", "BQ25185DLHR", false},
+      {"FTC252012SR47MBCA", "MLP2016SR47MT0S1_FTC252012SR47MBCA", false},
+      // These name no type.
+      {"10uF-25V-X7R", "CL10A106KP8NNNC", false},
+      {"LTST-C190KRKT", "LED0603", false},
+      {"CONN_01X04", "B4B-XH-A1234", false},
+      {"IR (940nm)", "SFH4641", false},
+      {"20V/4.2A/1.4W", "DMG2305UX-7", false},
+  };
+  for (const auto& [one, other, differ] : kCases) {
+    EXPECT_EQ(types_differ({one, other}), differ) << one << " and " << other;
+    EXPECT_EQ(types_differ({other, one}), differ) << other << " and " << one;
+  }
+}
+
 TEST(format_capacitance, PicksTheUnit) {
   EXPECT_EQ(format_capacitance(4.7e-6), "4.7u");
   EXPECT_EQ(format_capacitance(9.9e-7), "990n");

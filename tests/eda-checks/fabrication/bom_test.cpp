@@ -1,6 +1,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "eda-checks/fabrication/board_faults.h"
 #include "tests/eda-checks/input.h"
 
 namespace eda {
@@ -323,6 +324,23 @@ TEST(bom, OneNumberForTwoNamesIsDoubtful) {
                  {c.one, c.one_value, c.other, c.other_value}));
     EXPECT_EQ(answer["checks"]["inconsistent"][0]["doubtful"].is_true(), c.doubtful)
         << c.one_value << " and " << c.other_value;
+  }
+}
+
+TEST(bom, TellsANumberThatAnotherValueLeftBehind) {
+  const std::pair<const char*, const char*> kCases[] = {
+      {"'params': {'MPN': 'AMS1117-3.3'}", "[{designators:[U1],value:AMS1117-5.0,mpn:AMS1117-3.3}]"},
+      {"'libRef': 'AMS1117-3.3', 'params': {'LCSC': 'C6186'}",
+       "[{designators:[U1],value:AMS1117-5.0,libReference:AMS1117-3.3}]"},
+      {"'libRef': 'AMS1117-3.3', 'params': {'LCSC': 'C6187', 'MPN': 'AMS1117-5.0'}", "[]"},
+      {"'libRef': 'AMS1117-3.3', 'params': {'LCSC': 'C6187', 'VALUE': 'AMS1117-5.0'}", "[]"},
+      {"'libRef': 'AMS1117-3.3'", "[]"}};
+  for (const auto& [part, stale] : kCases) {
+    const Json checks = bom(fill("{'designator': 'U1', 'value': 'AMS1117-5.0', {}}", {part}))["checks"];
+    EXPECT_EQ(plain(checks["staleNumbers"]), stale) << part;
+    const auto faults = bill_faults(Json::object({{"staleNumbers", checks["staleNumbers"]}}));
+    ASSERT_EQ(faults.size(), checks["staleNumbers"].size());
+    for (const Json& fault : faults) EXPECT_EQ(fault["severity"].as_text(), "warning") << "a guess stops nobody";
   }
 }
 
