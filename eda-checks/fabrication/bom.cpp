@@ -1,5 +1,7 @@
 // bom: the bill of materials, what an order still needs, and the files to order with.
 
+#include <re2/re2.h>
+
 #include <array>
 #include <map>
 #include <set>
@@ -264,24 +266,45 @@ std::vector<Group> ordered_as_one(const std::vector<BomRecord>& records) {
   return groups;
 }
 
-/// "R" for a resistor, "U" for a chip; "" for what people call by several letters.
+bool says_thermistor(std::string_view text) {
+  static const RE2 thermistor("(?i)(?:^|[^A-Z])NTC|THERMISTOR");
+  return RE2::PartialMatch(text, thermistor);
+}
+
+/// "R" for a resistor, "TH" for a thermistor, "U" for chips, transistors and diodes, which some people call alike; ""
+/// for what has no letters of its own.
 std::string kind_of(const BomRecord& record) {
-  const std::string prefix = designator_prefix(record.designator);
-  if (prefix == "IC") return "U";
-  return is_one_of(prefix, {"U", "R", "C", "L"}) ? prefix : "";
+  static const RE2 led("(?i)(?:^|[^A-Z])LED");
+  const std::string prefix = designator_prefix(record.designator), product = record.product_name();
+  if (is_one_of(prefix, {"U", "IC", "Q", "D", "LED"}) || (prefix == "L" && RE2::PartialMatch(product, led))) return "U";
+  if (is_one_of(prefix, {"TH", "NTC", "RT"}))
+    return value_amount(record.value()) ? "TH" : "";  // a sensor's chip may be called so, too
+  if (prefix == "R" && says_thermistor(product)) return "TH";
+  return is_one_of(prefix, {"R", "C", "L"}) ? prefix : "";
+}
+
+std::set<std::string> kinds_in(const Group& group) {
+  std::set<std::string> kinds;
+  for (const BomRecord* record : group) kinds.insert(kind_of(*record));
+  kinds.erase("");
+  // A thermistor may be called R1, too: only its component makes it certain.
+  if (distinct_texts(group, [](const BomRecord& record) { return record.product_name(); }).size() < 2)
+    kinds.erase("TH");
+  return kinds;
 }
 
 /// Whether parts of these values can't be the same product.
 bool products_differ(const Group& group, const std::vector<std::string>& values) {
-  std::set<std::string> kinds;
-  for (const BomRecord* record : group) kinds.insert(kind_of(*record));
-  kinds.erase("");
+  const std::set<std::string> kinds = kinds_in(group);
   return kinds.size() > 1 || amounts_differ(values) || (kinds.contains("U") && types_differ(values));
 }
 
-/// Whether their names speak of different products, as of a red LED and a blue one: 3.3V may be the AP2112-3.3.
+/// Whether their names speak of different products, as of a red LED and a blue one, or of 10k and "10k NTC": 3.3V may
+/// be the AP2112-3.3.
 bool names_differ(const std::vector<std::string>& values) {
-  return std::ranges::any_of(values, [&](const std::string& value) { return !values_meet(value, values.front()); });
+  return std::ranges::any_of(values, [&](const std::string& value) {
+    return !values_meet(value, values.front()) || says_thermistor(value) != says_thermistor(values.front());
+  });
 }
 
 bool lands_differ(const Group& group) {
@@ -291,8 +314,16 @@ bool lands_differ(const Group& group) {
 /// How much it says that parts of one number have different texts in a field.
 enum class Doubt { none, some, certain };
 
+/// What parts of one value may be known apart by: a thermistor and a resistor of 10k, or two transistors of 40V.
+Doubt doubt_of_products(const Group& group) {
+  const auto said = [](const BomRecord& record) { return fill("{} {}", {record.value(), record.product_name()}); };
+  if (kinds_in(group).size() > 1) return Doubt::certain;
+  return types_differ(distinct_texts(group, said)) ? Doubt::some : Doubt::none;
+}
+
 Doubt doubt_of(const Group& group, std::string_view field, const std::vector<std::string>& texts) {
   if (field == "footprint" && lands_differ(group)) return Doubt::certain;
+  if (field == "product") return doubt_of_products(group);
   if (field != "value") return Doubt::none;
   if (products_differ(group, texts)) return Doubt::certain;
   return names_differ(texts) ? Doubt::some : Doubt::none;
@@ -309,7 +340,7 @@ Json inconsistencies(const std::vector<BomRecord>& records) {
       const std::vector<std::string> texts = distinct_texts(group, text);
       if (texts.size() < 2) return;
       const Doubt doubt = doubt_of(group, field, texts);
-      if (doubt == Doubt::none && !one_line) return;
+      if (doubt == Doubt::none && (!one_line || field == std::string_view("product"))) return;
       Json one = Json::object({{"field", field}, {"designators", designators_json(group)}, {"values", texts}});
       if (doubt == Doubt::certain) one.set("wrongPart", true);
       if (doubt == Doubt::some) one.set("doubtful", true);
@@ -318,7 +349,10 @@ Json inconsistencies(const std::vector<BomRecord>& records) {
     for (const OrderNumber& number : kOrderNumbers)
       compare(number.member, [&](const BomRecord& record) { return record.param(number.names); });
     compare("footprint", [](const BomRecord& record) { return record.footprint; });
-    compare("value", [](const BomRecord& record) { return record.value(); });
+    const auto value = [](const BomRecord& record) { return record.value(); };
+    compare("value", value);
+    if (distinct_texts(group, value).size() < 2)
+      compare("product", [](const BomRecord& record) { return record.product_name(); });
   }
   return found;
 }

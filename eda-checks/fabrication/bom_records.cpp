@@ -200,6 +200,8 @@ std::string BomRecord::value() const {
   return named.empty() ? comment : named;
 }
 
+std::string BomRecord::product_name() const { return product.substr(0, product.rfind('@')); }
+
 void BomRecord::replace_by(const Json& part, const Json& bought_as) {
   constexpr AttributeNames of_the_old_part[] = {kMpnNames,  kManufacturerNames, kMouserNames,     kDigikeyNames,
                                                 kLcscNames, kValueNames,        kDescriptionNames};

@@ -76,6 +76,8 @@ struct BomRecord {
   bool is_missing_on_board() const { return !placement && !excluded; }
   /// What the part is called: its value, as on the board.
   std::string value() const;
+  /// As the schematic has it, without the library.
+  std::string product_name() const;
   std::string param(AttributeNames names) const { return first_value(params, names); }
   /// Whether one part fits the footprints of both, which may come from two libraries. True where too little is known.
   bool shares_land_with(const BomRecord& other) const;

@@ -281,6 +281,10 @@ TEST(bom, OneNumberForTwoProductsIsAWrongPart) {
                 {"U1", "LM358D", "IC2", "LM358N", false},
                 {"U1", "3.3V REG", "U2", "AMS1117-3.3", false},
                 {"R1", "10k", "U2", "LM358", true},
+                {"R7", "4k7", "D1", "red", true},
+                {"Q1", "MMBT3904", "Q2", "2N7002", true},
+                {"Q1", "MMBT3904", "Q2", "2N3904", false},
+                {"U1", "TVS", "D1", "ESD protection", false},
                 {"J1", "USB2", "J2", "USB-C 16P", false}};
   for (const auto& c : kCases) {
     const Json answer =
@@ -289,6 +293,29 @@ TEST(bom, OneNumberForTwoProductsIsAWrongPart) {
                  {c.one, c.one_value, c.other, c.other_value}));
     EXPECT_EQ(answer["checks"]["inconsistent"][0]["wrongPart"].is_true(), c.wrong)
         << c.one_value << " and " << c.other_value;
+  }
+}
+
+TEST(bom, OneValueMayStandForTwoProducts) {
+  const struct {
+    const char *one, *one_product, *other, *other_product, *value, *found;
+  } kCases[] = {
+      {"R1", "RES", "TH1", "NTC", "10k", "{field:product,designators:[R1,TH1],values:[NTC,RES],wrongPart:true}"},
+      {"R1", "RES", "R2", "NTC", "10k", "{field:product,designators:[R1,R2],values:[NTC,RES],wrongPart:true}"},
+      {"R1", "NTC", "TH1", "NTC_0603", "10k", ""},
+      {"R1", "R-EU_0603", "R2", "RESISTOR0603", "10k", ""},
+      {"L1", "LED", "D1", "LED0603", "red", ""},
+      {"TH1", "LM75", "U1", "LM75D", "LM75", ""},
+      {"Q1", "NPN-MMBT2222AL", "Q2", "PNP-MMBT4403", "600mA/40V",
+       "{field:product,designators:[Q1,Q2],values:[NPN-MMBT2222AL,PNP-MMBT4403],doubtful:true}"},
+      {"Q1", "MMBT3904", "Q2", "NPN", "BC847", ""},
+      {"IC1", "BMA423", "IC2", "BMA421", "BMA421", ""},
+  };
+  for (const auto& c : kCases) {
+    const char* const part = "{'designator': '{}', 'product': '{}', 'value': '{}', 'params': {'LCSC': 'C1'}}";
+    const Json answer =
+        bom(fill(part, {c.one, c.one_product, c.value}) + ',' + fill(part, {c.other, c.other_product, c.value}));
+    EXPECT_EQ(plain(answer["checks"]["inconsistent"]), fill("[{}]", {c.found})) << c.one_product << c.other_product;
   }
 }
 
@@ -316,7 +343,7 @@ TEST(bom, OneNumberForTwoNamesIsDoubtful) {
   } kCases[] = {{"D1", "Red", "D2", "BLUE", true},           {"U1", "3.3V", "U2", "MCP73831", true},
                 {"U1", "3.3V", "U2", "AP2112K-3.3V", false}, {"J1", "QWIIC", "J2", "Qwiic_RA", false},
                 {"C1", "100nF", "C2", "0.1uF", false},       {"R1", "10k", "R2", "10k 1%", false},
-                {"L1", "68uH", "L2", "FTC252012SR47", true}};
+                {"R1", "10k", "TH1", "10k NTC", true},       {"L1", "68uH", "L2", "FTC252012SR47", true}};
   for (const auto& c : kCases) {
     const Json answer =
         bom(fill("{'designator': '{}', 'value': '{}', 'params': {'LCSC': 'C1', 'MPN': 'A'}},"
