@@ -20,7 +20,6 @@ namespace {
 struct Rules {
   Json json = parse_json(embedded_file(embedded_order_rules(), "order_rules.json")).value();
   re2::RE2 order_number{json["ORDER_NUMBER"].as_text()};
-  re2::RE2 left_out{json["LEFT_OUT"].as_text()};
 };
 
 const Rules& rules() {
@@ -40,25 +39,14 @@ std::string source(std::string_view attribute) {
 
 bool is_link(std::string_view text) { return contains(text, "://"); }
 
-using Words = std::set<ValueWord>;
-
-Words read_words(std::string_view value) {
-  const std::vector<ValueWord> words = value_words(value);
-  return {words.begin(), words.end()};
-}
-
 /// Whether both say the same, as 100nF and 0.1uF do.
-bool is_same_value(std::string_view one, std::string_view other) { return read_words(one) == read_words(other); }
-
-/// As LM358 is for LM358DR, but LM35 isn't.
-bool is_short_for(std::string_view type, std::string_view other) {
-  const auto is_digit = [](char letter) { return letter >= '0' && letter <= '9'; };
-  if (!other.starts_with(type)) return false;
-  return other.size() == type.size() || !is_digit(type.back()) || !is_digit(other[type.size()]);
+bool is_same_value(std::string_view one, std::string_view other) {
+  const auto words = [](std::string_view value) {
+    const std::vector<ValueWord> all = value_words(value);
+    return std::set<ValueWord>(all.begin(), all.end());
+  };
+  return words(one) == words(other);
 }
-
-/// As a tolerance, which may be missing in the value of a part that has it.
-bool is_left_out(const ValueWord& word) { return re2::RE2::FullMatch(word.text + word.rating, rules().left_out); }
 
 /// What stands under that name, in any letter case.
 std::string named(const LbrParameters& params, std::string_view name) {
@@ -104,31 +92,6 @@ bool lbr_is_quantity(std::string_view text) {
 
 bool lbr_is_order_number(std::string_view attribute) { return !source(attribute).empty(); }
 
-bool lbr_means_the_same(std::string_view value, std::string_view old, std::string_view product,
-                        std::string_view attributes) {
-  const Words says = read_words(value), had = read_words(old), known = read_words(product);
-  Words described = read_words(attributes);
-  described.insert(had.begin(), had.end());
-  described.insert(known.begin(), known.end());
-  const auto is_short_for_one = [](const ValueWord& word, const Words& words) {
-    return std::ranges::any_of(
-        words, [&](const ValueWord& each) { return !each.quantity && is_short_for(word.text, each.text); });
-  };
-  const auto adds_nothing = [&](const ValueWord& word) {
-    const auto is_replaced = [&](const ValueWord& each) { return each.quantity && each.rating == word.rating; };
-    if (had.contains(word)) return true;
-    if (word.quantity && std::ranges::any_of(had, is_replaced)) return false;
-    return described.contains(word) || (word.rating.empty() && is_short_for_one(word, described));
-  };
-  const auto can_lack = [&](const ValueWord& word) {
-    const auto is_amount = [](const ValueWord& each) { return each.quantity && !is_left_out(each); };
-    if (says.contains(word) || known.contains(word) || is_left_out(word)) return true;
-    if (is_short_for_one(word, says) || is_short_for_one(word, known)) return true;
-    return word.quantity && word.rating.empty() && std::ranges::any_of(says, is_amount);  // as 0603 of "10k 0603"
-  };
-  return std::ranges::all_of(says, adds_nothing) && (says.empty() || std::ranges::all_of(had, can_lack));
-}
-
 Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_view called) {
   LbrParameters present, numbers;
   std::string attributes;
@@ -141,7 +104,7 @@ Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_
   }
 
   const auto [old, now] = values_of(present, wanted);
-  const bool is_other_value = !old.empty() && !now.empty() && !lbr_means_the_same(now, old, called, attributes);
+  const bool is_other_value = !old.empty() && !now.empty() && !means_the_same(now, old, called, attributes);
   const bool is_other_number =
       std::ranges::any_of(wanted, [&](const auto& given) { return replaces_number(given, numbers); });
   Json lost = Json::object({});

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdio>
 #include <memory>
+#include <set>
 #include <utility>
 
 #include "core/base/json.h"
@@ -19,6 +20,7 @@ struct Rules {
   Json json = parse_json(embedded_file(embedded_order_rules(), "order_rules.json")).value();
   re2::RE2 quantity{json["QUANTITY"].as_text()};
   re2::RE2 quantity_around_letter{json["QUANTITY_AROUND_LETTER"].as_text()};
+  re2::RE2 left_out{json["LEFT_OUT"].as_text()};
   std::vector<std::pair<std::unique_ptr<re2::RE2>, std::string>> spellings;
 
   Rules() {
@@ -53,6 +55,22 @@ ValueWord read_word(std::string word) {
   return {text, is_rating ? unit : "", ValueWord::Quantity{amount, prefix, unit}};
 }
 
+using Words = std::set<ValueWord>;
+
+Words read_words(std::string_view value) {
+  const std::vector<ValueWord> words = value_words(value);
+  return {words.begin(), words.end()};
+}
+
+/// As LM358 is for LM358DR, but LM35 isn't.
+bool is_short_for(std::string_view type, std::string_view other) {
+  if (!other.starts_with(type)) return false;
+  return other.size() == type.size() || !is_digit(type.back()) || !is_digit(other[type.size()]);
+}
+
+/// As a tolerance, which may be missing in the value of a part that has it.
+bool is_left_out(const ValueWord& word) { return re2::RE2::FullMatch(word.text + word.rating, rules().left_out); }
+
 }  // namespace
 
 std::vector<ValueWord> value_words(std::string_view value) {
@@ -73,4 +91,29 @@ std::vector<ValueWord> value_words(std::string_view value) {
     }
   }
   return words;
+}
+
+bool means_the_same(std::string_view value, std::string_view old, std::string_view product,
+                    std::string_view attributes) {
+  const Words says = read_words(value), had = read_words(old), known = read_words(product);
+  Words described = read_words(attributes);
+  described.insert(had.begin(), had.end());
+  described.insert(known.begin(), known.end());
+  const auto is_short_for_one = [](const ValueWord& word, const Words& words) {
+    return std::ranges::any_of(
+        words, [&](const ValueWord& each) { return !each.quantity && is_short_for(word.text, each.text); });
+  };
+  const auto adds_nothing = [&](const ValueWord& word) {
+    const auto is_replaced = [&](const ValueWord& each) { return each.quantity && each.rating == word.rating; };
+    if (had.contains(word)) return true;
+    if (word.quantity && std::ranges::any_of(had, is_replaced)) return false;
+    return described.contains(word) || (word.rating.empty() && is_short_for_one(word, described));
+  };
+  const auto can_lack = [&](const ValueWord& word) {
+    const auto is_amount = [](const ValueWord& each) { return each.quantity && !is_left_out(each); };
+    if (says.contains(word) || known.contains(word) || is_left_out(word)) return true;
+    if (is_short_for_one(word, says) || is_short_for_one(word, known)) return true;
+    return word.quantity && word.rating.empty() && std::ranges::any_of(says, is_amount);  // as 0603 of "10k 0603"
+  };
+  return std::ranges::all_of(says, adds_nothing) && (says.empty() || std::ranges::all_of(had, can_lack));
 }

@@ -212,11 +212,13 @@ TEST(bom, FollowsTheAssemblyVariant) {
       {"'part': '22k'", "22k ", true},  // not by the old value's number
       {"'part': '10k 0.1%'", "10k 0.1% ", true},
       {"'part': '10 kΩ'", "10 kΩ C1", false},
+      {"'part': '10k thick film'", "10k thick film C1", false},
+      {"'part': '10k 1%', 'attributes': {'LCSC': 'C2'}", "10k 1% C2", true},
       {"'part': 'R-22K', 'attributes': {'VALUE': '22k', 'LCSC': 'C2'}", "R-22K C2", true},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.alternate);
-    const Json other = bom("{'designator': 'R1', 'value': '10k', 'params': {'LCSC': 'C1'}}",
+    const Json other = bom("{'designator': 'R1', 'value': '10k 1%', 'params': {'LCSC': 'C1', 'TYPE': 'Thick Film'}}",
                            fill("{'variant': {'alternates': [{'designator': 'R1', {}}]}}", {c.alternate}));
     const Json& line = other["lines"][0];
     EXPECT_EQ(line["value"].as_text() + " " + line["lcsc"].as_text(), c.line);
