@@ -27,6 +27,12 @@ from sch_reading import sfail
 
 # Of a component that is called by its value, as 10KOHM and 0.1UF are.
 _QUANTITY = re.compile(r"[\d.]+[PNUMKG]?(?:OHM|F|H)(?![A-Z])", re.IGNORECASE)
+# Words that tell products apart. Others, such as Boot, say what a part is for.
+_KIND = re.compile(
+    r"(?<![A-Z])(?:red|green|blue|yellow|orange|amber|white|violet|RGB|NPN|PNP|[NP]MOS|[NP]-?(?:ch|channel|fet)|[NP]TC)"
+    r"(?![A-Z])",
+    re.IGNORECASE,
+)
 _HINT = "Pass `device` as one of these has it; `footprint` alone does where only one is left."
 
 
@@ -125,9 +131,9 @@ class Product(NamedTuple):
 
     def attributes_with(self, value):
         """Of a part with this value: without the order numbers when the product has another one."""
-        has = self.attributes | {"VALUE": self.bought_value or _name_replaced_by(value, self.full_name)}
+        has = self.attributes | {"VALUE": self.bought_value or self.full_name}
         called = description(_all_names(self.full_name, self.rating), self.attributes)
-        lost = numbers_lost(has, {"VALUE": value}, called)
+        lost = _lost(has, {"VALUE": value}, called, self.full_name)
         return {name: text for name, text in self.attributes.items() if name not in lost}
 
     def told(self, value="", numbers=None):
@@ -275,24 +281,45 @@ def attributes_after(lib, part, wanted):
         product_value = name
     value = lib.given_value(part) or product_value
     new_value = wanted.get("VALUE", value) or product_value
-    if value == name:
-        value = _name_replaced_by(new_value, name)
     wanted = {**wanted, "VALUE": new_value}
     due = has | {key: text for key, text in wanted.items() if key != "VALUE"}
     still_its_own = {key: text for key, text in of_product.items() if has.get(key) == text}
-    lost = numbers_lost(has | {"VALUE": value}, wanted, description(names, still_its_own))
+    numbers = order_numbers(has)
+    are_of_library = bool(numbers) and numbers.items() <= still_its_own.items()
+    # The library's numbers buy its product, whatever somebody has called the part.
+    bought_as = product_value if are_of_library and new_value != value else value
+    lost = _lost(has | {"VALUE": bought_as}, wanted, description(names, still_its_own), name)
     if value.strip() and not new_value.strip():
-        lost = order_numbers(has).keys() - wanted.keys()  # a generic part that is nothing to buy any more
+        lost = numbers.keys() - wanted.keys()  # a generic part that is nothing to buy any more
     for key in lost:
         due[key] = ""
     of_product = of_product | {"VALUE": product_value}
     called = description(names, of_product)
-    was_other = numbers_lost(of_product, {"VALUE": value}, called)
-    is_other = numbers_lost(of_product, wanted, called)
+    was_other = _lost(of_product, {"VALUE": value}, called, name)
+    is_other = _lost(of_product, wanted, called, name)
     for key, number in was_other.items():
         if key not in is_other and key not in wanted and not due.get(key):
             due[key] = number
     return due
+
+
+def _lost(has, wanted, called, name):
+    """numbers_lost, where words that only say what a part is for say nothing: a switch called Boot is the same switch.
+
+    The VALUE of a product without one is its `name`, of which a new value may say more, as "5V REG" does of a 7805.
+    """
+    old, new = has["VALUE"], wanted["VALUE"]
+    if _says_purpose(new) or old == name and not may_name_product(new):
+        wanted = {**wanted, "VALUE": old}
+    elif old == name:
+        called = " ".join([called, *re.findall(r"\b[^\W\d_]{3,}\b", new)])
+    return numbers_lost(has, wanted, called)
+
+
+def _says_purpose(value):
+    """As Boot, SW2 and Pull-up do; but no quantity, type or kind."""
+    is_product = may_name_product(value) or is_quantity(value) or _KIND.search(value)
+    return not is_product and not value.strip()[:1].isdigit()
 
 
 def takes_any_value(deviceset):
@@ -312,14 +339,6 @@ def _bought_value(component, attributes):
         return comment
     in_name = _QUANTITY.match(component)
     return in_name[0] if in_name else ""
-
-
-def _name_replaced_by(value, name):
-    """The name of a product without a value, where the value may be that of another one, as 2N2907 for a 2N2222.
-
-    "" where it says what a part is for: a switch that is called Boot is the same switch.
-    """
-    return name if may_name_product(value) else ""
 
 
 def dropped(has, due):

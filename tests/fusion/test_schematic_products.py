@@ -258,6 +258,14 @@ class Ordering(ProductsTest):
             ("U1", "Amplifier 2", {"MPN": "LMV321"}, None),
             ("U1", "TLV9001", {}, {"MPN": "LMV321"}),
             ("U1", "LMV321", {"MPN": "LMV321"}, {}),
+            # Words that say what a part is for say nothing of the product.
+            ("U1", "UART", {"MPN": "LMV321"}, None),
+            ("U1", "Debug", {"MPN": "LMV321"}, None),
+            ("U1", "TLV9001", {}, {"MPN": "LMV321"}),
+            ("U12", "12V REG", {"MPN": "L7812"}, {}),
+            ("U12", "12V", {"MPN": "L7812"}, None),
+            ("U12", "5V REG", {}, {"MPN": "L7812"}),
+            ("R1", "10k", {}, None),
         ]
         for name, value, numbers, dropped in cases:
             with self.subTest(name=name, value=value):
@@ -265,6 +273,22 @@ class Ordering(ProductsTest):
                 self.assertEqual(self.bought_as(name), (value, numbers))
                 told = [row.get("numbersDropped", {}) for row in answer.get("orderedAnew", [])]
                 self.assertEqual(told, [] if dropped is None else [dropped])
+
+    def test_a_number_that_somebody_gave_goes_with_what_its_part_is_and_not_with_what_it_is_for(self):
+        cases = [  # what a part that got a number is called one after the other; whether it has the number then
+            (["UART", "Debug"], True),
+            (["10k", "Pull-up"], True),
+            (["10k", "Pull-up", "4.7k"], False),
+            (["10k", "1"], False),
+            (["Red", "LED_GREEN"], False),
+            (["NPN", "PNP"], False),
+        ]
+        for values, keeps in cases:
+            with self.subTest(values):
+                self.verb("sheet_params", designators="R1", params={"VALUE": values[0], "MPN": "OWN"})
+                for value in values[1:]:
+                    self.verb("sheet_params", designators="R1", params={"VALUE": value})
+                self.assertEqual(self.bought_as("R1")[1], {"MPN": "OWN"} if keeps else {})
 
     def test_a_component_with_ratings_is_no_generic_one(self):
         rated = SUPPLIES.replace('name="78*05?"', 'name="78*05?" uservalue="yes"')
