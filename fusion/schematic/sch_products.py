@@ -72,7 +72,7 @@ class Product(NamedTuple):
     @property
     def volts(self):
         """Those that its variant's name says, or None."""
-        return max((number for number, unit in self.limits if unit == "V"), default=None)
+        return _volts(self.limits)
 
     @property
     def attributes(self):
@@ -170,7 +170,8 @@ def the_product(deviceset, args, value, part):
     products = products_of(deviceset)
     fitting, is_named = _named_products(deviceset.get("name"), products, args)
     own = None if part is None else next((one for one in products if is_product(part, one)), None)
-    left = _of_value(fitting, value or (own and part.get("value"))) or fitting
+    value = value or (own and part.get("value")) or ""
+    left = _of_value(fitting, value) or fitting
     if own in left:
         return own, []
     asked = f"{deviceset.get('name')} {args.get('footprint') or ''}".strip()
@@ -178,10 +179,12 @@ def the_product(deviceset, args, value, part):
         by_variant = args.get("device") is not None
         left = [one for one in left if one.stands_for(own, by_variant)]
         if not by_variant:
-            left = _with_limits_of(own, left, deviceset)
+            left = _within(own.limits, left, deviceset)
         if not left:
             error = f"{asked} has nothing with the rating and value of {part.get('name')}, which is a {own.full_name}."
             raise Refused("ambiguous_part", error, candidates=[one.told() for one in fitting], _hint=_HINT)
+    elif not is_named and any(one.volts is not None for one in left):
+        left = _within(_limits_said(value), left, deviceset) or left
     if _are_alike(left):
         others = {one.volts: one for one in reversed(left) if one.volts not in (None, left[0].volts)}
         return left[0], [others[volts] for volts in sorted(others)]
@@ -210,17 +213,28 @@ def _named_products(component, products, args):
     sfail("unknown_device", f"{component} has no device {device!r}{where} ({known})")
 
 
-def _with_limits_of(own, products, deviceset):
-    """Those for its voltage, or of a capacitor those for the next larger one; the one most like it comes first.
+def _within(limits, products, deviceset):
+    """Those for that voltage, or of a capacitor those for the next larger one; the one most like it comes first.
 
     Watts and percent mostly follow the footprint.
     """
-    if own.volts is not None:
+    volts = _volts(limits)
+    if volts is not None:
         is_capacitor, is_generic = deviceset.get("prefix") == "C", takes_any_value(deviceset)
-        above = [one.volts for one in products if is_capacitor and (one.volts or 0) > own.volts]
-        same = [one for one in products if one.volts == own.volts or one.volts is None and is_generic and one.is_blank]
+        above = [one.volts for one in products if is_capacitor and (one.volts or 0) > volts]
+        same = [one for one in products if one.volts == volts or one.volts is None and is_generic and one.is_blank]
         products = same or [one for one in products if above and one.volts == min(above)]
-    return sorted(products, key=lambda one: -len(one.limits & own.limits))
+    return sorted(products, key=lambda one: -len(one.limits & limits))
+
+
+def _limits_said(value):
+    """Of several voltages, as in "5V to 3.3V", nobody knows which one is the product's."""
+    limits = ratings_in(value)
+    return limits if [unit for _, unit in limits].count("V") < 2 else set()
+
+
+def _volts(limits):
+    return max((number for number, unit in limits if unit == "V"), default=None)
 
 
 def _of_value(products, value):

@@ -83,6 +83,10 @@ SUPPLIES = f"""<library name="supplies">
 <deviceset name="CAP" prefix="C"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("", "SOT23", ("16V", {}), ("25V", {}))}
 </devices></deviceset>
+<deviceset name="PINS" prefix="J" uservalue="yes"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("", "SOT23", ("", {"MPN": "PINS-3"}))}
+{_device("-DNP", "SOT23", ("", {}))}
+</devices></deviceset>
 <deviceset name="E24*" prefix="R"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("", "SOT23", ("1K", {"MPN": "R-1K"}), ("10K", {"MPN": "R-10K"}))}
 </devices></deviceset>
@@ -134,7 +138,12 @@ class Choosing(ProductsTest):
             ({"symbol": "10UF", "comment": "10uF"}, ("10UF-6.3V", "10uF", {"MPN": "C-6"})),
             ({"symbol": "10UF", "comment": "C-25"}, ("10UF-25V", "C-25", {"MPN": "C-25"})),
             ({"symbol": "10UF", "comment": "10uF 25V"}, ("10UF-25V", "10uF 25V", {"MPN": "C-25"})),
+            ({"symbol": "10UF", "comment": "10uF 16V"}, ("10UF-25V", "10uF 16V", {})),
+            ({"symbol": "10UF", "comment": "10uF 16V", "footprint": "DPAK"}, ("10UF-DPAK-50V-20%", "10uF 16V", {})),
             ({"symbol": "10UF", "comment": "10uF 63V"}, ("10UF-6.3V", "10uF 63V", {})),
+            ({"symbol": "LDO", "comment": "1.8V LDO"}, ("LDO-1.8V", "1.8V LDO", {"MPN": "LDO18"})),
+            ({"symbol": "PINS", "comment": "MAIN 5V"}, ("PINS", "MAIN 5V", {})),
+            ({"symbol": "LDO", "comment": "5V to 3.3V"}, ("LDO-3.3V", "5V to 3.3V", {})),
         ]
         for row, (args, expected) in enumerate(cases):
             with self.subTest(args):
