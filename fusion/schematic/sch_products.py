@@ -164,22 +164,28 @@ def product_of(lib, part):
 def the_product(deviceset, args, value, part):
     """Of those that `device`, `footprint` and the value name: what `part`, if there is one, is already; else the first.
 
-    A part that gets another footprint keeps its rating and its value. Where none of those that fit has them, or where
-    they differ in either, the caller is asked. Answers those for other voltages as well that fit like the first.
+    A part that gets another footprint keeps its rating and its value; once it is called like another product of the
+    component, it is that one. Where none of those that fit has them, or where they differ in either, the caller is
+    asked. Answers those for other voltages as well that fit like the first.
     """
     products = products_of(deviceset)
     fitting, is_named = _named_products(deviceset.get("name"), products, args)
     own = None if part is None else next((one for one in products if is_product(part, one)), None)
     value = value or (own and part.get("value")) or ""
-    left = _of_value(fitting, value) or fitting
+    said = _of_value(fitting, value)
+    left = said or fitting
     if own in left:
         return own, []
+    if said and own is not None and not _of_value([own], value):
+        own = None
     asked = f"{deviceset.get('name')} {args.get('footprint') or ''}".strip()
     if own is not None and not is_named:
         by_variant = args.get("device") is not None
         left = [one for one in left if one.stands_for(own, by_variant)]
         if not by_variant:
-            left = _within(own.limits, left, deviceset)
+            limits = _limits_said(value)
+            is_rated = deviceset.get("prefix") == "C" and _volts(limits) is not None
+            left = is_rated and _within(limits, left, deviceset) or _within(own.limits, left, deviceset)
         if not left:
             error = f"{asked} has nothing with the rating and value of {part.get('name')}, which is a {own.full_name}."
             raise Refused("ambiguous_part", error, candidates=[one.told() for one in fitting], _hint=_HINT)

@@ -89,6 +89,7 @@ SUPPLIES = f"""<library name="supplies">
 </devices></deviceset>
 <deviceset name="E24*" prefix="R"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("", "SOT23", ("1K", {"MPN": "R-1K"}), ("10K", {"MPN": "R-10K"}))}
+{_device("-D", "DPAK", ("1K", {}), ("10K", {}))}
 </devices></deviceset>
 {"".join(_of_any_value(f"{name}_{prefix}") for name in ("ANY", "NEW") for prefix in "RCQDU")}
 </devicesets></library>"""
@@ -186,7 +187,14 @@ class Choosing(ProductsTest):
             ("7812T", "7812", {"footprint": "DPAK"}, ("7812DT", "7812")),
             ("7812T", "7812", {"device": "7805T"}, ("7805T", "7805T")),
             ("7812T", "L7812", {"footprint": "DPAK"}, ("7812DT", "7812DT")),
-            ("7812T", "7805", {"footprint": "DPAK"}, "ambiguous_part"),  # nobody knows what it is to be
+            ("7812T", "7805", {"footprint": "DPAK"}, ("7805DT", "7805DT")),  # what it is called by now
+            ("7812T", "7824", {"footprint": "DPAK"}, ("7812DT", "7824")),
+            ("E241K", "10K", {"footprint": "DPAK"}, ("E2410K-D", "10K")),
+            ("LDO-1.8V", "3.3V", {"footprint": "DPAK"}, ("LDO-3.3", "3.3V")),
+            ("LDO-1.8V", "5V to 1.8V", {"footprint": "DPAK"}, ("LDO-1.8", "5V to 1.8V")),
+            ("LDO-1.8V", "for 5V", {"footprint": "DPAK"}, ("LDO-1.8", "for 5V")),
+            ("10UF-6.3V", "10uF 25V", {"footprint": "DPAK"}, ("10UF-DPAK-50V-20%", "10uF 25V")),
+            ("10UF-6.3V", "10uF 63V", {"footprint": "DPAK"}, ("10UF-DPAK-10V", "10uF 63V")),
             ("BEAD-30R", "", {"footprint": "DPAK"}, ("BEAD", "30Ω/1A")),
             ("BEAD-30R", "", {"footprint": "SOT23"}, "ambiguous_part"),
             # The voltage is in the variant's name. A capacitor may bear more.
@@ -201,7 +209,8 @@ class Choosing(ProductsTest):
         ]
         for row, (device, value, args, expected) in enumerate(cases):
             with self.subTest(device=device, value=value, args=args):
-                component = next((one for one in ("BEAD", "LDO", "10UF") if one in device), "78*")
+                components = ("BEAD", "LDO", "10UF", "E24*")
+                component = next((one for one in components if device.startswith(one.strip("*"))), "78*")
                 part = {"library": "supplies", "symbol": component, "designator": f"U{row + 20}"}
                 self.verb("sch_place_part", **part, device=device, comment=value, x=1000 * row, y=4000)
                 answer = self.run_verb("sch_swap_part", **part, **args)
