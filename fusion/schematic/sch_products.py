@@ -133,7 +133,8 @@ class Product(NamedTuple):
         """Of a part with this value: without the order numbers when the product has another one."""
         has = self.attributes | {"VALUE": self.bought_value or self.full_name}
         called = description(_all_names(self.full_name, self.rating), self.attributes)
-        lost = _lost(has, {"VALUE": value}, called, self.full_name)
+        wanted = {"VALUE": "" if value in (self.component, self.full_name) else value}
+        lost = _lost(has, wanted, called, self.full_name)
         return {name: text for name, text in self.attributes.items() if name not in lost}
 
     def told(self, value="", numbers=None):
@@ -176,7 +177,7 @@ def the_product(deviceset, args, value, part):
     left = said or fitting
     if own in left:
         return own, []
-    if said and own is not None and not _of_value([own], value):
+    if said and own is not None and value != deviceset.get("name") and not _of_value([own], value):
         own = None
     asked = f"{deviceset.get('name')} {args.get('footprint') or ''}".strip()
     if own is not None and not is_named:
@@ -299,8 +300,11 @@ def attributes_after(lib, part, wanted):
     product_value = _bought_value(part.get("deviceset", ""), of_product)
     if not product_value and (order_numbers(of_product) or not takes_any_value(lib.deviceset(part))):
         product_value = name
-    value = lib.given_value(part) or product_value
-    new_value = wanted.get("VALUE", value) or product_value
+    no_value = ("", name, part.get("deviceset"))  # reads have the component's name as the `comment` of such a part
+    value = part.get("value", "")
+    value = product_value if value in no_value else value
+    new_value = wanted.get("VALUE", value)
+    new_value = product_value if new_value in no_value else new_value
     wanted = {**wanted, "VALUE": new_value}
     due = has | {key: text for key, text in wanted.items() if key != "VALUE"}
     still_its_own = {key: text for key, text in of_product.items() if has.get(key) == text}

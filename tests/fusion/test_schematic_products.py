@@ -87,6 +87,9 @@ SUPPLIES = f"""<library name="supplies">
 {_device("", "SOT23", ("", {"MPN": "PINS-3"}))}
 {_device("-DNP", "SOT23", ("", {}))}
 </devices></deviceset>
+<deviceset name="RADIO-32" prefix="U"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("32D", "DPAK", ("", {"MPN": "R32D"}))}
+</devices></deviceset>
 <deviceset name="E24*" prefix="R"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("", "SOT23", ("1K", {"MPN": "R-1K"}), ("10K", {"MPN": "R-10K"}))}
 {_device("-D", "DPAK", ("1K", {}), ("10K", {}))}
@@ -132,6 +135,7 @@ class Choosing(ProductsTest):
             ({"symbol": "78*", "device": "L7812"}, ("7812T", "", {"MPN": "L7812"})),
             ({"symbol": "78*", "comment": "12V", "footprint": "DPAK"}, ("7812DT", "12V", {"MPN": "L7812D"})),
             ({"symbol": "CAP", "comment": "10uF 25V"}, ("CAP25V", "10uF 25V", {})),
+            ({"symbol": "RADIO-32", "comment": "RADIO-32"}, ("RADIO-3232D", "RADIO-32", {"MPN": "R32D"})),
             ({"symbol": "E24*", "comment": "10k"}, ("E2410K", "10k", {"MPN": "R-10K"})),
             ({"symbol": "LDO", "comment": "1V8"}, ("LDO-1.8V", "1V8", {"MPN": "LDO18"})),
             ({"symbol": "RES", "comment": "1 kOhm"}, ("RES", "1 kOhm", {"MPN": "RC-1K"})),
@@ -261,6 +265,7 @@ class Ordering(ProductsTest):
         self.verb("sch_place_part", **regulator)
         rated = {"library": "supplies", "symbol": "78*", "device": "7812T", "designator": "U12"}
         self.verb("sch_place_part", **rated, y=4000, x=5000)
+        self.verb("sch_place_part", library="supplies", symbol="RADIO-32", designator="U32", y=4000, x=6000)
         mpn = {"MPN": "RC0603"}
         cases = [
             ("R1", "10k", mpn, None),  # as it was
@@ -276,6 +281,9 @@ class Ordering(ProductsTest):
             ("U1", "Amplifier 2", {"MPN": "LMV321"}, None),
             ("U1", "TLV9001", {}, {"MPN": "LMV321"}),
             ("U1", "LMV321", {"MPN": "LMV321"}, {}),
+            ("U32", "RADIO-32", {"MPN": "R32D"}, None),  # the component's name, as reads have it
+            ("U32", "RADIO-33", {}, {"MPN": "R32D"}),
+            ("U32", "RADIO-32", {"MPN": "R32D"}, {}),
             # Words that say what a part is for say nothing of the product.
             ("U1", "UART", {"MPN": "LMV321"}, None),
             ("U1", "Debug", {"MPN": "LMV321"}, None),
