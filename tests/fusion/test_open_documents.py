@@ -15,6 +15,7 @@ AMBIGUOUS = "ambiguous_document"
 ASKED = ["document_not_named"] * 2
 REOPENED = ["Boards/amp", AMBIGUOUS]
 PSU = ["Boards/psu"] * 2
+OLD = ["Old/amp"] * 2
 
 
 class OpenDocumentsTest(CommandsTest):
@@ -185,6 +186,8 @@ class Callers(OpenDocumentsTest):
         ("agent loads Boards/amp v2, he opens Old/amp v2", "amp v2", "Boards/amp_v2", AMBIGUOUS),
         ("agent loads Boards/amp v2, agent reads amp v2, agent loads Old/amp v2", "amp v2", "Old/amp_v2", AMBIGUOUS),
         ("agent loads Boards/amp, agent edits amp, agent loads Old/amp, agent loads Boards/amp", "amp", *REOPENED),
+        ("agent loads Boards/amp v2, agent opens Old/amp v2, agent edits amp_v2", "amp v2", *["Old/amp v2"] * 2),
+        ("agent loads Boards/amp, agent saves amp as amp 2, agent loads Old/amp, agent edits amp 2", "amp", *OLD),
         ("he opens Boards/amp, agent makes amp", "amp", "new/amp-2", AMBIGUOUS),
         ("he opens Boards/amp, agent makes psu", "psu", "new/psu-2", "new/psu-2"),
         # Without a name
@@ -278,7 +281,9 @@ class Callers(OpenDocumentsTest):
         self.ask("set_design_rules", documentName=self.called(design))
 
     def agent_saves(self, design):
-        self.ask("save_to_cloud", documentName=design)
+        name, _, new_name = design.partition(" as ")
+        place = {"name": new_name, "folderPath": f"Saved by {self.caller or 'several'}"} if new_name else {}
+        self.ask("save_to_cloud", documentName=name, **place)
 
     def agent_shows(self, design):
         self.ask("show_2d_board", documentName=design)

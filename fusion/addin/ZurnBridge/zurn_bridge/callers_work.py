@@ -63,15 +63,12 @@ def caller_is_one():
 
 
 def note_work(app, document, called_as=None):
-    """The caller works on this one. `called_as` is the name under which he has just opened or made it."""
+    """The caller works on this one. `called_as` is the name under which he has just opened or made it: his word."""
     note = _note(app, document, None)
-    for earlier in _own_notes():
-        if earlier.word is None and _has_any(earlier, note.documents):
-            note.opened_as, note.first_name = earlier.opened_as, earlier.first_name
-    if called_as:
-        note.opened_as, note.first_name = called_as, note.name
     _forget(lambda earlier: earlier.word is None and _has_any(earlier, note.documents))
     _keep(note)
+    if called_as:
+        note_word(app, document, called_as)
 
 
 def note_word(app, document, word):
@@ -100,8 +97,8 @@ def last_called(name, kind, is_exact):
     A similar name counts unless a document is called exactly so, as `is_exact` tells.
     """
     own = [note for note in _own_notes() if note.kind == kind]
-    exactly = [note for note in own if name in _names(note)]
-    similar = [note for note in own if not is_exact and loosely(name) in map(loosely, _names(note))]
+    exactly = [note for note in own if name == (note.word or note.name)]
+    similar = [note for note in own if not is_exact and loosely(name) == loosely(note.word or note.name)]
     return next(reversed(exactly or similar), None)
 
 
@@ -109,10 +106,6 @@ def place_of_closed(app, name):
     """Folder and name of the design that the caller has last called so, if it isn't open any more; else None."""
     noted = last_called(name, DESIGN, True)
     return noted.place if noted and not documents_of(app, noted) else None
-
-
-def _names(note):
-    return [note.word] if note.word else [note.name, note.opened_as or note.name]
 
 
 def documents_of(app, note):
@@ -133,8 +126,7 @@ def _note(app, document, word):
     return types.SimpleNamespace(
         caller=_noted.caller,
         word=word,  # None for work
-        opened_as=None,
-        first_name=name,  # what it was called when he gave it that word, or opened it
+        first_name=name,  # what it was called when he gave it that word
         name=name,
         is_over=False,  # he has closed it himself
         kind=kind(app, document),
