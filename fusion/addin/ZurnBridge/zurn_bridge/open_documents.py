@@ -136,6 +136,13 @@ def opened_from(document):
     return _known.files.get(identity(document), (None, None))[0]
 
 
+def is_copy_of(document, path):
+    """Whether it was opened from that file. What was saved under another name since is a design of its own."""
+    stem = os.path.splitext(os.path.basename(path))[0]
+    was_renamed = document.isSaved and loosely(plain_name(document)) != loosely(stem)
+    return opened_from(document) == full_path(path) and not was_renamed
+
+
 def is_older_than_file(document):
     """Whether the file from which the program opened it has been written since."""
     path, state = _known.files.get(identity(document), (None, None))

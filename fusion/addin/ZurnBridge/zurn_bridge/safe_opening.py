@@ -28,7 +28,9 @@ from .open_documents import (
     file_state,
     full_path,
     identity,
+    is_copy_of,
     is_older_than_file,
+    loosely,
     note_file,
     open_tabs,
     opened_from,
@@ -109,12 +111,13 @@ def _hash_of(file, state):
 def refuse_to_hide_changes(app, kind, file, called_as):
     """A second document of a file would stand beside the first one, without what was done there."""
     drawings = documents.of_kind(app, kind)
-    copies = [document for document in drawings if opened_from(document) == full_path(file)]
+    copies = [document for document in drawings if is_copy_of(document, file)]
     latest = [document for document in copies if not is_older_than_file(document)] or copies[-1:]
     changed = next((document for document in latest if _is_changed_copy(app, document)), None)
     if changed:
         bring_forward(app, changed)
-        note_work(app, changed, called_as)
+        is_called_so = called_as and loosely(plain_name(changed)) == loosely(called_as)
+        note_work(app, changed, called_as if is_called_so else None)
         hint = "Go on with the open document, by its documentId. With beside true the file is opened all the same."
         if is_older_than_file(changed):
             hint = (
