@@ -200,6 +200,10 @@ class Callers(OpenDocumentsTest):
         ("he opens Boards/psu, agent opens Boards/amp, he shows Boards/psu", None, *ASKED),
         ("he opens Boards/psu, agent opens Boards/amp, agent closes amp", None, "Boards/psu", "Boards/psu"),
         ("he opens Boards/psu, agent edits Boards/amp, he closes Boards/amp", None, *ASKED),
+        ("he opens Boards/amp, agent reads amp, he opens Old/amp", None, *ASKED),
+        ("he opens Boards/amp, agent reads amp, he opens Old/amp, he shows Boards/amp", None, *["Boards/amp"] * 2),
+        ("he opens Old/amp, agent opens Boards/amp, agent closes Boards/amp", None, ASKED[0], "Old/amp"),
+        ("agent opens Boards/amp, agent closes amp, he opens Boards/amp", None, *["Boards/amp"] * 2),
         ("he opens Boards/amp, agent opens Boards/psu, agent shows amp", None, "Boards/amp", "Boards/amp"),
     )
 

@@ -1,10 +1,10 @@
 """Which document a caller means who names none: the one in front, unless he has worked on another one last.
 
-Then somebody else has brought it there. For the add-in and for the modules that are sent to it, which bring this file
-along.
+Then somebody else has brought it there. Who has no work means it unless he has called a namesake so. For the add-in and
+for the modules that are sent to it, which bring this file along.
 """
 
-from .callers_work import documents_of, last_work, note_work
+from .callers_work import documents_of, kind, last_called, last_work, note_work
 from .cloud_places import told
 from .design_documents import design_of
 from .open_documents import file_of, identity, kind_of, opened_from, plain_name
@@ -38,21 +38,31 @@ def handed_out(app, args, document, only=None):
 
 def other_one_meant(app, document, only=None):
     """The note which tells that a document that was found without a name isn't what the caller means; else None."""
-    last = last_work(app, document, only)
-    if not last:
+    meant = last_work(app, document, only) or _last_called_so(app, document)
+    if not meant:
         return None
     design = design_of(app, document).values()
-    return None if any(one in design for one in documents_of(app, last)) else last
+    return None if any(one in design for one in documents_of(app, meant)) else meant
+
+
+def _last_called_so(app, document):
+    """The note of what the caller has called by the document's name, or None."""
+    noted = last_called(plain_name(document), kind(app, document), True)
+    is_known = noted and (noted.place or documents_of(app, noted))  # "Untitled" is the next new one
+    return noted if is_known else None
 
 
 def refuse_if_another_is_meant(app, document, only=None):
     """Of a document that was found without a name."""
-    if last := other_one_meant(app, document, only):
-        own = documents_of(app, last)[:1]
+    if meant := other_one_meant(app, document, only):
+        own = documents_of(app, meant)[:1]
+        why = f"the last one that you worked with is '{meant.name}'"
+        why += ". Somebody else has changed tabs since." if own else ", which somebody else has closed."
+        if meant.word or meant.is_over:
+            why = "you have called another design so."
         raise Refused(
             "document_not_named",
-            f"'{plain_name(document)}' is in front, but the last one that you worked with is '{last.name}'"
-            + (". Somebody else has changed tabs since." if own else ", which somebody else has closed."),
+            f"'{plain_name(document)}' is in front, but {why}",
             candidates=[told_apart(app, one) for one in (*own, document)],
             _hint="Nothing was done. Pass the documentId of the one that you mean. fusion_activate_document with it "
             "makes it the one that is meant without a name.",
