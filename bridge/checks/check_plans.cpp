@@ -53,6 +53,8 @@ constexpr std::string_view kLabelsMovedHint =
     "The designators of planned stand where it says. Check in silk_state that no label touches a pad. unplaced parts "
     "had "
     "no clear spot: try minSize for them (refs), move the part, or place the label by hand.";
+constexpr std::string_view kSheetRevisionHint =
+    " revision is the board's: edits of the schematic take schematicRevision as their expectedRevision.";
 constexpr std::string_view kClassesWrittenHint =
     "The classes that written lists with success are on the board. impedance sizes the pairs, and current_capacity "
     "checks the power nets.";
@@ -158,6 +160,14 @@ Json add_out_of_step(CheckRun& run, Json result) {
                differences);
   }
   return result;
+}
+
+Json hand_on_sheet_findings(CheckRun& run, Json result) {
+  if (result["success"].is_true()) {
+    result.set("schematicRevision", run.look.schematic["revision"]);
+    result.set("_hint", result["_hint"].as_text() + std::string(kSheetRevisionHint));
+  }
+  return add_out_of_step(run, std::move(result));
 }
 
 Json place_vias(CheckRun& run, Json result) {

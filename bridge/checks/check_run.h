@@ -54,6 +54,8 @@ Json hand_on_plan(CheckRun& run, Json result);
 Json compare_with_sheets(CheckRun& run, Json result);
 /// Says when what was reviewed isn't what the other half of the design means.
 Json add_out_of_step(CheckRun& run, Json result);
+/// The same for what is mended on the sheets.
+Json hand_on_sheet_findings(CheckRun& run, Json result);
 Json place_vias(CheckRun& run, Json result);
 Json draw_teardrops(CheckRun& run, Json result);
 Json move_designators(CheckRun& run, Json result);

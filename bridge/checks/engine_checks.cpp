@@ -48,7 +48,7 @@ const EngineCheck kChecks[] = {
     {"return_path"},
     {"review_board", {add_always_checked, add_sheet_parts_if_any}, add_out_of_step, Turn::reads, Reads::design},
     {"route_pair"},
-    {"schematic_review", {add_schematic}, add_out_of_step, Turn::reads, Reads::design},
+    {"schematic_review", {add_schematic}, hand_on_sheet_findings, Turn::reads, Reads::design},
     {"silk_designators", {}, move_designators, Turn::keeps},
     {"teardrops", {}, draw_teardrops, Turn::keeps},
     {"thermal_vias", {}, place_vias, Turn::keeps},

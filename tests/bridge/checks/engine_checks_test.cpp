@@ -83,7 +83,14 @@ TEST_F(EngineChecks, AReviewTellsPlacesOfTheSheetAsFusionShowsThem) {
   const std::string loose =
       R"(<net name="X"><segment><wire x1="10.16" y1="5.08" x2="12.7" y2="5.08" width="0.1" layer="91"/></segment></net>)";
   open("amp.sch", replace_all(design_schematic(), "</nets>", loose + "</nets>"));
-  EXPECT_TRUE(contains(json_text(run("schematic_review")), "Wire end at (10.16, 5.08) connects to nothing"));
+  const Json review = run("schematic_review");
+  EXPECT_TRUE(contains(json_text(review), "Wire end at (10.16, 5.08) connects to nothing"));
+  const Json mended = run_with(Json::object({{"expectedRevision", review["schematicRevision"]},
+                                             {"edits", parse_json(R"([{"designator": "R1", "action": "comment",
+                                                                       "text": "22k"}])")
+                                                           .value()}}),
+                               "sch_edit");
+  EXPECT_TRUE(mended["success"].is_true()) << review << mended;
 }
 
 TEST_F(EngineChecks, PlansAreCarriedOutByTheVerbsThatTheyName) {
