@@ -1,6 +1,16 @@
 """The arguments of the board's actions: refusals tell the caller what was wrong, with the real names."""
 
-from argument_values import check_members, flag_in, has_unit, ignore, in_own_words, number_in, text_in, whole_number_in
+from argument_values import (
+    check_members,
+    flag_in,
+    has_unit,
+    ignore,
+    in_own_words,
+    length_in_mm,
+    number_in,
+    text_in,
+    whole_number_in,
+)
 from editor_commands import within_reach
 from refusals import Refused, the_one
 
@@ -23,9 +33,9 @@ def rows(args, name, *members, listed=()):
     if not found or any(row.get("ref", "") is None for row in found):
         raise bad_args(f"{name} is [{{{', '.join(members)}}}, ...]")
     for index, row in enumerate(found):
-        if "rotation" in members and {"gates", "rotation"} <= row.keys():
+        if "rotation" in members and {"gates", "gate"} & row.keys() and {"rotation", "x", "y"} & row.keys():
             raise bad_args(
-                f"{name}[{index}] is listed by a schematic, and its rotation is that on the sheet: "
+                f"{name}[{index}] is listed by a schematic, and its place is that on the sheet: "
                 "pass only ref and what is to change on the board"
             )
         check_members(row, f"{name}[{index}]", members + tuple(listed))
@@ -90,9 +100,13 @@ def point(value, name="x and y"):
 
 
 def with_own_place(row, members, name):
-    """The row with x and y, which answers also tell as `position` or `at`."""
+    """The row with x and y, which answers also tell as xMm and yMm, as `position` or `at`."""
+    if not {"x", "y"} <= set(members):
+        return row
+    in_mm = {axis: length_in_mm(row, axis) for axis in "xy" if row.get(f"{axis}Mm") is not None}
+    row = {member: value for member, value in row.items() if member not in ("xMm", "yMm")} | in_mm
     place = next((word for word in ("position", "at") if row.get(word) is not None), None)
-    if place is None or not {"x", "y"} <= set(members):
+    if place is None:
         return row
     x, y = point(row[place], name)
     said = {member: value for member, value in row.items() if member != place and value is not None}

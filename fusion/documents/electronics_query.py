@@ -2,8 +2,8 @@
 
 handle(app, {entity, fields, limit, documentName or expectDocument (else the design in front)}) -> items, total
   entity "Instance": the symbols on the schematic's sheets; "Element": the parts on the board
-  fields: which of name, value, x, y, rotation, library, package and, for the schematic, product, sheet, gate, for the
-  board, side; all when absent. Millimetres and degrees.
+  fields: which of name, value, x, y, xMm and yMm (the same), rotation, library, package and, for the schematic,
+    product, sheet, gate, for the board, side; all when absent. Millimetres and degrees.
 """
 
 import re
@@ -71,4 +71,6 @@ def elements(drawing):
 
 def placement(placed):
     turn = re.search(r"R([\d.]+)", placed.get("rot", ""))
-    return {"x": float(placed.get("x")), "y": float(placed.get("y")), "rotation": float(turn[1]) if turn else 0.0}
+    x, y = float(placed.get("x")), float(placed.get("y"))
+    # The schematic's edits take x and y in mil: a row that is passed on to them has to tell its unit.
+    return {"x": x, "y": y, "xMm": x, "yMm": y, "rotation": float(turn[1]) if turn else 0.0}

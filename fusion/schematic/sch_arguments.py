@@ -1,7 +1,8 @@
 """Reads the arguments of the schematic's verbs; what doesn't fit is refused."""
 
-from argument_values import check_members, in_own_words, number_in, whole_number_in
+from argument_values import check_members, in_own_words, length_in_mm, number_in, whole_number_in
 from refusals import Refused, the_one
+from sch_geometry import MIL
 from sch_reading import SchError, sfail
 
 _PART_KEYS = ("designator", "ref", "references", "refs", "pins", "from", "to")  # each names parts, or pins as U1.3
@@ -19,6 +20,16 @@ def number_of(args, name, expected, default=None):
     if number is None:
         sfail("bad_args", expected)
     return float(number)
+
+
+def lengths_of(args, names, default=None):
+    """In mm. `x` is in mil, and `xMm`, as answers tell places, in mm."""
+    in_mm = [length_in_mm(args, name, MIL) for name in names]
+    expected = f"{' and '.join(names)} are numbers, in mil"
+    return [
+        number_of(args, name, expected, default) * MIL if length is None else length
+        for name, length in zip(names, in_mm)
+    ]
 
 
 def text_of(value):

@@ -1,6 +1,6 @@
 """Edits of placed parts.
 
-  sch_edit   edits [{designator, action: move (x, y mil), moveBy (dx, dy mil), rotate (degrees),
+  sch_edit   edits [{designator, action: move (x, y mil; or xMm, yMm), moveBy (dx, dy), rotate (degrees),
              designator (to), comment (text) or delete}] -> applied, results, pinsOnOtherNets
   annotate   numbers the designators that end in "?" -> planned or renamed, skippedMultiPart
 """
@@ -12,9 +12,9 @@ from argument_values import check_members, in_own_words
 from board_geometry import Placement
 from editor_commands import at_point, confirmed, quoted
 from refusals import the_one
-from sch_arguments import each_of, number_of, refuse_all, rows_of, text_of
+from sch_arguments import each_of, lengths_of, number_of, refuse_all, rows_of, text_of
 from sch_followers import Motion, commands_along
-from sch_geometry import MIL, at, rounded, shifted
+from sch_geometry import at, rounded, shifted
 from sch_order_numbers import order_numbers
 from sch_placing import check_designator
 from sch_products import attribute_commands, attributes_after, dropped, meant_value, value_command
@@ -23,8 +23,8 @@ from sch_room import Room
 from sch_sheet import Sheet, all_sheets
 
 _MEMBERS = {  # of an edit, by its action
-    "move": ("x", "y"),
-    "moveBy": ("dx", "dy"),
+    "move": ("x", "y", "xMm", "yMm"),
+    "moveBy": ("dx", "dy", "dxMm", "dyMm"),
     "rotate": ("degrees",),
     "designator": ("to",),
     "comment": ("text",),
@@ -187,11 +187,10 @@ def _commands(parts, part, gates, row):
     if action not in _MEMBERS:
         sfail("bad_args", "action is move, moveBy, rotate, designator, comment or delete")
     if action == "move":
-        x, y = (number_of(row, axis, "x and y are numbers, in mil") * MIL for axis in ("x", "y"))
+        x, y = lengths_of(row, ("x", "y"))
         return _move(part, gates, (x - gates[0].at[0], y - gates[0].at[1]))
     if action == "moveBy":
-        by = [number_of(row, axis, "dx and dy are numbers, in mil", 0) * MIL for axis in ("dx", "dy")]
-        return _move(part, gates, by)
+        return _move(part, gates, lengths_of(row, ("dx", "dy"), 0))
     if action == "rotate":
         hint = "Gates turn one at a time: pass designator as a candidate has it."
         gate = the_one("gate", row["designator"], gates, lambda gate: _told(part, gate), hint)

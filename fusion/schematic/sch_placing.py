@@ -1,8 +1,8 @@
 """The edit that places library parts.
 
-  sch_place_part   symbol, library (or libraryPath), footprint?, device?, designator?, rotation?, x?, y? (mil), partId?,
-                   comment? -> designator, libref, device, footprint, value, numbers, atMil, pins, footprints,
-                   alsoFits (for other voltages), numbersDropped, pinsOnOtherNets, gatesToPlace
+  sch_place_part   symbol, library (or libraryPath), footprint?, device?, designator?, rotation?, x?, y? (mil; or
+                   xMm?, yMm?), partId?, comment? -> designator, libref, device, footprint, value, numbers,
+                   atMil, pins, footprints, alsoFits (for other voltages), numbersDropped, pinsOnOtherNets, gatesToPlace
 """
 
 import math
@@ -12,7 +12,7 @@ from xml.etree.ElementTree import Element
 from argument_values import whole_number_in
 from board_geometry import bounds
 from editor_commands import at_point, confirmed, quoted
-from sch_arguments import number_of, require, text_of
+from sch_arguments import lengths_of, number_of, require, text_of
 from sch_compare import same_cover
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
 from sch_drawing import outline_points
@@ -107,9 +107,9 @@ def _add(edit, name, gate, device, adds_gate):
 
 
 def _point(edit, device, gate, args, words):
-    if args.get("x") is None and args.get("y") is None:
+    if all(args.get(name) is None for name in ("x", "y", "xMm", "yMm")):
         return _free_spot(edit, device, gate, args, words)
-    point = [number_of(args, axis, "x and y are numbers, in mil", 1000) * MIL for axis in ("x", "y")]
+    point = lengths_of(args, ("x", "y"), 1000)
     if any(abs(length) > _FARTHEST for length in point):
         sfail(
             "off_the_sheet",

@@ -19,6 +19,7 @@ class Parts(BoardTest):
             ({"ref": "R1", "x": "5", "side": "top"}, [5, 12, 270, "top"]),
             ({"ref": "R1", "at": [4, 11]}, [4, 11, 270, "top"]),
             ({"ref": "R1", "position": {"x": 5, "y": 11}, "y": 12}, [5, 12, 270, "top"]),
+            ({"name": "R1", "x": 4, "y": 12, "xMm": 4, "yMm": 12}, [4, 12, 270, "top"]),
         ]
         for row, place in cases:
             with self.subTest(row):
@@ -63,6 +64,8 @@ class Parts(BoardTest):
             ([good, {"ref": ["R2"], "x": 4}], "bad_args"),
             ([good, {"ref": "R2", "colour": "red"}], "bad_args"),
             ([good, {"designator": "R2", "gates": [], "xMm": 4, "rotation": 90}], "bad_args"),  # a schematic's row
+            ([good, {"name": "R2", "gate": "G$1", "sheet": 1, "x": 4, "xMm": 4}], "bad_args"),  # and another one's
+            ([good, {"ref": "R2", "x": 5, "xMm": 4}], "bad_args"),
             ([], "bad_args"),
         ]
         for parts, code in cases:

@@ -139,8 +139,8 @@ class ElectronicsQuery(ModulesTest):
         for fields in ["name", 7, ["name", {}]]:
             self.assertEqual(self.query(entity="Instance", fields=fields).get("errorCode"), "bad_args", fields)
         self.open("amp.brd", BOARD_FILE)
-        answer = self.query(entity="Element", fields=["name", "y", "rotation", "side"])
-        self.assertEqual(answer["items"][0], {"name": "R2", "y": 5.5, "rotation": 90.5, "side": "bottom"})
+        answer = self.query(entity="Element", fields=["name", "y", "yMm", "rotation", "side"])
+        self.assertEqual(answer["items"][0], {"name": "R2", "y": 5.5, "yMm": 5.5, "rotation": 90.5, "side": "bottom"})
         self.assertEqual(self.query(entity="Instance")["documentName"], "amp")
         self.assertEqual(self.app.activeProduct.productType, "BoardProductType")
 

@@ -94,8 +94,10 @@ class Placing(PartsTest):
         self.assertEqual(plan["footprints"], ["SOT23-5"])
 
     def test_a_pin_on_a_wire_is_reported(self):
-        answer = self.verb("sch_place_part", library="parts", symbol="R", rotation=90, x=1200, y=2200)
-        self.assertEqual(answer["pinsOnOtherNets"], ["R4.1"])
+        for name, place in ("R4", {"x": 1200, "y": 2200}), ("R5", {"xMm": 30.48, "yMm": 55.88}):
+            self.open("amp.sch", SCHEMATIC)
+            answer = self.verb("sch_place_part", library="parts", symbol="R", designator=name, rotation=90, **place)
+            self.assertEqual(answer["pinsOnOtherNets"], [f"{name}.1"])
 
     def test_a_ground_symbol_names_the_wire_that_it_stands_on(self):
         self.type("NET (50.8mm 10.16mm) (45.72mm 10.16mm) (45.72mm 50.8mm); LABEL (45.72mm 20mm) (45.72mm 20mm);")
@@ -240,6 +242,13 @@ class Parts(PartsTest):
         cases = [
             ({"designator": "U1", "action": "moveBy", "dx": 100, "dy": 1000}, [66.04, 101.6], [91.44, 101.6]),
             ({"designator": "U1", "action": "move", "x": 2500, "y": 3000}, [63.5, 76.2], [88.9, 76.2]),
+            ({"designator": "U1", "action": "moveBy", "dxMm": 2.54}, [66.04, 76.2], [91.44, 76.2]),
+            # as the sheet's parts are listed, in mm
+            (
+                {"name": "U1", "action": "move", "x": 63.5, "xMm": 63.5, "y": 76.2, "yMm": 76.2, "rotation": 0.0},
+                [63.5, 76.2],
+                [88.9, 76.2],
+            ),
             ({"designator": "U1.A", "action": "moveBy", "dy": 1000}, [63.5, 101.6], [88.9, 76.2]),
             ({"designator": "U1.A", "action": "rotate", "degrees": 180}, [63.5, 101.6], [88.9, 76.2]),
         ]
@@ -248,6 +257,8 @@ class Parts(PartsTest):
                 self.verb("sch_edit", edits=[edit])
                 self.assertEqual([gate["at"] for gate in self.part("U1")["gates"]], places)
         self.assertEqual([gate["rotation"] for gate in self.part("U1")["gates"]], [180.0, 0.0])
+        changed = {"designator": "U1", "action": "move", "x": 70, "xMm": 63.5, "yMm": 76.2}
+        self.assertIn("x and xMm", self.run_verb("sch_edit", edits=[changed])["error"])
         refused = self.run_verb("sch_edit", edits=[{"designator": "U1", "action": "rotate", "degrees": 90}])
         self.assertEqual([one["designator"] for one in refused["failed"][0]["candidates"]], ["U1.A", "U1.P"])
 

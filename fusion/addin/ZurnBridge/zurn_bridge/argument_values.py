@@ -12,6 +12,7 @@ from .refusals import Refused
 
 _ALIKE = 0.8  # how much "widht" is like width
 _LEAST_LETTERS = 4  # of a name that the other one only continues, as sizeMm does size
+_SAME_LENGTH_MM = 0.005  # answers round
 
 # What answers call one thing. A verb reads it under the one of these names that it knows.
 _ONE_THING = (("ref", "designator", "name"), ("layer", "layerId"))
@@ -44,6 +45,22 @@ def whole_number_in(value):
     """3, 3.0 or "3" as 3; None for whatever else."""
     number = number_in(value)
     return int(number) if number is not None and number == int(number) else None
+
+
+def length_in_mm(row, name, unit=1):
+    """What the row has as `xMm`; None without it. Its `x` is read in a `unit` of so many mm.
+
+    Answers may tell both, in mm. Where they differ, somebody has changed one of them.
+    """
+    in_mm = f"{name}Mm"
+    if row.get(in_mm) is None:
+        return None
+    length, other = number_in(row[in_mm]), number_in(row.get(name))
+    if length is None:
+        raise Refused("bad_args", f"{in_mm} is a number, in mm")
+    if other is not None and min(abs(other - length), abs(other * unit - length)) > _SAME_LENGTH_MM:
+        raise Refused("bad_args", f"{name} and {in_mm} say different things: pass one of them")
+    return length
 
 
 def has_unit(value):
