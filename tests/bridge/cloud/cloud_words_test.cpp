@@ -212,6 +212,18 @@ TEST_F(CloudWords, ForAFileAndItsVersionsAreTakenByAllVerbs) {
   };
   for (const Json& word : words_for_version_1)
     EXPECT_EQ(version(program.run("aps_download", Json(word).merge(save_here))), version_1) << word;
-  const Json newest = run("open_by_urn", {{"urn", version_1}});
-  EXPECT_TRUE(contains(newest["warnings"][0].as_text(), "version 2, its newest")) << newest;
+  const std::pair<const char*, Json> opening[] = {
+      {"open_by_urn", Json::object({{"urn", version_1}})},
+      {"open_by_urn", Json::object({{"fileId", file}, {"versionNumber", 1}})},
+      {"open_cloud_file", Json::object({{"name", path}, {"versionNumber", 1}})},
+      {"open_cloud_file", Json::object({{"name", path}, {"version", 1}, {"wait", false}})},
+      {"open_cloud_file", first},
+      {"open_design", Json::object({{"name", path}, {"versionNumber", 1}})},
+  };
+  for (const auto& [verb, args] : opening) {
+    const Json newest = program.run(verb, args);
+    EXPECT_TRUE(contains(newest["warnings"][0].as_text(), "version 2, its newest")) << verb << args << newest;
+  }
+  const Json newest = run("open_cloud_file", {{"name", path}, {"versionNumber", 2}});
+  EXPECT_TRUE(newest["success"].is_true() && newest["warnings"].is_null()) << newest;
 }

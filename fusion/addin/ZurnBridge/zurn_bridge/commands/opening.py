@@ -12,6 +12,7 @@
     open_design      any of the above: filePath, urn, fileId, or fileName. A name alone may also be an open document's,
                      which then comes forward
 
+Fusion opens the newest version of a cloud file. Whose urn or versionNumber means another one finds that in warnings.
 A schematic or board of which an older version is open is refused (older_version_open).
 
 All answer activeDocument and activeWorkspace, and of the document that was opened documentId, documentName and
@@ -49,9 +50,9 @@ DRAWINGS = {
 }
 ELECTRONICS_FILES = (".sch", ".brd", ".lbr", ".fsch", ".fbrd", ".flbr", ".fprj")
 # Whoever says where it lies, or of which kind it is, means a file there, whatever is open.
-MEANS_A_CLOUD_FILE = ("urn", "fileId", "projectName", "folderPath", "fileExtension")
+MEANS_A_CLOUD_FILE = ("urn", "fileId", "projectName", "folderPath", "fileExtension", "versionNumber")
 OTHER_VERSION = (
-    "'{}' is open at version {}, its newest. The id was that of version {}: fusion_aps_download gets that as a file."
+    "'{}' is open at version {}, its newest. You named version {}: fusion_aps_download gets that as a file."
 )
 WHICH_FILE = "Pass the fileId of the one that you mean, or its projectName and folderPath."
 
@@ -90,15 +91,20 @@ def open_by_urn(app, args):
     urn = arguments.text(args, "urn", "fileId")
     file = cloud.file_by_id(app, urn)
     answer = open_files(app, design_of(file) if args.get("intent") == "electronics" else [file])
-    return told_version(answer, file, urn)
+    return told_version(answer, [file], args)
 
 
-def told_version(answer, file, urn):
-    """Fusion opens a file's newest version; who has named another one by its id learns that."""
-    version = cloud.asked_version(urn)
-    if version not in (None, file.latestVersionNumber):
+def told_version(answer, files, args):
+    """Fusion opens a file's newest version; who has named another one learns that.
+
+    A name may mean each of its design's `files`, and these have versions of their own.
+    """
+    version = cloud.asked_version(arguments.text(args, "urn", "fileId", default=""))
+    if version is None:
+        version = arguments.number(args, "versionNumber", None)
+    if version is not None and version not in [file.latestVersionNumber for file in files]:
         told = answer.answer if isinstance(answer, AnswerFirst) else answer
-        told["warnings"] = [OTHER_VERSION.format(file.name, file.latestVersionNumber, version)]
+        told["warnings"] = [OTHER_VERSION.format(files[-1].name, files[-1].latestVersionNumber, int(version))]
     return answer
 
 
@@ -159,11 +165,14 @@ def open_cloud_file(app, args):
         file = cloud.file_by_id(app, arguments.text(args, "fileId", "urn"))
         # A 3D model of the same name may be another thing.
         files = design_of(file) if file.fileExtension in cloud.ELECTRONICS_DESIGNS else [file]
-        return told_version(open_meant(app, files, args), file, arguments.text(args, "fileId", "urn"))
+        return told_version(open_meant(app, files, args), [file], args)
     args = with_place(args)
     name = arguments.text(args, "fileName", "name").strip()
     files, complete = files_of(app, args)
-    return open_meant(app, the_one_called(name, files, args), args, complete)
+    meant = the_one_called(name, files, args)
+    folder = meant[-1].parentFolder.id
+    namesakes = [file for file in called(name, files, str.casefold) if file.parentFolder.id == folder]
+    return told_version(open_meant(app, meant, args, complete), namesakes, args)
 
 
 def with_place(args):
