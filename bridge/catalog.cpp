@@ -29,6 +29,7 @@ const OneThing kThings[] = {
     {{"hubId", "hub"}, 1, true},
     {{"libraryPath", "lbrPath"}, 2},
     {{"footprint", "footprintName", "packageName"}, 3},
+    {{"footprint", "package", "pattern"}, 1, true},  // of a listed part, which may be to get another one
     {{"symbolName", "symbol", "deviceset", "libref", "libReference"}, 3, true},
     {{"device", "product"}, 1, true},
     {{"ref", "designator"}, 2},

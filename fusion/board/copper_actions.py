@@ -45,6 +45,7 @@ _HIDDEN_MM = 0.002  # a track that lies on another one like this is no nearer to
 # What routing_state lists of them besides.
 _OF_LISTED_TRACK = ("width", "layerId")
 _OF_LISTED_VIA = ("size", "drill", "layers")
+_OF_CONFLICT = ("kind", "at", "with", "gapMm", "clearanceMm")  # what `conflicts` has besides
 
 
 def place_vias(edit, args):
@@ -112,10 +113,11 @@ def remove_items(edit, args):
     board = edit.board
     tracks, vias = [], []
     if args.get("tracks"):
-        for row in rows(args, "tracks", "net", "layer", "start", "end", listed=_OF_LISTED_TRACK):
+        for row in rows(args, "tracks", "net", "layer", "start", "end", listed=_OF_LISTED_TRACK + _OF_CONFLICT):
             tracks += [track for track in _tracks_there(board, row) if track not in tracks]
     if args.get("vias"):
-        vias = [_via_there(board, row) for row in rows(args, "vias", "net", "x", "y", listed=_OF_LISTED_VIA)]
+        listed = rows(args, "vias", "net", "x", "y", listed=_OF_LISTED_VIA + _OF_CONFLICT)
+        vias = [_via_there(board, row) for row in listed]
     if not tracks and not vias:
         raise bad_args("tracks is [{net, layer, start, end}, ...], vias is [{net, x, y}, ...]: name one at least")
     edit.run(_ripping_up(board, tracks) + [on_layers([VIAS], f"RIPUP {at_point(place_of(via))}") for via in vias])

@@ -30,7 +30,10 @@ KINDS = {
         ("symbolName", "symbol", "deviceset", "libref", "libReference"),
         (("list_library", "components.0"), ("library_parts", "devicesets.0.name")),
     ),
-    "footprint": Kind(("footprint", "footprintName", "packageName"), (("list_library", "footprints.0"),)),
+    "footprint": Kind(
+        ("footprint", "footprintName", "packageName", "package", "pattern"),
+        (("list_library", "footprints.0"),),
+    ),
 }
 
 # What verbs need besides.
@@ -163,6 +166,10 @@ class PostedBack(ProgramTest):
                 self.assertTrue(answers[0]["success"], answers[0])
                 for answer in answers:
                     self.assertEqual(answer, answers[0])
+        rows = self.done("electronics_query", expectDocument="charger", entity="Instance")["items"]
+        row = next(row for row in rows if row["name"] == "A1")
+        again = self.done("sch_place_part", **{**row, **placing, "designator": "A2", "dryRun": True})
+        self.assertEqual((again["device"], again["footprint"], again["atMil"]), ("7812T", "TO220", [5000, 5000]))
 
     def test_checks_take_layers_and_pads(self):
         """By all that answers call them: F.Cu, 1 and Top; a pad's label, a route's stop, and a row of a list."""

@@ -48,6 +48,11 @@ class Parts(BoardTest):
                 answer = self.read("move_parts", parts=parts)
                 self.assertEqual((answer["moved"], "conflicts" in answer), (len(parts), in_the_way), answer)
 
+    def test_a_track_in_the_way_is_taken_away_as_it_is_told(self):
+        told = self.read("move_parts", parts=[{"ref": "R2", "x": 25, "y": 5}])["conflicts"]
+        track = next(conflict for conflict in told if conflict["kind"] == "wire")
+        self.assertEqual(self.read("remove_items", tracks=[track])["removed"], 1)
+
     def test_parts_that_leave_the_board_are_told(self):
         answer = self.read("move_parts", parts=[{"ref": "R10", "x": -5}])
         self.assertEqual({one["with"] for one in answer["conflicts"]}, {"the board's edge"})
