@@ -24,10 +24,10 @@ constexpr const char* kHint =
     "One line per manufacturer part number. Write files[] (bom.csv, bom-jlcpcb.csv + cpl-jlcpcb.csv for JLCPCB "
     "assembly, bom-mouser.csv and bom-digikey.csv for those sites' BOM tools). checks: parts with no MPN or "
     "distributor number (find them with zurn-parts-search and write them back with sheet_params), lines that mix "
-    "values for one part number (checks.inconsistent), parts whose number seems to be that of another type than their "
-    "value names (checks.staleNumbers), JLCPCB lines with no LCSC number, and parts on the sheets but not the board or "
-    "the other way round. checks.numbersDiffer has parts with another number on the board than in the "
-    "schematic, checks.withoutPaste parts to buy whose footprint has no paste on any pad.";
+    "values for one part number (checks.inconsistent), JLCPCB lines with no LCSC number, and parts on the sheets but "
+    "not the board or the other way round. checks.numbersDiffer has parts with another number on the board than in the "
+    "schematic, checks.withoutPaste parts to buy whose footprint has no paste on any pad, checks.staleNumbers parts "
+    "whose number seems to be that of another type than their value names.";
 
 constexpr const char* kAlternatesHint =
     " Parts that a line lists as alternates have another value in this variant, and sheet_params would number their "
