@@ -126,9 +126,16 @@ TEST(build_board, TakesThePlaceOfWhatItMadeBefore) {
   EXPECT_EQ(parts_of("Buck"), R"(["R4"])");
 
   program.run("electron_run", *parse_json(R"({"command": "MOVE 'R4' (9 9);"})"));
-  program.run("save_to_cloud", *parse_json(R"({"documentName": "Buck", "name": "Buck 2"})"));
+  Json save = *parse_json(R"({"documentName": "Buck", "name": "Buck"})");
+  save.set("nextVersionOf", program.run("save_to_cloud", save)["nextVersionOf"]);
+  EXPECT_TRUE(program.run("save_to_cloud", save)["success"].is_true());
   const Json fifth = build("R5");
-  EXPECT_TRUE(contains(fifth["_hint"].as_text(), "'Buck 2', which was opened from its file before")) << fifth;
+  EXPECT_TRUE(contains(fifth["_hint"].as_text(), "'Buck', which was opened from its file before")) << fifth;
+
+  program.run("save_to_cloud", *parse_json(R"({"documentName": "Buck", "name": "Buck 2"})"));
+  const Json sixth = build("R6");
+  EXPECT_EQ(sixth["earlierCopies"].size(), 1u) << "'Buck 2' is another design now" << sixth;
+  EXPECT_EQ(parts_of("Buck 2"), R"(["R5"])") << "and stays open";
 }
 
 TEST(build_board, ReadsItsOwnBoardBackWhenTheUserTurnsToItsNamesake) {
