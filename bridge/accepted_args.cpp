@@ -33,9 +33,12 @@ bool is_known(const VerbSpec& entry, std::string_view name) {
 }
 
 void refuse_slip(const VerbSpec& entry, const std::string& name, const Json& args) {
+  const bool lists_records = args[name][0].is_object();
   std::vector<std::string> known;
   for (const auto& [argument, about] : entry["input"].members())
-    if (args[first_name(entry, argument)].is_null()) known.push_back(argument);
+    if (args[first_name(entry, argument)].is_null() &&
+        (!lists_records || contains(help_text(entry, first_name(entry, argument)), "[{")))
+      known.push_back(argument);
   if (const std::string meant = slip_of(name, known, args); !meant.empty())
     throw BadArgument(
         name, fill("is no argument of {}, so nothing was done. Did you mean {}?", {entry["name"].as_text(), meant}));

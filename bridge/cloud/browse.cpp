@@ -50,8 +50,10 @@ Json browse_folder(HandlerContext& context, const std::string& project_id, const
   for (const Json& element : contents.elements) {
     const Json& attributes = element["attributes"];
     const Json& name = attributes[attributes["displayName"].is_text() ? "displayName" : "name"];
-    items.push_back(
-        Json::object({{"name", name.is_text() ? name : Json()}, {"type", element["type"]}, {"id", element["id"]}}));
+    items.push_back(Json::object({{"name", name.is_text() ? name : Json()},
+                                  {"type", element["type"]},
+                                  {"id", element["id"]},
+                                  {"projectId", project_id}}));
   }
   std::string output = std::to_string(items.size()) + " item(s)";
   if (contents.pages.more) output += ", and the folder holds more";
@@ -81,7 +83,10 @@ Json browse_project(HandlerContext& context, const std::optional<std::string>& a
   Json items = Json::array();
   if (project)
     for (const Json& folder : project->top_folders)
-      items.push_back(Json::object({{"name", folder["attributes"]["name"]}, {"type", "folder"}, {"id", folder["id"]}}));
+      items.push_back(Json::object({{"name", folder["attributes"]["name"]},
+                                    {"type", "folder"},
+                                    {"id", folder["id"]},
+                                    {"projectId", project_id}}));
   const Json reply =
       listed(std::to_string(items.size()) + " top folder(s)",
              Json::object({{"level", "project"}, {"hubId", hub_id}, {"projectId", project_id}, {"items", items}}));

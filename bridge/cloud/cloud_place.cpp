@@ -31,13 +31,13 @@ std::vector<std::string> hub_ids(const HandlerContext& context) {
   return ids;
 }
 
-/// In another letter case only where none is called exactly so.
+/// With another letter case or blanks round it only where none is called exactly so.
 Json::Array with_name(const std::vector<Json>& elements, const std::string& name) {
   Json::Array exact, similar;
   for (const Json& element : elements) {
     const std::string its_name = aps_attr_str(element, "name");
     if (its_name == name) exact.push_back(element);
-    if (lower(its_name) == lower(name)) similar.push_back(element);
+    if (lower(trim(its_name)) == lower(trim(name))) similar.push_back(element);
   }
   return exact.empty() ? similar : exact;
 }
@@ -102,6 +102,43 @@ std::string folder_id_of(const HandlerContext& context, const std::string& proje
   return found;
 }
 
+/// Callers also post a thing's whole row in place of its word. The project stands in it, too.
+Json with_words_of_rows(Json args) {
+  struct Words {
+    const char* key;
+    std::initializer_list<std::string_view> names;
+  };
+  const Words words[] = {
+      {"urn", {"fileId", "versionId", "itemUrn", "urn", "id"}},
+      {"folderId", {"folderId", "id", "folder"}},
+      {"parentFolderId", {"folderId", "id", "folder"}},
+      {"projectId", {"projectId", "id", "project", "name"}},
+      {"hubId", {"hubId", "id", "hub", "name"}},
+  };
+  for (const auto& [key, names] : words) {
+    const Json row = args[key];
+    if (!row.is_object()) continue;
+    if (const auto word = opt_text_member(row, names)) args.set(key, *word);
+    if (const auto project = opt_text_member(row, {"projectId", "project"}); project && args["projectId"].is_null())
+      args.set("projectId", *project);
+  }
+  return args;
+}
+
+/// Rows of projects and hubs call their id `id`, as those of folders do, and a folder's path may begin with its
+/// project: without a project, the folder tells it.
+Json with_project_of_folder(Json args, const HandlerContext& context) {
+  const std::string folder = text_arg(args, "folderId");
+  const std::vector<std::string> path = steps_of(folder);
+  if (path.empty() || folder.starts_with("urn:") || !text_arg(args, "projectId").empty()) return args;
+  const bool is_place = is_id(folder);
+  const bool is_hub = is_place && std::ranges::count(hub_ids(context), folder) > 0;
+  const std::string project = is_place ? folder : project_id_of(context, path.front());
+  if (is_id(project)) args.set(is_hub ? "hubId" : "projectId", project);
+  if (is_place) args.erase("folderId");
+  return args;
+}
+
 }  // namespace
 
 std::optional<CloudProject> find_cloud_project(const HandlerContext& context, const std::vector<std::string>& hub_ids,
@@ -111,7 +148,8 @@ std::optional<CloudProject> find_cloud_project(const HandlerContext& context, co
   return std::nullopt;
 }
 
-Json with_place_ids(const Json& args, const HandlerContext& context) {
+Json with_place_ids(const Json& posted, const HandlerContext& context) {
+  const Json args = with_project_of_folder(with_words_of_rows(posted), context);
   Json with_ids = args;
   if (const std::string hub = hub_id_of(context, text_arg(args, "hubId")); !hub.empty()) with_ids.set("hubId", hub);
   const std::string project = project_id_of(context, text_arg(args, "projectId"));

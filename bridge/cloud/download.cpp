@@ -93,12 +93,11 @@ Json download(const Json& args, HandlerContext& context) {
                                      other_files_of_design(text_arg(args, "query"), name)}});
 }
 
-Json version_record(const Json& version, bool with_id) {
+Json version_record(const Json& version) {
   Json record;
   for (const char* key :
        {"versionNumber", "lastModifiedTime", "lastModifiedUserName", "createTime", "createUserName", "storageSize"})
     record.set(key, version["attributes"][key]);
-  if (with_id) record.set("id", version["id"]);
   return record;
 }
 
@@ -108,7 +107,7 @@ struct History {
   std::vector<Json> versions;  // newest first
 };
 
-History history(const Json& args, HandlerContext& context, bool with_ids) {
+History history(const Json& args, HandlerContext& context, bool with_ids = false) {
   require_cloud_sign_in(context);
   const CloudFile file = resolve_cloud_file(context, args);
   const std::string id = aps_file_id(file.id);  // versions are listed for the file, also when one of them was named
@@ -120,7 +119,10 @@ History history(const Json& args, HandlerContext& context, bool with_ids) {
         "Could not fetch versions.",
         {{"httpStatus", answer.status}, {"body", answer.error ? Json::object() : answer.body}, {"itemUrn", id}});
   History found{file.name.value_or(id), {}, {}};
-  for (const Json& version : list.elements) found.versions.push_back(version_record(version, with_ids));
+  for (const Json& version : list.elements) {
+    Json& record = found.versions.emplace_back(version_record(version));
+    if (with_ids) record.merge(Json::object({{"id", version["id"]}, {"projectId", file.project_id}}));
+  }
   std::ranges::stable_sort(found.versions, std::greater<>(),
                            [](const Json& version) { return version["versionNumber"].as_int(); });
   found.data = Json::object(
@@ -141,7 +143,7 @@ Json versions(const Json& args, HandlerContext& context) {
 }
 
 Json file_info(const Json& args, HandlerContext& context) {
-  History found = history(args, context, false);
+  History found = history(args, context);
   const std::string count = std::to_string(found.versions.size());
   const Json tip = found.versions.empty() ? Json::object() : found.versions.front();
   found.versions.resize(std::min(found.versions.size(), kInfoVersions));

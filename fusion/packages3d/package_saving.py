@@ -20,14 +20,14 @@ def destination(app, args, report):
         project = _usual_project(app, args["defaultProjectId"], report)
         return made_child(made_child(project.rootFolder, args["workFolder"]), task)
     try:
-        folder, _ = make_folder(app, args["projectName"], args["folderPath"].strip("/\\ ") or args["workFolder"])
+        folder, new = make_folder(app, args["projectName"], args["folderPath"].strip("/\\ ") or args["workFolder"])
     except Refused as refused:
         told_of = {key: refused.answer[key] for key in ("errorCode", "candidates") if key in refused.answer}
         report.update(told_of, projectName=args["projectName"])
         raise RuntimeError(str(refused)) from None
     if folder.name != task:  # else it is the place that an earlier package was told to be in
         folder = made_child(folder, task)
-    report["savedTo"] = told(folder)
+    report["savedTo"] = {**told(folder), **new}
     return folder
 
 

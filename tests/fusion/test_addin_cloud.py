@@ -291,10 +291,13 @@ class Cloud(CommandsTest):
         self.assertEqual(missing["errorCode"], "file_not_found")
 
     def test_folders_and_searches(self):
-        self.assertFalse(self.ask("create_cloud_folder", folderName="A/B")["existed"])
-        self.assertTrue(self.ask("create_cloud_folder", folderName="a/b")["existed"])
+        self.app.data.activeProject.rootFolder.dataFolders.add("Boards ")
+        for path, new in (("A/B", "A"), ("a/b ", None), ("A/C", "A/C"), ("boards", None), ("Baords/2026", "Baords")):
+            answer = self.ask("create_cloud_folder", folderName=path)
+            self.assertEqual((answer["existed"], answer.get("newFolder")), (not new, new))
         self.open("amp.sch", SCHEMATIC_FILE)
-        self.ask("save_to_cloud", folderPath="A/B")
+        self.assertNotIn("newFolder", self.ask("save_to_cloud", folderPath="A/B"))
+        self.assertEqual(self.ask("save_to_cloud", name="copy", folderPath="Amps")["newFolder"], "Amps")
         found = self.ask("search_cloud_files", query="AM")
         self.assertEqual([(file["name"], file["folder"]) for file in found["files"]], [("amp", "A/B")])
         self.assertTrue(found["complete"])

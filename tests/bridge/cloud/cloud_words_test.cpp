@@ -91,7 +91,7 @@ TEST_F(CloudWords, ForAFolderAreTakenByAllVerbs) {
       Json::object({{"project", kProject}, {"folderPath", "Admin Project/Boards/2026"}}),
       Json::object({{"projectId", project_id}, {"folderId", folder_id}}),
       run("create_cloud_folder", {{"folderName", kFolder}})["data"],  // its id, and the path beside it
-      Json(in_boards["data"]["items"][0]).merge(Json::object({{"projectId", project_id}})),
+      in_boards["data"]["items"][0],
   };
 
   const auto told_folder = [](const Json& reply) { return reply["data"]["folder"]; };
@@ -136,6 +136,17 @@ TEST_F(CloudWords, ForAFolderAreTakenByAllVerbs) {
         EXPECT_EQ(one.taken(reply), kFolder) << reply;
     }
   EXPECT_EQ(count_folders() - folders, words.size()) << "those of aps_create_folder";
+}
+
+TEST_F(CloudWords, ForAHubAndAProjectAreTakenAsTheyAreListed) {
+  const Json hub = run("aps_browse", {})["data"]["hubs"][0], project = hub["projects"][0];
+  const Json listed = run("list_cloud_projects", {})["data"]["hubs"][0];
+  for (const Json& word : {hub, Json::object({{"hubId", hub}}), Json::object({{"hub", listed["name"]}}),
+                           Json::object({{"id", listed["id"]}})})
+    EXPECT_EQ(program.run("aps_browse", word)["data"]["hubs"], Json::array({hub})) << word;
+  for (const Json& word : {project, Json::object({{"project", project}}), Json::object({{"folder", kProject}}),
+                           Json::object({{"projectName", kProject}})})
+    EXPECT_EQ(program.run("aps_browse", word)["data"]["projectId"], project["id"]) << word;
 }
 
 TEST_F(CloudWords, ForAPlaceSaveADesignThereOrNowhere) {
@@ -203,7 +214,10 @@ TEST_F(CloudWords, ForAFileAndItsVersionsAreTakenByAllVerbs) {
     EXPECT_EQ(in_front(run(name, {{"fileName", path}})), file) << name;
     EXPECT_EQ(run("open_cloud_file", {{"fileName", "amp"}})["candidates"].size(), 3u) << "a name that three have";
   }
+  const Json versions = run("aps_versions", {{"query", path}})["data"]["versions"];
   const std::vector<Json> words_for_version_1 = {
+      versions[1],
+      Json::object({{"urn", versions[1]}}),
       Json::object({{"urn", version_1}, {"project", kProject}}),
       Json::object({{"fileId", file}, {"versionId", version_1}, {"project", kProject}}),
       Json::object({{"fileId", file}, {"versionNumber", first["versionNumber"]}, {"project", kProject}}),

@@ -96,14 +96,20 @@ def folder(app, project_name=None, path=None):
 
 
 def make_folder(app, project_name=None, path=None, home=None):
-    """Like folder(), but makes what is missing. Returns the folder and whether all of it was there."""
+    """Like folder(), but makes what is missing. Returns the folder, and {newFolder} for the answer, if any was made.
+
+    That is the topmost of them, so that a caller sees which one he has misspelt.
+    """
     found, start, names = _find(app, project_name, path, home, is_new=True)
     if found:
-        return found, True
-    found = start.rootFolder
+        return found, {}
+    found, new = start.rootFolder, {}
     for name in names:
-        found = made_child(found, name)
-    return found, False
+        there = child(found, name)
+        found = there or made_child(found, name)
+        if not there:
+            new = new or {"newFolder": told(found)["folder"]}
+    return found, new
 
 
 def _find(app, project_name, path, home=None, is_new=False):
@@ -161,7 +167,7 @@ def _below(project, names):
 
 
 def child(folder, name):
-    """The folder of that name inside; in another letter case only where none is called exactly so."""
+    """The folder of that name inside; with another letter case or blanks round it only where none is called so."""
     folders = list(folder.dataFolders)
     exact = [one for one in folders if one.name == name]
     return next(iter(exact or [one for one in folders if _same(one.name, name)]), None)
@@ -189,4 +195,4 @@ def is_name_taken(error):
 
 
 def _same(name, other):
-    return name.casefold() == other.casefold()
+    return name.strip().casefold() == other.strip().casefold()

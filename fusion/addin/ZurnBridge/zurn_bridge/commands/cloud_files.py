@@ -5,13 +5,14 @@ which answers tell them are taken, too.
 
     list_cloud_projects       hubs [{id, name, projects [{id, name}]}], projects [{id, name}] of all hubs
     list_cloud_files          projectName?, folderPath? -> files [file], folders [name], project, folder
-    create_cloud_folder       folderName (may be a path), projectName? -> existed, id, folder, project
+    create_cloud_folder       folderName (may be a path), projectName? -> existed, id, folder, project,
+                              newFolder? (the topmost that was made)
     save_to_cloud             name?, projectName?, folderPath?, description?, documentId? or documentName? (else the
-                              one in front), nextVersionOf? -> project, folder, fileId, fileName, versionId,
-                              versionNumber. A document that has a file is saved there. Where another name or place is
-                              asked for, it is that new file from then on; what isn't asked for stays as it is. A
-                              schematic or board takes the rest of its design along. Where another design or library
-                              has the name there, nextVersionOf must name one of its files
+                              one in front), nextVersionOf? -> project, folder, newFolder?, fileId, fileName,
+                              versionId, versionNumber. A document that has a file is saved there. Where another name
+                              or place is asked for, it is that new file from then on; what isn't asked for stays as
+                              it is. A schematic or board takes the rest of its design along. Where another design or
+                              library has the name there, nextVersionOf must name one of its files
     walk_cloud_tree           projectName?, folderPath?, limit (500) -> files [file with folder], count, complete
     search_cloud_files        query, projectName? (else all), limit (50) -> files [file with folder, project], count,
                               complete
@@ -108,8 +109,8 @@ def list_cloud_files(app, args):
 
 def create_cloud_folder(app, args):
     project, _ = asked_place(words_to_write(args))
-    folder, existed = cloud_places.make_folder(app, project, arguments.text(args, "folderName"))
-    return success({"existed": existed, "id": folder.id, **cloud_places.told(folder)})
+    folder, new = cloud_places.make_folder(app, project, arguments.text(args, "folderName"))
+    return success({"existed": not new, "id": folder.id, **cloud_places.told(folder), **new})
 
 
 def save_to_cloud(app, args):
@@ -119,11 +120,11 @@ def save_to_cloud(app, args):
     is_ours = all(opened_by_verbs.is_made(one) and not unsaved_work.holds_work(app, one) for one in design)
     description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
     old_file = next(filter(None, map(file_of, design)), None)
-    name, folder = place_to_save(app, args, document, old_file)
+    name, folder, new = place_to_save(app, args, document, old_file)
     covered = [covered_by_saving(one) for one in design if is_file(one, name, folder)]
     save_design(document, design, name, folder, description)
 
-    saved = {**cloud_places.told(folder), **saved_file(document)}
+    saved = {**cloud_places.told(folder), **new, **saved_file(document)}
     names = {"documentName": plain_name(document), "documentId": identity(document)}
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     warnings += filter(None, covered)
@@ -148,19 +149,20 @@ def document_to_save(app, args):
 
 
 def place_to_save(app, args, document, old_file):
-    """Name and folder: each is that of the design's file, unless the arguments ask for another."""
+    """Name and folder: each is that of the design's file, unless the arguments ask for another. And {newFolder}."""
     earlier = arguments.text(args, "nextVersionOf", default=None)
     if earlier:
-        return place_of_earlier(app, args, document, cloud.file_by_id(app, earlier))
+        return *place_of_earlier(app, args, document, cloud.file_by_id(app, earlier)), {}
     name = asked_name(args, old_file) or cloud.own_name(plain_name(document))
+    new = {}
     if old_file and is_in_place(app, args, old_file):
         folder = old_file.parentFolder
         if name.casefold() == old_file.name.casefold():  # a copy would tear a design apart
-            return old_file.name, folder
+            return old_file.name, folder, new
     else:
-        folder, _ = cloud_places.make_folder(app, *asked_place(args), old_file and old_file.parentProject)
+        folder, new = cloud_places.make_folder(app, *asked_place(args), old_file and old_file.parentProject)
     refuse_to_join(document, folder, name)
-    return name, folder
+    return name, folder, new
 
 
 def asked_name(args, file):
