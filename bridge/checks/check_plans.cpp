@@ -51,8 +51,7 @@ constexpr std::string_view kTeardropHint =
 constexpr std::string_view kPlannedTeardropsHint = " The same call without dryRun draws them.";
 constexpr std::string_view kLabelsMovedHint =
     "The designators of planned stand where it says. Check in silk_state that no label touches a pad. unplaced parts "
-    "had "
-    "no clear spot: try minSize for them (refs), move the part, or place the label by hand.";
+    "had no clear spot: try minSize for them (refs), move the part, or place the label by hand.";
 constexpr std::string_view kSheetRevisionHint =
     " revision is the board's: edits of the schematic take schematicRevision as their expectedRevision.";
 constexpr std::string_view kClassesWrittenHint =

@@ -26,8 +26,7 @@ constexpr const char* kHint =
 
 constexpr const char* kNothingToMove =
     "No capacitor moves: skipped tells why each stays where it is, leftOut which ones the default left for another IC "
-    "or "
-    "a signal net. Name them in caps to place them here.";
+    "or a signal net. Name them in caps to place them here.";
 
 constexpr int kTrials = 13;          // places beside each other, on one side of the IC
 constexpr double kRounding = 0.001;  // of planned positions

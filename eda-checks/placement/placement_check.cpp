@@ -22,8 +22,7 @@ constexpr const char* kHint =
     "(0-100, grade A-F) weighs these with connectorsOffEdge (a connector deep inside the board), decouplingFar (a "
     "capacitor far from its IC's supply pin: place_decoupling) and the ratsnest's length; ok counts only overlaps, "
     "off-board parts and parts on holes. collisions are parts whose pads or bodies meet, also drawn bodies, so that "
-    "both "
-    "can't be soldered; onLeads: leads of leadOf come out of the board where the other part is.";
+    "both can't be soldered; onLeads: leads of leadOf come out of the board where the other part is.";
 
 struct Overlaps {
   Json courtyards = Json::array();

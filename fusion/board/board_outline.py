@@ -323,21 +323,3 @@ def _around(graph, places):
 def _direction(edge):
     start, towards = (*edge.points(), edge.end)[:2]
     return math.atan2(towards[1] - start[1], towards[0] - start[0])
-
-
-class _Nodes:
-    """Numbers places; ends of lines that all but touch are at one place."""
-
-    def __init__(self):
-        self._cells = defaultdict(list)
-        self._count = 0
-
-    def of(self, point):
-        column, row = (math.floor(c / _SAME_POINT_MM) for c in point)
-        for cell in itertools.product((column - 1, column, column + 1), (row - 1, row, row + 1)):
-            for place, node in self._cells[cell]:
-                if math.dist(place, point) <= _SAME_POINT_MM:
-                    return node
-        self._cells[column, row].append((point, self._count))
-        self._count += 1
-        return self._count - 1
