@@ -19,7 +19,6 @@
 
 namespace {
 
-constexpr std::size_t kMostParts = 5000;
 constexpr const char* kWithoutSchematic =
     "The bill was made without a schematic. What only that tells, such as an order number, isn't in it: ";
 
@@ -153,9 +152,6 @@ DesignParts parts_of(const DesignLook& look) {
 }
 
 Json design_bill(const DesignParts& parts, const Json& args, const Json& placements) {
-  if (parts.schematic["components"].items().size() > kMostParts)
-    return failure("too_many_parts",
-                   fill("the design has more than {} parts: its bill would be too long", {std::to_string(kMostParts)}));
   const Json variant = chosen_variant(arg_str(args, "variant"), parts.schematic["variants"]);
   Json bill = run_engine("bom", Json::object({{"sheetParts", part_rows(parts)},
                                               {"board", placements},
