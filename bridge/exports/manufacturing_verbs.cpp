@@ -2,7 +2,9 @@
 // Gerbers and more in one folder.
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
+#include <iterator>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,7 +33,6 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
-#include "eda-checks/fabrication/board_faults.h"
 
 namespace fs = std::filesystem;
 
@@ -84,6 +85,16 @@ Json files_below(const fs::path& folder) {
   }
   std::ranges::sort(files);
   return files;
+}
+
+std::vector<std::string> parts_without_number(const Json& lines) {
+  std::vector<std::string> parts;
+  for (const Json& line : lines.items()) {
+    const auto is_missing = [&](const char* number) { return line[number].as_text().empty(); };
+    if (!line["purchase"].is_false() && std::ranges::all_of(std::array{"mpn", "mouser", "digikey", "lcsc"}, is_missing))
+      std::ranges::copy(text_items(line["designators"]), std::back_inserter(parts));
+  }
+  return parts;
 }
 
 /// One set of files. Every step runs, whatever became of the one before.
@@ -141,7 +152,9 @@ class ManufacturingSet {
     add_copies(answer, copies);
     if (!answer["success"].is_true()) add_issue("bom", answer["error"]);
     if (answer.contains("warning")) found.notes.push_back(answer["warning"]);
-    found.add(eda::bill_faults(is_of_board ? answer : answer["checks"]));
+    found.add_bill(answer);
+    if (const std::vector<std::string> parts = parts_without_number(answer["lines"]); !parts.empty())
+      found.notes.push_back("Without an order number: " + join(parts, ", "));
     steps.set("bom", Json::object({{"lines", answer["lineCount"]}, {"fittedParts", answer["fittedParts"]}}));
   }
 

@@ -105,6 +105,15 @@ void BoardFaults::add(const Json::Array& faults) {
   }
 }
 
+void BoardFaults::add_bill(const Json& bill) {
+  const Json& checks = bill.contains("checks") ? bill["checks"] : bill;
+  add(eda::bill_faults(checks));
+  std::vector<std::string> unfitted;
+  for (const char* left_out : {"excluded", "dnp", "excludedKinds"})
+    for (const std::string& part : text_items(checks[left_out])) unfitted.push_back(part);
+  if (!unfitted.empty()) notes.push_back("Not fitted: " + join(unfitted, ", "));
+}
+
 void BoardFaults::add_issue(std::string_view from, const Json& what, const Json& hint) {
   issues.push_back(order_issue(from, what, hint));
 }

@@ -26,7 +26,6 @@
 #include "core/system/files.h"
 #include "core/system/paths.h"
 #include "core/version_warning.h"
-#include "eda-checks/fabrication/board_faults.h"
 
 namespace fs = std::filesystem;
 
@@ -138,6 +137,13 @@ Json standard_way_out(const Json& standard) {
   return details.empty() ? Json() : Json(fill(kStandardHint, {join(details, "; ")}));
 }
 
+Json parts_without_lcsc(const Json& assembly) {
+  Json parts = Json::array();
+  for (const Json& line : assembly["linesWithoutLcsc"].items())
+    for (const Json& designator : line["designators"].items()) parts.push_back(designator);
+  return parts;
+}
+
 /// What to do about a rule of the Economic service that the board breaks.
 Json way_out(const Json& assembly, std::string_view rule) {
   if (contains(rule, "LCSC")) return kNumbersHint;
@@ -153,6 +159,7 @@ Json check_assembly(HandlerContext& context, const DesignLook& look, const Json&
     if (!rule["ok"].is_false()) continue;
     const std::string name = text_member(rule, "rule", "?");
     found.add_issue("assembly_check", fill("{}: {}", {name, rule["detail"].as_text()}), way_out(assembly, name));
+    if (contains(name, "LCSC")) found.issues.mutable_items().back().set("parts", parts_without_lcsc(assembly));
   }
   return assembly;
 }
@@ -176,9 +183,8 @@ Json write_assembly_files(HandlerContext& context, const DesignLook& look, const
   const Json bill = answer_of([&] { return write_board_bill(look, Json::object({{"outputDir", folder}}), context); });
   for (const auto& [name, path] : bill["files"].members()) files.push_back(path);
   if (bill["success"].is_false()) found.add_issue("board_bom", bill["error"]);
-  found.add(eda::bill_faults(bill));
+  found.add_bill(bill);
   if (bill["warning"].is_text() && !look.lacks_its_board()) found.notes.push_back(bill["warning"]);
-  if (!bill["excluded"].empty()) found.notes.push_back("Not fitted: " + join(text_items(bill["excluded"]), ", "));
 
   const std::string placement = folder + "/cpl-jlcpcb.csv";
   const Json request =

@@ -37,6 +37,7 @@ TEST_F(Manufacturing, PutsASetIntoOneFolder) {
   EXPECT_GT(set["steps"]["silkPrep"]["moved"].as_int(), 0);
   EXPECT_TRUE(set["mutated"].is_true());
   EXPECT_GE(set["steps"]["bom"]["fittedParts"].as_int(), 4);
+  EXPECT_TRUE(contains(json_text(set["notes"]), "Without an order number: ")) << set["notes"];
 
   fusion.control("fault", *parse_json(R"({"where": "addin", "command": "export_gerbers", "kind": "error",
                                           "answer": {"success": false, "error": "CAM is busy"}})"));

@@ -263,7 +263,7 @@ const Fault kFaults[] = {
      {{R"(value="C14")", R"(value="")"}},
      {{R"(value="C14")", R"(value="")"}}},
     {"an order number to come",
-     "LCSC number",
+     R"("parts":["K2"])",
      {{R"(value="C14")", R"(value="TBD")"}},
      {{R"(value="C14")", R"(value="TBD")"}}},
     {"one number for two values",
