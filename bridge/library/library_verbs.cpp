@@ -15,6 +15,7 @@
 #include "lbr/listing.h"
 #include "lbr/parts.h"
 #include "lbr/preflight.h"
+#include "lbr/product.h"
 #include "lbr/upkeep.h"
 #include "lbr/xml.h"
 
@@ -41,16 +42,33 @@ std::vector<std::string> libraries_to_search(const Json& args) {
   return libraries;
 }
 
-/// The names of its footprints or components; none when it can't be read.
-std::vector<std::string> names_in(const std::string& library, bool footprints) {
+enum class Sought { footprints, components, products };
+
+/// Whether the component has a product of whose name this is a part, as 7812 is of 78*.
+bool has_product(const lbr::LbrElement& component, const std::string& wanted) {
+  for (const lbr::LbrElement& device : lbr::lbr_contents(component, "devices"))
+    for (const std::string& rating : lbr::lbr_ratings(component, device))
+      if (contains(lower(lbr::lbr_product_name(lbr::lbr_name(component), lbr::lbr_name(device), rating)), wanted))
+        return true;
+  return false;
+}
+
+/// The names of its footprints or components that fit; none when it can't be read.
+std::vector<std::string> names_in(const std::string& library, Sought sought, const std::string& wanted) {
+  std::vector<std::string> names;
   try {
     const lbr::LbrElement root = lbr::lbr_parse(library);
-    return lbr::lbr_find_all_named(
-        lbr::lbr_contents(lbr::lbr_library_elem(root), footprints ? "packages" : "devicesets"),
-        footprints ? "package" : "deviceset");
+    const bool footprints = sought == Sought::footprints;
+    for (const lbr::LbrElement& each :
+         lbr::lbr_contents(lbr::lbr_library_elem(root), footprints ? "packages" : "devicesets")) {
+      if (each.tag != (footprints ? "package" : "deviceset")) continue;
+      const std::string& name = lbr::lbr_name(each);
+      if (sought == Sought::products ? has_product(each, wanted) : contains(lower(name), wanted)) names.push_back(name);
+    }
   } catch (const lbr::LbrError&) {
     return {};
   }
+  return names;
 }
 
 /// The first exact match, else the shortest name.
@@ -74,17 +92,21 @@ Json find_symbol(const Json& args, HandlerContext&) {
 
   const std::string wanted = lower(query);
   const std::string kind = lower(text_arg(args, "kind"));
-  const bool footprints = kind == "footprint" || kind == "package";
   Json matches = Json::array();
   int searched = 0;
-  for (const std::string& path : libraries) {
-    const FileText file = read_text_file(path);
-    if (!file) continue;
-    ++searched;
-    for (const std::string& name : names_in(file.text, footprints))
-      if (contains(lower(name), wanted))
+  const auto search = [&](Sought sought) {
+    searched = 0;
+    for (const std::string& path : libraries) {
+      const FileText file = read_text_file(path);
+      if (!file) continue;
+      ++searched;
+      for (const std::string& name : names_in(file.text, sought, wanted))
         matches.push_back(Json::object({{"name", name}, {"library", path}, {"exact", ascii_iequals(name, query)}}));
-  }
+    }
+  };
+  const bool footprints = kind == "footprint" || kind == "package";
+  search(footprints ? Sought::footprints : Sought::components);
+  if (matches.empty() && !footprints) search(Sought::products);
   return Json::object({{"matches", matches}, {"best", best_match(matches)}, {"success", true}, {"searched", searched}});
 }
 

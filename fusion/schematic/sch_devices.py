@@ -32,9 +32,14 @@ class Source:
         return self.element.findall("devicesets/deviceset")
 
     def deviceset(self, name):
-        """In any letter case, but for two that differ in nothing else; None when there is none."""
+        """In any letter case, but for two that differ in nothing else; None when there is none.
+
+        Also by what answers call a product of it: 7812T, or 7812T@linear.
+        """
+        name = name.removesuffix(f"@{self.name}")
         exact = [one for one in self.devicesets if one.get("name") == name]
         found = exact or [one for one in self.devicesets if one.get("name").lower() == name.lower()]
+        found = found or [one for one in self.devicesets if any(product.has_name(name) for product in products_of(one))]
         return the_one("component", name, found, lambda one: {"symbol": one.get("name")}, "Write it as one of these.")
 
 
@@ -139,6 +144,9 @@ class Device:
         if self.deviceset is None:
             names = ", ".join(sorted(one.get("name") for one in source.devicesets))[:300]
             sfail("unknown_device", f"No deviceset {symbol} in {source.name} (devicesets: {names})")
+        symbol = symbol.removesuffix(f"@{source.name}")
+        if symbol.lower() != self.name.lower() and args.get("device") is None:
+            args = {**args, "device": symbol}
         if part is not None and not self.is_component_of(part):
             part = None
         self.product, self.for_other_volts = the_product(self.deviceset, args, value, part)

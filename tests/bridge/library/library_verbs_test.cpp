@@ -50,6 +50,18 @@ TEST(find_symbol, SearchesAFolder) {
   }
 }
 
+TEST(find_symbol, FindsAComponentByItsProduct) {
+  const TemporaryProgram program;
+  const TemporaryFolder folder;
+  folder.write("a.lbr", replace_all(library_of({"78*", "74*"}), R"(*"/>)",
+                                    R"(*"><devices><device name="T"><technologies><technology name="05"/>
+                                       <technology name="12"/></technologies></device></devices></deviceset>)"));
+  const Json args = Json::object({{"query", "7812"}, {"folder", path_text(folder.path())}});
+  const Json reply = program.run("find_symbol", args);
+  EXPECT_EQ(reply["matches"].size(), 1) << reply;
+  EXPECT_EQ(reply["best"]["name"].as_text(), "78*");
+}
+
 TEST(find_symbol, NeedsSomethingToSearch) {
   const TemporaryProgram program;
   EXPECT_EQ(program.run("find_symbol")["error"].as_text(), "query is required");
