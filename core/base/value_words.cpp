@@ -21,11 +21,13 @@ struct Rules {
   re2::RE2 quantity{json["QUANTITY"].as_text()};
   re2::RE2 quantity_around_letter{json["QUANTITY_AROUND_LETTER"].as_text()};
   re2::RE2 left_out{json["LEFT_OUT"].as_text()};
-  std::vector<std::pair<std::unique_ptr<re2::RE2>, std::string>> spellings;
+  std::vector<std::pair<std::unique_ptr<re2::RE2>, std::string>> spellings, rating_attributes;
 
   Rules() {
     for (const Json& each : json["SPELLINGS"].items())
       spellings.emplace_back(std::make_unique<re2::RE2>(each[0].as_text()), each[1].as_text());
+    for (const auto& [pattern, unit] : json["RATING_ATTRIBUTES"].members())
+      rating_attributes.emplace_back(std::make_unique<re2::RE2>(pattern), unit.as_text());
   }
 };
 
@@ -91,6 +93,17 @@ std::vector<ValueWord> value_words(std::string_view value) {
     }
   }
   return words;
+}
+
+std::string rating_text(std::string_view attribute, std::string_view text) {
+  std::string name = ascii_upper(attribute);
+  std::erase_if(name, [](char letter) { return !is_digit(letter) && !(letter >= 'A' && letter <= 'Z'); });
+  for (const auto& [pattern, unit] : rules().rating_attributes) {
+    if (!re2::RE2::FullMatch(name, *pattern)) continue;
+    const bool has_unit = trim(text).find_first_not_of("0123456789.") != std::string_view::npos;
+    return std::string(trim(text)) + (has_unit || trim(text).empty() ? "" : unit);
+  }
+  return {};
 }
 
 bool means_the_same(std::string_view value, std::string_view old, std::string_view product,

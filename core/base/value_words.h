@@ -31,6 +31,10 @@ struct ValueWord {
 /// In their order. What only says that a part isn't fitted is no word of its value.
 std::vector<ValueWord> value_words(std::string_view value);
 
+/// What an attribute says as a value would: 1% of a TOLERANCE, also where its unit is left out. "" for all that is no
+/// rating.
+std::string rating_text(std::string_view attribute, std::string_view text);
+
 /// Whether what is bought as `old` is still right for the value, as 100nF is for 0.1uF, and "10k 1%" for 10k. What else
 /// differs must be said by the `product`, this text about it: 10uF/25V isn't 10UF-6.3V, nor BAT54S a BAT54. Its
 /// `attributes` may say what is added, but not what is left out, since they may be those of the old value.

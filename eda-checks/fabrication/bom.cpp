@@ -104,7 +104,7 @@ bool share_number(const ShopNumbers& one, const ShopNumbers& other) {
 }
 
 std::string value_and_footprint(const BomRecord& record) {
-  return part_kind(record.designator, record.value(), record.footprint);
+  return part_kind(record.designator, record.rated_value(), record.footprint);
 }
 
 std::string product_of(const BomRecord& record) { return fill("{}|{}", {record.product, value_and_footprint(record)}); }
@@ -350,6 +350,9 @@ Json inconsistencies(const std::vector<BomRecord>& records) {
       compare(number.member, [&](const BomRecord& record) { return record.param(number.names); });
     compare("footprint", [](const BomRecord& record) { return record.footprint; });
     const auto value = [](const BomRecord& record) { return record.value(); };
+    const auto rated_value = [](const BomRecord& record) { return record.rated_value(); };
+    if (distinct_texts(group, value).size() < 2 && names_differ(distinct_texts(group, rated_value)))
+      compare("value", rated_value);
     compare("value", value);
     if (distinct_texts(group, value).size() < 2)
       compare("product", [](const BomRecord& record) { return record.product_name(); });

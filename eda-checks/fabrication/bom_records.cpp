@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "core/base/lands.h"
 #include "core/base/one_of.h"
@@ -198,6 +199,15 @@ std::string first_value(const Attributes& attributes, AttributeNames names) {
 std::string BomRecord::value() const {
   const std::string named = comment.empty() || comment.starts_with('=') ? param(kValueNames) : "";
   return named.empty() ? comment : named;
+}
+
+std::string BomRecord::rated_value() const {
+  std::set<std::string> ratings;
+  for (const auto& [name, text] : params) ratings.insert(rating_text(name, text));
+  ratings.erase("");
+  std::string said = value();
+  for (const std::string& rating : ratings) said += " " + rating;
+  return said;
 }
 
 std::string BomRecord::product_name() const { return product.substr(0, product.rfind('@')); }

@@ -76,6 +76,8 @@ struct BomRecord {
   bool is_missing_on_board() const { return !placement && !excluded; }
   /// What the part is called: its value, as on the board.
   std::string value() const;
+  /// With the ratings that its attributes have, such as TOLERANCE: what somebody needs to know who buys it.
+  std::string rated_value() const;
   /// As the schematic has it, without the library.
   std::string product_name() const;
   std::string param(AttributeNames names) const { return first_value(params, names); }

@@ -12,6 +12,7 @@ from order_rules import (
     POWERS,
     QUANTITY,
     QUANTITY_AROUND_LETTER,
+    RATING_ATTRIBUTES,
     RATINGS,
     SAME_SHOP,
     SPELLINGS,
@@ -27,13 +28,17 @@ def source_of(name):
 
     None for an attribute that holds no order number.
     """
-    known = re.fullmatch(ORDER_NUMBER, re.sub("[^A-Z0-9]", "", name.upper()))
+    known = re.fullmatch(ORDER_NUMBER, _plain(name))
     if not known:
         return None
     shop, store, rank = known.groups()
     if shop:
         return SAME_SHOP.get(shop, shop) + rank
     return ("STORE" if store else "MAKER") + rank
+
+
+def _plain(name):
+    return re.sub("[^A-Z0-9]", "", name.upper())
 
 
 def order_numbers(attributes):
@@ -98,6 +103,20 @@ def _is_link(text):
 
 
 # Values
+
+
+def rated_value(value, attributes, known):
+    """With the ratings behind it that the attributes have and those `known` don't: 10k 1%, for a TOLERANCE of 1%."""
+    new = [_rating(name, text) for name, text in attributes.items() if known.get(name) != text]
+    return " ".join(filter(None, [value, *new]))
+
+
+def _rating(name, text):
+    """What an attribute says as a value would, or "". Some people leave its unit out."""
+    units = [unit for pattern, unit in RATING_ATTRIBUTES.items() if re.fullmatch(pattern, _plain(name))]
+    if not units:
+        return ""
+    return text.strip() + (units[0] if re.fullmatch(r"[\d.]+", text.strip()) else "")
 
 
 def same_value(one, other):

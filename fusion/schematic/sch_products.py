@@ -19,6 +19,7 @@ from sch_order_numbers import (
     means_the_same,
     numbers_lost,
     order_numbers,
+    rated_value,
     ratings_in,
     same_value,
     says_all_of,
@@ -33,6 +34,9 @@ _KIND = re.compile(
     r"(?![A-Z])",
     re.IGNORECASE,
 )
+# What a connector, switch, jumper or test point is for.
+_WITH_LABELS = ("J", "JP", "X", "CN", "CON", "P", "S", "SW", "SJ", "TP")
+_LABEL = re.compile(r"[+-]?\b(?:\d[\d.]* ?V\d?(?:[AD]C)?|I[23][CS]|RS-?\d{3})\b", re.IGNORECASE)
 _HINT = "Pass `device` as one of these has it; `footprint` alone does where only one is left."
 
 
@@ -40,6 +44,7 @@ class Product(NamedTuple):
     """A variant of a component in one technology."""
 
     component: str
+    prefix: str
     variant: Element
     technology: Element  # None in a damaged file
 
@@ -133,7 +138,8 @@ class Product(NamedTuple):
         """Of a part with this value: without the order numbers when the product has another one."""
         has = self.attributes | {"VALUE": self.bought_value or self.full_name}
         called = description(_all_names(self.full_name, self.rating), self.attributes)
-        wanted = {"VALUE": "" if value in (self.component, self.full_name) else value}
+        is_name = value in (self.component, self.full_name)
+        wanted = {"VALUE": "" if is_name else _without_labels(value, self.prefix, self.footprint)}
         lost = _lost(has, wanted, called, self.full_name)
         return {name: text for name, text in self.attributes.items() if name not in lost}
 
@@ -149,7 +155,7 @@ class Product(NamedTuple):
 
 def products_of(deviceset):
     return [
-        Product(deviceset.get("name"), variant, technology)
+        Product(deviceset.get("name"), deviceset.get("prefix", ""), variant, technology)
         for variant in deviceset.findall("devices/device")
         for technology in variant.findall("technologies/technology") or [None]
     ]
@@ -199,8 +205,12 @@ def the_product(deviceset, args, value, part):
 
 
 def _named_products(component, products, args):
-    """Those that `footprint` and `device` name, one at least, and whether the latter is more than a variant's name."""
-    footprint, device = str(args.get("footprint") or ""), args.get("device")
+    """Those that `footprint` and `device` name, one at least, and whether the latter is more than a variant's name.
+
+    Reads of the schematic have both `device` and `product`: which variant, and in which rating.
+    """
+    footprint, product = str(args.get("footprint") or ""), args.get("product")
+    device = product if args.get("device") is None else args["device"]
     found = [one for one in products if footprint.lower() in ("", one.footprint.lower())]
     if not found:
         packages = ", ".join(dict.fromkeys(one.footprint or "-" for one in products))
@@ -212,7 +222,8 @@ def _named_products(component, products, args):
         return named, True
     for signs in "", "-_ ":
         if named := [one for one in found if one.device.strip(signs).lower() == device.strip(signs).lower()]:
-            return named, False
+            rated = [one for one in named if one.has_name(str(product))]
+            return rated or named, bool(rated)
     if named := [one for one in found if one.is_called(device)]:
         return named, True
     where = f" on {footprint}" if footprint else ""
@@ -305,22 +316,26 @@ def attributes_after(lib, part, wanted):
     value = product_value if value in no_value else value
     new_value = wanted.get("VALUE", value)
     new_value = product_value if new_value in no_value else new_value
-    wanted = {**wanted, "VALUE": new_value}
     due = has | {key: text for key, text in wanted.items() if key != "VALUE"}
+    deviceset = lib.deviceset(part)
+    prefix = "" if deviceset is None else deviceset.get("prefix", "")
+    says, said = (_without_labels(text, prefix, lib.package(part)) for text in (new_value, value))
     still_its_own = {key: text for key, text in of_product.items() if has.get(key) == text}
     numbers = order_numbers(has)
     are_of_library = bool(numbers) and numbers.items() <= still_its_own.items()
     # The library's numbers buy its product, whatever somebody has called the part.
     bought_as = product_value if are_of_library and new_value != value else value
-    lost = _lost(has | {"VALUE": bought_as}, wanted, description(names, still_its_own), name)
+    # Who gives a number, too, only describes what it buys.
+    new = says if order_numbers(wanted) else rated_value(says, due, has)
+    lost = _lost(has | {"VALUE": bought_as}, wanted | {"VALUE": new}, description(names, still_its_own), name)
     if value.strip() and not new_value.strip():
         lost = numbers.keys() - wanted.keys()  # a generic part that is nothing to buy any more
     for key in lost:
         due[key] = ""
     of_product = of_product | {"VALUE": product_value}
     called = description(names, of_product)
-    was_other = _lost(of_product, {"VALUE": value}, called, name)
-    is_other = _lost(of_product, wanted, called, name)
+    was_other = _lost(of_product, {"VALUE": rated_value(said, has, of_product)}, called, name)
+    is_other = _lost(of_product, wanted | {"VALUE": rated_value(says, due, of_product)}, called, name)
     for key, number in was_other.items():
         if key not in is_other and key not in wanted and not due.get(key):
             due[key] = number
@@ -344,6 +359,15 @@ def _says_purpose(value):
     """As Boot, SW2 and Pull-up do; but no quantity, type or kind."""
     is_product = may_name_product(value) or is_quantity(value) or _KIND.search(value)
     return not is_product and not value.strip()[:1].isdigit()
+
+
+def _without_labels(value, prefix, footprint):
+    """What is left of a value once its words for a connector's net are gone, and a size that its footprint has, too."""
+    if prefix.upper() in _WITH_LABELS:
+        return _LABEL.sub("", value).strip()
+    sizes = re.findall(r"(?<!\d)\d{4}(?!\d)", footprint or "")
+    words = [word for word in value.split() if word not in sizes]
+    return " ".join(words) or value
 
 
 def takes_any_value(deviceset):

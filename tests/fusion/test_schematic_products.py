@@ -134,6 +134,10 @@ class Choosing(ProductsTest):
             ({"symbol": "78*05?", "comment": "78M05"}, ("78M05D", "78M05", {"MPN": "78M05"})),
             ({"symbol": "78*", "device": "L7812"}, ("7812T", "", {"MPN": "L7812"})),
             ({"symbol": "78*", "comment": "12V", "footprint": "DPAK"}, ("7812DT", "12V", {"MPN": "L7812D"})),
+            ({"symbol": "7812DT"}, ("7812DT", "", {"MPN": "L7812D"})),
+            ({"symbol": "7812DT@supplies"}, ("7812DT", "", {"MPN": "L7812D"})),
+            ({"symbol": "78*", "device": "T", "product": "7812T"}, ("7812T", "", {"MPN": "L7812"})),  # a read's row
+            ({"symbol": "78*", "device": "DT", "product": "7812T"}, "ambiguous_part"),
             ({"symbol": "CAP", "comment": "10uF 25V"}, ("CAP25V", "10uF 25V", {})),
             ({"symbol": "RADIO-32", "comment": "RADIO-32"}, ("RADIO-3232D", "RADIO-32", {"MPN": "R32D"})),
             ({"symbol": "E24*", "comment": "10k"}, ("E2410K", "10k", {"MPN": "R-10K"})),
@@ -147,7 +151,7 @@ class Choosing(ProductsTest):
             ({"symbol": "10UF", "comment": "10uF 16V", "footprint": "DPAK"}, ("10UF-DPAK-50V-20%", "10uF 16V", {})),
             ({"symbol": "10UF", "comment": "10uF 63V"}, ("10UF-6.3V", "10uF 63V", {})),
             ({"symbol": "LDO", "comment": "1.8V LDO"}, ("LDO-1.8V", "1.8V LDO", {"MPN": "LDO18"})),
-            ({"symbol": "PINS", "comment": "MAIN 5V"}, ("PINS", "MAIN 5V", {})),
+            ({"symbol": "PINS", "comment": "MAIN 5V"}, ("PINS", "MAIN 5V", {"MPN": "PINS-3"})),
             ({"symbol": "LDO", "comment": "5V to 3.3V"}, ("LDO-3.3V", "5V to 3.3V", {})),
         ]
         for row, (args, expected) in enumerate(cases):
@@ -315,6 +319,35 @@ class Ordering(ProductsTest):
                 for value in values[1:]:
                     self.verb("sheet_params", designators="R1", params={"VALUE": value})
                 self.assertEqual(self.bought_as("R1")[1], {"MPN": "OWN"} if keeps else {})
+
+    def test_what_a_connector_is_called_says_nothing_of_it_but_for_a_type(self):
+        self.verb("sch_place_part", library="supplies", symbol="PINS", designator="J9", y=4000)
+        for value, keeps in [("5V", 1), ("I2C", 1), ("RESET", 1), ("+3V3 RS485", 1), ("PJ-320A", 0), ("", 1)]:
+            with self.subTest(value):
+                self.verb("sch_edit", edits=[{"designator": "J9", "action": "comment", "text": value}])
+                self.assertEqual(self.bought_as("J9")[1], {"MPN": "PINS-3"} if keeps else {})
+
+    def test_a_rating_is_as_much_as_a_value(self):
+        cases = [  # what R1 is given; whether it keeps its own number then
+            ({"VALUE": "10k pull-up"}, True),
+            ({"VALUE": "10K SOT23"}, False),
+            ({"TOLERANCE": "0.1%"}, False),
+            ({"TOLERANCE": "0.1%", "MPN": "OWN"}, True),  # who names the number only describes what it buys
+            ({"POWER": "0.1"}, True),  # as its number says
+            ({"COLOR": "green"}, True),
+        ]
+        for given, keeps in cases:
+            with self.subTest(given):
+                own = {"VALUE": "10k", "MPN": "OWN", "LCSC": "C1", "NOTE": "0.1W", "TOLERANCE": "", "POWER": ""}
+                self.verb("sheet_params", designators="R1", params=own)
+                self.verb("sheet_params", designators="R1", params=given)
+                self.assertEqual(self.bought_as("R1")[1].get("LCSC"), "C1" if keeps else None)
+
+    def test_the_librarys_number_comes_back_with_its_rating(self):
+        self.verb("sch_place_part", library="supplies", symbol="RES", designator="R9", y=4000)
+        for tolerance, number in [("0.1%", None), ("", "RC-1K")]:
+            self.verb("sheet_params", designators="R9", params={"TOLERANCE": tolerance})
+            self.assertEqual(self.bought_as("R9")[1].get("MPN"), number)
 
     def test_a_component_with_ratings_is_no_generic_one(self):
         rated = SUPPLIES.replace('name="78*05?"', 'name="78*05?" uservalue="yes"')

@@ -72,6 +72,15 @@ const LineCase kLines[] = {
      "'value': '10k', 'product': 'NTC0603'}, {'designator': 'R3', 'value': '22k', 'product': 'R0603'}, {'designator': "
      "'R4', 'value': '22k', 'product': 'NTC0603'}",
      "[R1][R2][R3][R4]"},
+    {"a rating is as much as a value, wherever it stands",
+     "{'designator': 'R1', 'value': '1k', 'product': 'R', 'params': {'LCSC': 'C1', 'TOLERANCE': '1%'}}, "
+     "{'designator': 'R2', 'value': '1k', 'product': 'R', 'params': {'Tolerance': '1'}}, "
+     "{'designator': 'R3', 'value': '1k', 'product': 'R', 'params': {'TOLERANCE': '0.1%'}}",
+     "[R1,R2][R3]"},
+    {"also before there is a number",
+     "{'designator': 'C1', 'value': '1uF', 'product': 'C', 'params': {'VOLTAGE': '16V'}}, {'designator': 'C2', "
+     "'value': '1uF', 'product': 'C', 'params': {'VOLTAGE': '50V'}}",
+     "[C1][C2]"},
     {"nor is its namesake of another library",
      "{'designator': 'Q1', 'value': '1A', 'product': 'Q', 'library': 'npn'}, {'designator': 'Q2', 'value': '1A', "
      "'product': 'Q', 'library': 'pnp'}",
@@ -354,6 +363,15 @@ TEST(bom, OneNumberForTwoNamesIsDoubtful) {
     EXPECT_EQ(answer["checks"]["inconsistent"][0]["doubtful"].is_true(), c.doubtful)
         << c.one_value << " and " << c.other_value;
   }
+}
+
+TEST(bom, OneNumberForTwoRatingsIsDoubtful) {
+  const char* const part = "{'designator': 'R{}', 'value': '10k', 'params': {'LCSC': 'C1', 'TOLERANCE': '{}'}}";
+  const auto found = [&](const char* one, const char* other) {
+    return plain(bom(fill(part, {"1", one}) + "," + fill(part, {"2", other}))["checks"]["inconsistent"]);
+  };
+  EXPECT_EQ(found("1%", "0.1%"), "[{field:value,designators:[R1,R2],values:[10k 0.1%,10k 1%],doubtful:true}]");
+  EXPECT_EQ(found("1%", ""), "[]");
 }
 
 TEST(bom, TellsANumberThatAnotherValueLeftBehind) {
