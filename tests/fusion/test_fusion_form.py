@@ -182,6 +182,7 @@ class Changing(BoardTest):
             ({"preset": "bottom"}, "304 17 18 20 22 26"),
             ({"preset": "copper"}, "1 2 303 304 17 18 20"),
             ({"layers": ["In2.Cu", 304, 20]}, "303 304 20"),
+            ({"layers": ["Bottom", "20"]}, "304 20"),
         ]
         for args, shown in cases:
             self.ask("export_board_image", outputPath=f"{self.home}/b.png", dpi=50, **args)
