@@ -13,13 +13,49 @@ namespace {
 
 constexpr double kSameEdge = 0.05;  // mm; an arc may be cut into other pieces
 
-/// To the line itself, inside and outside alike.
-double ring_gap(const CopperShape& copper, const Ring& ring) {
-  double gap = kFarAway;
-  for (std::size_t i = 0; i < ring.size(); ++i)
-    gap = min_number(gap, probe_segment_distance(copper, ring[i], ring[(i + 1) % ring.size()]));
-  return gap;
+std::vector<Box> boxes_of(const std::vector<Ring>& rings) {
+  std::vector<Box> boxes;
+  for (const Ring& ring : rings) boxes.push_back(ring_bounds(ring));
+  return boxes;
 }
+
+/// The lines of closed rings, of which it finds the nearest without looking at all.
+class RingLines {
+ public:
+  explicit RingLines(const std::vector<Ring>& rings) : lines_(lines_of(rings)), index_(boxes_of(lines_)) {
+    for (const Ring& line : lines_) bounds_ = joined(bounds_, ring_bounds(line));
+  }
+
+  /// From copper to the nearest line itself, inside and outside of the rings alike.
+  double gap(const CopperShape& copper) const {
+    const Box box = shape_bbox(copper);
+    double gap = kFarAway;
+    for (double reach = 1; std::isfinite(reach); reach *= 4) {  // mm
+      const Box area = box.grown(reach);
+      index_.any_near(area, [&](int i) {
+        const Ring& line = lines_[static_cast<std::size_t>(i)];
+        gap = min_number(gap, probe_segment_distance(copper, line.front(), line.back()));
+        return false;
+      });
+      const bool is_all =
+          area.x0 <= bounds_.x0 && area.y0 <= bounds_.y0 && area.x1 >= bounds_.x1 && area.y1 >= bounds_.y1;
+      if (gap <= reach || is_all) break;
+    }
+    return gap;
+  }
+
+ private:
+  static std::vector<Ring> lines_of(const std::vector<Ring>& rings) {
+    std::vector<Ring> lines;
+    for (const Ring& ring : rings)
+      for (std::size_t i = 0; i < ring.size(); ++i) lines.push_back({ring[i], ring[(i + 1) % ring.size()]});
+    return lines;
+  }
+
+  std::vector<Ring> lines_;
+  BoxIndex index_;
+  Box bounds_ = kNoBox;
+};
 
 double line_distance(Point p, const Ring& line) {
   double least = kFarAway;
@@ -66,16 +102,16 @@ struct LooseLine {
 };
 
 std::vector<LooseLine> read_loose_lines(const BoardModel& board) {
-  std::vector<Ring> closed = board.cutouts;
-  closed.push_back(board.outline);
+  std::vector<Ring> rings = board.cutouts;
+  rings.push_back(board.outline);
+  const RingLines closed(rings);
   std::vector<LooseLine> loose;
   for (const Json& record : (*board.json)["outlineLines"].items()) {
     const Ring points = json_point_list(record["points"]);
     if (points.size() < 2) continue;
     const std::size_t half = points.size() / 2;
     const CopperShape middle = CopperShape::disc(segment_box(points[half - 1], points[half]).center(), 0);
-    const auto has_line = [&](const Ring& ring) { return ring_gap(middle, ring) < kSameEdge; };
-    if (std::ranges::none_of(closed, has_line)) loose.push_back({points, record["width"].as_double()});
+    if (!(closed.gap(middle) < kSameEdge)) loose.push_back({points, record["width"].as_double()});
   }
   return loose;
 }
@@ -122,24 +158,42 @@ LooseLines loose_lines(const BoardModel& board) {
   return found;
 }
 
+struct BoardEdges {
+  std::vector<Ring> cutouts;  // and slots
+  std::vector<Ring> all;      // these, loose lines and the outline
+};
+
+BoardEdges read_edges(const BoardModel& board) {
+  const LooseLines loose = loose_lines(board);
+  BoardEdges edges{board.cutouts, {}};
+  std::ranges::copy(loose.slots, std::back_inserter(edges.cutouts));
+  std::erase_if(edges.cutouts, [&](const Ring& cutout) { return is_plated(board, cutout); });
+  edges.all = edges.cutouts;
+  std::ranges::copy(loose.edges, std::back_inserter(edges.all));
+  edges.all.push_back(board.outline);
+  return edges;
+}
+
+/// A point of each.
+std::vector<Ring> starts_of(const std::vector<Ring>& edges) {
+  std::vector<Ring> starts;
+  for (const Ring& edge : edges)
+    if (!edge.empty()) starts.push_back({edge.front()});
+  return starts;
+}
+
 // ---- the nearest copper
 
 /// Of all copper that is added, the piece that comes nearest to the outline, a cutout or a slot; the first on equal
 /// gaps. Pads beside the board count as below 0; of other copper the distance has no sign.
 class NearestToEdge {
  public:
-  explicit NearestToEdge(const BoardModel& board) : outline_(board.outline), cutouts_(board.cutouts) {
-    const LooseLines loose = loose_lines(board);
-    std::ranges::copy(loose.slots, std::back_inserter(cutouts_));
-    std::erase_if(cutouts_, [&](const Ring& cutout) { return is_plated(board, cutout); });
-    edges_ = cutouts_;
-    std::ranges::copy(loose.edges, std::back_inserter(edges_));
-    edges_.push_back(outline_);
-  }
+  explicit NearestToEdge(const BoardModel& board) : NearestToEdge(board.outline, read_edges(board)) {}
 
   bool is_on_board(Point p) const {
-    const auto holds = [&](const Ring& ring) { return point_in_polygon(p, ring); };
-    return holds(outline_) && std::ranges::none_of(cutouts_, holds);
+    return point_in_polygon(p, outline_) && !cutout_boxes_.any_near({p.x, p.y, p.x, p.y}, [&](int i) {
+      return point_in_polygon(p, cutouts_[static_cast<std::size_t>(i)]);
+    });
   }
 
   /// Not so a castellated pad, which the edge cuts through.
@@ -160,10 +214,10 @@ class NearestToEdge {
       }
     }
     // An edge may also lie in the middle of the copper.
-    for (const Ring& edge : edges_) {
-      const auto holds = [&](const Ring& ring) { return point_in_polygon(edge.front(), ring); };
-      if (!edge.empty() && holds(rings.front()) && std::none_of(rings.begin() + 1, rings.end(), holds))
-        add(edge.front(), 0);
+    for (const int i : edge_starts_.near(ring_bounds(rings.front()))) {
+      const Point start{edge_starts_[i].x0, edge_starts_[i].y0};
+      const auto holds = [&](const Ring& ring) { return point_in_polygon(start, ring); };
+      if (holds(rings.front()) && std::none_of(rings.begin() + 1, rings.end(), holds)) add(start, 0);
     }
     return least;
   }
@@ -194,13 +248,15 @@ class NearestToEdge {
   }
 
  private:
-  double to_edges(Point p) const { return gap_of(CopperShape::disc(p, 0)); }
+  NearestToEdge(const Ring& outline, const BoardEdges& edges)
+      : outline_(outline),
+        cutouts_(edges.cutouts),
+        cutout_boxes_(boxes_of(cutouts_)),
+        edges_(edges.all),
+        edge_starts_(boxes_of(starts_of(edges.all))) {}
 
-  double gap_of(const CopperShape& copper) const {
-    double gap = kFarAway;
-    for (const Ring& edge : edges_) gap = min_number(gap, ring_gap(copper, edge));
-    return gap;
-  }
+  double to_edges(Point p) const { return gap_of(CopperShape::disc(p, 0)); }
+  double gap_of(const CopperShape& copper) const { return edges_.gap(copper); }
 
   void offer(const CopperPoint& point, double gap) {
     if (nearest_ && !(round_mm(gap) < least_)) return;
@@ -209,8 +265,10 @@ class NearestToEdge {
   }
 
   const Ring& outline_;
-  std::vector<Ring> cutouts_;  // and slots
-  std::vector<Ring> edges_;    // these and the outline
+  std::vector<Ring> cutouts_;
+  BoxIndex cutout_boxes_;
+  RingLines edges_;
+  BoxIndex edge_starts_;
   std::optional<CopperPoint> nearest_;
   double least_ = 0;
 };
