@@ -319,6 +319,12 @@ void draw_fiducial(LbrElements& plain, const Json& at) {
                                                       {"layer", layer}}));
 }
 
+/// From one copy to the next, in x and in y.
+Json copy_pitch(const Json& plan) {
+  const double gap = plan["gapMm"].as_double();
+  return Json::array({plan["boardMm"][0].as_double() + gap, plan["boardMm"][1].as_double() + gap});
+}
+
 /// What the panel's drawing doesn't show.
 void mark_panel(LbrElement& board, const Json& plan, const BuiltPanel& built, const Json& of) {
   Json broken = Json::array();
@@ -336,6 +342,8 @@ void mark_panel(LbrElement& board, const Json& plan, const BuiltPanel& built, co
                                   {"rows", plan["rows"]},
                                   {"cols", plan["cols"]},
                                   {"separation", plan["separation"]["kind"]},
+                                  {"firstShift", plan["copyShift"][0]},
+                                  {"pitchMm", copy_pitch(plan)},
                                   {"rules", broken},
                                   {"warnings", plan["warnings"]},
                                   {"outlineLeftOut", built.outline_left_out},

@@ -11,8 +11,10 @@ DesignLook look_at_design(HandlerContext& context, const Json& expect_document, 
   if (!answer["success"].is_true()) return {.board = answer, .schematic = answer};
   DesignLook look{.board = std::move(answer.member("board")), .schematic = std::move(answer.member("schematic"))};
   const Json panel = Json::object({{"documentId", look.board["documentId"]}, {"panel", look.board["board"]["panel"]}});
+  const bool has_errors = look.board["drc"]["errors"].as_int() > 0;  // which may be approved on its board
   if (const Json of = board_of_panel(context, panel); !of.is_null())
-    look.of = std::make_shared<DesignLook>(look_at_design(context, of["documentId"]));
+    look.of =
+        std::make_shared<DesignLook>(look_at_design(context, of["documentId"], has_errors ? first : Json::object()));
   if (!look.of && look.has_no_schematic()) look.schematic.set("error", why_no_schematic(look.board, look.schematic));
   return look;
 }

@@ -159,7 +159,8 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& fa
   else
     found.add(compared["faults"].items());
   add_review(review, found);
-  found.add(eda::rule_faults(eda::first_copys_errors(look.board["drc"], board["panel"]), fab["limits"]));
+  const Json drc = eda::errors_of_copies(look.board["drc"], board["panel"], look.of ? look.of->board["drc"] : Json());
+  found.add(eda::rule_faults(drc, fab["limits"]));
   found.add(eda::connection_faults(board));
   found.add(fab["faults"].items());
   // Parts that a panel's copies bring close to each other were told when it was planned.

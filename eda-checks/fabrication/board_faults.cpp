@@ -123,13 +123,18 @@ void add_closed_pads(const Json& board, Json::Array& faults) {
   add("paste_opening", Severity::warning, "The stencil has no opening for {}", without_paste);
 }
 
-/// What one hole or one line of the milling cuts, which the records list piece by piece.
-std::vector<std::pair<Json, std::vector<std::string>>> by_place(const Json& cuts,
+/// What one hole or one line of the milling cuts, which the records list piece by piece, and for each copy in a panel.
+std::vector<std::pair<Json, std::vector<std::string>>> by_place(const Json& cuts, const Json& panel,
                                                                 std::initializer_list<std::string_view> place) {
   std::vector<std::pair<Json, std::vector<std::string>>> places;
   for (const Json& cut : cuts.items()) {
     Json at = Json::array();
     for (const std::string_view key : place) at.push_back(cut[key]);
+    const auto is_told = [&](const auto& one) {
+      return std::ranges::equal(one.first.items(), at.items(),
+                                [&](const Json& a, const Json& b) { return is_on_another_copy(a, b, panel); });
+    };
+    if (std::ranges::any_of(places, is_told)) continue;
     auto known = std::ranges::find(places, at, [](const auto& one) { return one.first; });
     if (known == places.end()) known = places.insert(known, {at, {}});
     known->second.push_back(cut["copper"].as_text());
@@ -137,22 +142,22 @@ std::vector<std::pair<Json, std::vector<std::string>>> by_place(const Json& cuts
   return places;
 }
 
-void add_cut_copper(const Json& measured, Json::Array& faults) {
-  for (const auto& [hole, copper] : by_place(measured["copperAtHoles"], {"hole"})) {
+void add_cut_copper(const Json& measured, const Json& panel, Json::Array& faults) {
+  for (const auto& [hole, copper] : by_place(measured["copperAtHoles"], panel, {"hole"})) {
     const std::string message =
         fill("The hole at {} is drilled through {}", {place_text(hole[0]), some_of(copper, ", ")});
     faults.push_back(board_fault("copper_at_hole", Severity::error, message, kDrilledHint, hole[0]));
   }
-  for (const auto& [ends, copper] : by_place(measured["copperAtMilling"], {"from", "to"})) {
+  for (const auto& [ends, copper] : by_place(measured["copperAtMilling"], panel, {"from", "to"})) {
     const std::string message = fill("The milling from {} to {} cuts through {}",
                                      {place_text(ends[0]), place_text(ends[1]), some_of(copper, ", ")});
     faults.push_back(board_fault("copper_at_milling", Severity::error, message, kMilledHint, ends[0]));
   }
 }
 
-void add_pour_faults(const Json& measured, Json::Array& faults) {
+void add_pour_faults(const Json& measured, const Json& panel, Json::Array& faults) {
   const auto add = [&](std::string_view check, const Json& pours, std::string_view what, std::string_view hint) {
-    for (const Json& pour : pours.items())
+    for (const Json& pour : said_once(pours, panel["nets"]).items())
       faults.push_back(
           board_fault(check, Severity::warning, fill(what, {pour["net"].as_text(), pour["layer"].as_text()}), hint));
   };
@@ -211,7 +216,7 @@ Json::Array connection_faults(const Json& state) {
   for (const Json& split : state["splitNets"].items()) {
     const std::string& net = split["net"].as_text();
     const std::int64_t milled_apart = split["milledApart"].as_int();
-    if (milled_apart > 0)
+    if (milled_apart > 0 && !state["panel"]["nets"].contains(net))
       faults.push_back(board_fault("connections", Severity::error,
                                    fill("The milling cuts the pours of {}, which alone join {}",
                                         {net, some_of(text_items(split["pads"]), ", ")}),
@@ -229,20 +234,26 @@ Json::Array connection_faults(const Json& state) {
 
 Json::Array feature_faults(const Json& board, const Json& measured) {
   Json::Array faults;
+  const Json& panel = board["panel"];
   if (board["outlineClosed"].is_false())
     faults.push_back(board_fault("outline", Severity::error,
                                  "The board's edge is open: " + board["outlineProblem"].as_text(), kOpenEdgeHint));
-  if (const std::vector<std::string> parts = text_items(said_once(measured["partsOffBoard"], board["panel"]["copies"]));
+  if (const std::vector<std::string> parts = text_items(said_once(measured["partsOffBoard"], panel["copies"]));
       !parts.empty())
     faults.push_back(board_fault("parts_off_board", Severity::error,
                                  fill("{} lie(s) beside the board", {join(parts, ", ")}), kOffBoardHint));
-  for (const Json& pair : measured["partsThatMeet"].items())
+  Json::Array told;
+  for (const Json& pair : measured["partsThatMeet"].items()) {
+    Json originals = said_once(pair, panel["copies"]);
+    if (std::ranges::find(told, originals) != told.end()) continue;
+    told.push_back(std::move(originals));
     faults.push_back(board_fault("parts_on_one_place", Severity::error,
                                  fill("{} have pads in one place", {join(text_items(pair), " and ")}), kSamePlaceHint));
-  add_cut_copper(measured, faults);
+  }
+  add_cut_copper(measured, panel, faults);
   add_closed_pads(board, faults);
-  add_pour_faults(measured, faults);
-  std::ranges::move(panel_faults(board["panel"]), std::back_inserter(faults));
+  add_pour_faults(measured, panel, faults);
+  std::ranges::move(panel_faults(panel), std::back_inserter(faults));
   return faults;
 }
 

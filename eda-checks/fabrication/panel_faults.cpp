@@ -1,6 +1,8 @@
 #include "eda-checks/fabrication/panel_faults.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <string>
 #include <vector>
 
@@ -22,6 +24,22 @@ constexpr const char* kOutlineLeftOut =
 constexpr std::string_view kShapeHint =
     "Order the board itself, and the fab's own panel of it. Or give the board straight edges, and panelize it again.";
 constexpr std::string_view kAnewHint = "fusion_panelize makes the panel anew.";
+constexpr double kSamePlace = 0.05;  // mm
+
+/// Whether two places on the panel are one on its board.
+bool is_one_place(const Json& a, const Json& b, const Json& panel) {
+  return std::ranges::all_of(std::array{0, 1}, [&](int axis) {
+    const double way = a[axis].as_double() - b[axis].as_double(), pitch = panel["pitchMm"][axis].as_double();
+    return std::abs(pitch > 0 ? std::remainder(way, pitch) : way) < kSamePlace;
+  });
+}
+
+/// What was found on the board, at its place on the panel's first copy.
+Json on_first_copy(Json found, const Json& panel) {
+  const Json &at = found["at"], &shift = panel["firstShift"];
+  found.set("at", Json::array({at[0].as_double() + shift[0].as_double(), at[1].as_double() + shift[1].as_double()}));
+  return found;
+}
 
 }  // namespace
 
@@ -70,20 +88,32 @@ Json said_once(Json found, const Json& names) {
   return once;
 }
 
-Json first_copys_errors(Json drc, const Json& panel) {
+bool is_on_another_copy(const Json& a, const Json& b, const Json& panel) {
+  return is_one_place(a, b, panel) && !is_one_place(a, b, {});
+}
+
+Json errors_of_copies(Json drc, const Json& panel, const Json& boards_drc) {
   if (panel.is_null()) return drc;
-  // "pad U1_2.3", "a wire of GND_2"
-  const auto is_copied = [&](const Json& object) {
-    const std::string& text = object.as_text();
-    const std::string name = text.substr(text.rfind(' ') + 1);
-    return panel["nets"].contains(name) || panel["copies"].contains(name.substr(0, name.find('.')));
-  };
+  Json::Array approved, once;
+  for (const Json& one : drc["violations"].items())
+    if (one["approved"].is_true()) approved.push_back(one);
+  for (const Json& one : boards_drc["violations"].items())
+    if (one["approved"].is_true()) approved.push_back(on_first_copy(one, panel));
   std::int64_t errors = drc["errors"].as_int();
-  std::erase_if(drc.member("violations").mutable_items(), [&](const Json& one) {
-    const bool goes = !one["objects"].empty() && std::ranges::all_of(one["objects"].items(), is_copied);
-    if (goes && one["severity"] == Json("error") && !one["approved"].is_true()) --errors;
-    return goes;
-  });
+  for (Json& one : drc.member("violations").mutable_items()) {
+    const auto is_known = [&](const Json::Array& known, const auto& is_there) {
+      return std::ranges::any_of(known, [&](const Json& other) {
+        return one["code"] == other["code"] && one["layer"] == other["layer"] &&
+               is_there(one["at"], other["at"], panel);
+      });
+    };
+    if (one["approved"].is_true()) continue;
+    if (!is_known(approved, is_one_place) && !is_known(once, is_on_another_copy))
+      once.push_back(std::move(one));
+    else if (one["severity"] == Json("error"))
+      --errors;
+  }
+  drc.set("violations", std::move(once));
   drc.set("errors", errors);
   return drc;
 }

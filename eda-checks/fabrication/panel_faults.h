@@ -11,7 +11,10 @@ Json::Array panel_faults(const Json& panel);
 /// What is found of a part is found of all its copies, and said once. `names` has the originals of copied names, as the
 /// panel's `copies` for parts and its `nets` do: they take the copies' place, and of equal rows one stays.
 Json said_once(Json found, const Json& names);
-/// The rule check's answer without the errors that lie in further copies alone.
-Json first_copys_errors(Json drc, const Json& panel);
+/// Whether a place on the panel is that of another one on a further copy.
+bool is_on_another_copy(const Json& a, const Json& b, const Json& panel);
+/// The rule check's answer with what lies in all copies once, and without what the user has approved on one of them or
+/// on the panel's board. `boards_drc` is the answer for that; null while it isn't open.
+Json errors_of_copies(Json drc, const Json& panel, const Json& boards_drc);
 
 }  // namespace eda

@@ -154,6 +154,18 @@ TEST_F(Panelize, TheOrderTellsThatTheBoardsFileWasCorrectedSince) {
   EXPECT_TRUE(contains(json_text(order(panelize())["issues"]), "amp.brd was written anew"));
 }
 
+TEST_F(Panelize, WhatIsApprovedOnTheBoardIsApprovedInItsCopies) {
+  const auto has_errors = [&](const char* approved) {
+    const std::string joined =
+        R"(<signal name="X"><wire x1="6" y1="5" x2="6" y2="8" width="0.25" layer="1"/></signal></signals>)";
+    const Json id = open_board(replace_all(kBoard, "</signals>", joined + approved), approved[0] ? "approved" : "new");
+    const Json panel = panelize(json_text(Json::object({{"expectDocument", id}, {"separation", "tabs"}})));
+    return contains(json_text(order(panel)["issues"]), "Overlap: 1 error(s)");
+  };
+  EXPECT_TRUE(has_errors(""));
+  EXPECT_FALSE(has_errors(R"(<errors><approved hash="1,1,f612259981944cf1"/></errors>)"));
+}
+
 TEST_F(PanelOfADesign, IsBoughtAsSoManyBoards) {
   for (const auto& [verb, args] : {std::pair("bom", "{}"), {"bom", R"({"variant": "lite"})"}, {"board_bom", "{}"}}) {
     SCOPED_TRACE(fill("{} {}", {verb, args}));

@@ -38,6 +38,24 @@ TEST(connection_faults, TellABoardWithoutNets) {
   EXPECT_EQ(told(connection_faults(json(fill(kPads, {"A", "A"})))), "");
 }
 
+TEST(feature_faults, AreSaidOnceForAllCopiesOfAPanel) {
+  const Json board =
+      json("{'panel': {'pitchMm': [12, 10], 'copies': {'R1_2': 'R1', 'C1_2': 'C1'}, 'nets': {'GND_2': 'GND'}}}");
+  const std::pair<const char*, const char*> cases[] = {
+      {"'copperAtHoles': [{'hole': [2, 3], 'copper': 'R1.1'}, {'hole': [14, 3], 'copper': 'R1_2.1'}]",
+       "error: The hole at (2, 3) is drilled through R1.1"},
+      {"'copperAtMilling': [{'from': [2, 3], 'to': [4, 3], 'copper': 'a track of GND'},"
+       " {'from': [14, 3], 'to': [16, 3], 'copper': 'a track of GND_2'}]",
+       "error: The milling from (2, 3) to (4, 3) cuts through a track of GND"},
+      {"'poursAtEdge': [{'net': 'GND', 'layer': 'F.Cu'}, {'net': 'GND_2', 'layer': 'F.Cu'}]",
+       "warning: The plane of GND on F.Cu reaches the board's edge, where the cutter tears it"},
+      {"'partsThatMeet': [['R1', 'C1'], ['R1_2', 'C1_2']]", "error: R1 and C1 have pads in one place"},
+      {"'partsThatMeet': [['R1', 'C1_2']]", "error: R1 and C1_2 have pads in one place"},
+  };
+  for (const auto& [measured, expected] : cases)
+    EXPECT_EQ(told(feature_faults(board, json(fill("{{}}", {measured})))), expected);
+}
+
 TEST(placement_faults, ALargePartIsOneLine) {
   const Json board =
       json("{'components': [{'ref': 'J1'}, {'ref': 'C1'}, {'ref': 'C2'}, {'ref': 'C3', 'fitted': false}]}");
