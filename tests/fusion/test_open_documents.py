@@ -199,6 +199,7 @@ class Callers(OpenDocumentsTest):
         ("agent opens Boards/psu, he opens Boards/amp, he shows Boards/psu, agent reads amp", None, *PSU),
         ("he opens Boards/psu, agent opens Boards/amp, he shows Boards/psu", None, *ASKED),
         ("he opens Boards/psu, agent opens Boards/amp, agent closes amp", None, "Boards/psu", "Boards/psu"),
+        ("he opens Boards/psu, agent opens Boards/amp, agent misses psu", None, "Boards/amp", "Boards/amp"),
         ("he opens Boards/psu, agent edits Boards/amp, he closes Boards/amp", None, *ASKED),
         ("he opens Boards/amp, agent reads amp, he opens Old/amp", None, *ASKED),
         ("he opens Boards/amp, agent reads amp, he opens Old/amp, he shows Boards/amp", None, *["Boards/amp"] * 2),
@@ -289,6 +290,10 @@ class Callers(OpenDocumentsTest):
         name, _, new_name = design.partition(" as ")
         place = {"name": new_name, "folderPath": f"Saved by {self.caller or 'several'}"} if new_name else {}
         self.ask("save_to_cloud", documentName=name, **place)
+
+    def agent_misses(self, design):
+        """A save that is refused."""
+        self.refused("save_to_cloud", documentName=design, nextVersionOf="urn:none")
 
     def agent_shows(self, design):
         self.ask("show_2d_board", documentName=design)
@@ -394,6 +399,14 @@ class Designs(OpenDocumentsTest):
         for told_by_fusion in (design_documents._linked, lambda document: []):  # older ones tell nothing
             with mock.patch.object(design_documents, "_linked", told_by_fusion):
                 self.assertEqual(self.designs(halves), [[0, 1], [0, 1], [2, 3], [2, 3]])
+
+    def test_a_half_that_a_person_saves_by_itself_stays_with_the_other(self):
+        halves = [self.open_from("old", "amp.sch", SCHEMATIC_FILE), self.open_from("old", "amp.brd", BOARD_FILE)]
+        self.session.save_as(self.session.active, "amp 2", self.session.active_project)
+        self.assertEqual([half.isSaved for half in halves], [False, True])
+        self.assertEqual(self.designs(halves), [[0, 1]] * 2)
+        again = self.open_from("old", "amp.brd", BOARD_FILE)
+        self.assertEqual(self.designs([*halves, again]), [[0, 2], [1], [0, 2]])
 
     def test_neighbouring_tabs_of_one_name_are_no_design(self):
         documents = [self.open_from("old", "amp.brd", BOARD_FILE), self.open_from("new", "amp.sch", SCHEMATIC_FILE)]

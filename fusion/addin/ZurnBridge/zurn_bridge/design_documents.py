@@ -15,6 +15,7 @@ from .open_documents import (
     MODEL,
     PROJECT,
     file_of,
+    first_file,
     identified,
     identity,
     open_tabs,
@@ -36,8 +37,8 @@ def design_of(app, document):
     if is_view(document) and (board := _board_behind(app, document)):
         return {**design_of(app, board), MODEL: document}
     found = {product_type(document): document}
-    ways = (_linked(document), _made_with(app, document), _of_its_folder(app, document), _of_its_project(app, document))
-    for others in ways:
+    ways = (_linked(document), _made_with(app, document), _of_its_folder(app, document), _opened_with(app, document))
+    for others in (*ways, _of_its_project(app, document)):
         kinds = Counter(map(product_type, others))
         for other in others:
             if kinds[product_type(other)] == 1:  # of two boards, neither is known to be this design's
@@ -81,6 +82,14 @@ def _made_with(app, document):
 def _of_its_folder(app, document):
     place = place_of(document)
     return [tab for tab in open_tabs(app) if place and place_of(tab) == place]
+
+
+def _opened_with(app, document):
+    """A design's two files, of which a person has saved one by itself. Once both are saved, their folders tell."""
+    path = first_file(document)
+    stem = path and os.path.splitext(path)[0]
+    found = [tab for tab in open_tabs(app) if path and os.path.splitext(first_file(tab) or "")[0] == stem]
+    return found if len(found) == 2 and found[0].isSaved != found[1].isSaved else []
 
 
 def place_of(document):

@@ -132,21 +132,25 @@ def note_file(document, path, state):
 
 
 def opened_from(document):
-    """The file from which the program opened it, or None: Fusion doesn't tell."""
+    """The file of which it is a copy, since the program opened it from there; or None: Fusion doesn't tell.
+
+    What was saved under another name since is a design of its own.
+    """
+    path = first_file(document)
+    stem = path and os.path.splitext(os.path.basename(path))[0]
+    was_renamed = path and document.isSaved and loosely(plain_name(document)) != loosely(stem)
+    return None if was_renamed else path
+
+
+def first_file(document):
+    """The file from which the program opened it, whatever it is by now; or None."""
     return _known.files.get(identity(document), (None, None))[0]
 
 
-def is_copy_of(document, path):
-    """Whether it was opened from that file. What was saved under another name since is a design of its own."""
-    stem = os.path.splitext(os.path.basename(path))[0]
-    was_renamed = document.isSaved and loosely(plain_name(document)) != loosely(stem)
-    return opened_from(document) == full_path(path) and not was_renamed
-
-
 def is_older_than_file(document):
-    """Whether the file from which the program opened it has been written since."""
-    path, state = _known.files.get(identity(document), (None, None))
-    return path is not None and file_state(path) not in (state, None)
+    """Whether the file of which it is a copy has been written since."""
+    path = opened_from(document)
+    return path is not None and file_state(path) not in (_known.files[identity(document)][1], None)
 
 
 def file_state(path):

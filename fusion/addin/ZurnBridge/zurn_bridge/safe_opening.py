@@ -28,7 +28,6 @@ from .open_documents import (
     file_state,
     full_path,
     identity,
-    is_copy_of,
     is_older_than_file,
     loosely,
     note_file,
@@ -111,7 +110,7 @@ def _hash_of(file, state):
 def refuse_to_hide_changes(app, kind, file, called_as):
     """A second document of a file would stand beside the first one, without what was done there."""
     drawings = documents.of_kind(app, kind)
-    copies = [document for document in drawings if is_copy_of(document, file)]
+    copies = [document for document in drawings if opened_from(document) == full_path(file)]
     latest = [document for document in copies if not is_older_than_file(document)] or copies[-1:]
     changed = next((document for document in latest if _is_changed_copy(app, document)), None)
     if changed:

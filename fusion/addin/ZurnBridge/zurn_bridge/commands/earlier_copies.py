@@ -17,7 +17,7 @@ from .. import arguments, closing, documents, opened_by_verbs, unsaved_work
 from ..design_documents import design_of, is_view
 from ..eagle_copy import eagle_copy
 from ..front_tab import bring_forward
-from ..open_documents import file_of, full_path, identity, is_copy_of, open_tabs, opened_from, plain_name, product_type
+from ..open_documents import file_of, full_path, identity, open_tabs, opened_from, plain_name, product_type
 from ..replies import CommandFailed, success
 
 SAVED_BEFORE = (
@@ -47,7 +47,7 @@ def replace(app, document, path):
     """Closes or renames what was opened from the file at `path` before `document` -> earlierCopies, warnings."""
     staying, warnings = [], []
     for earlier in documents.of_kind(app, product_type(document)):
-        if earlier == document or not is_copy_of(earlier, path):
+        if earlier == document or opened_from(earlier) != path:
             continue
         others = [one for one in design_of(app, earlier).values() if one not in (earlier, document)]
         if unsaved_work.has_own_changes(app, earlier) or any(unsaved_work.holds_work(app, one) for one in others):
