@@ -25,8 +25,8 @@ UPLOAD_SECONDS = 60
 def handle(app, args, action):
     try:
         design = asked_design(app, args)
-        works_on(app, used_document(app), asked_name(args), DESIGN)
-        return save_design(app, design, args.get("comment") or DEFAULT_COMMENT)
+        with works_on(app, used_document(app), asked_name(args), DESIGN):
+            return save_design(app, design, args.get("comment") or DEFAULT_COMMENT)
     except Refused as refused:
         return refused.answer
 

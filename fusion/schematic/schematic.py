@@ -7,6 +7,8 @@ one sheet takes `sheet`; edits take `expectedRevision` and `dryRun`.
 A Fusion schematic is one document with numbered sheets. Coordinates are in millimetres with y up.
 """
 
+from contextlib import nullcontext
+
 from argument_values import telling_ignored
 from callers_work import DESIGN, note_work
 from front_tab import bring_forward, in_front
@@ -60,14 +62,13 @@ def handle(app, args, action):
         if args.get("filePath"):
             return _act(app, args, action)
         document = sch_doc(app, args)
-        if _changes(action, args):
-            works_on(app, document, asked_name(args), DESIGN)
         if action == "export_spice":
             handed_out(app, args, document, DESIGN)
         if args.get("stay") is True:
             bring_forward(app, document)
             note_work(app, document)
-        with in_front(app, document):
+        changes = works_on(app, document, asked_name(args), DESIGN) if _changes(action, args) else nullcontext()
+        with changes, in_front(app, document):
             return _act(app, args, action)
     except Refused as refused:
         return refused.answer

@@ -114,6 +114,24 @@ class Electronics(CommandsTest):
                 answer = self.run_command("electron_run", command=command, fromCaller=True, **names)
                 self.assertEqual(answer.get("errorCode"), code)
 
+    def test_a_script_that_changes_the_persons_3d_design_names_it(self):
+        self.open("ours.brd", BOARD_FILE)
+        self.session.new_design()
+        his = self.id_in_front()
+        root = "adsk.fusion.Design.cast(app.activeProduct).rootComponent"
+        box = f"{root}.occurrences.addNewComponent(adsk.core.Matrix3D.create())"
+        cases = [
+            (f"result = {root}.name == 'x'", {}, None),
+            (f"{root}.name = 'x'", {}, "document_not_named"),
+            (box, {}, "document_not_named"),
+            ("app.documents.add(0)\n" + box, {}, None),
+            (box, {"expectDocument": his}, None),
+        ]
+        for script, names, code in cases:
+            with self.subTest(script, **names):
+                answer = self.run_command("run_modeling_script", script=script, fromCaller=True, **names)
+                self.assertEqual(answer.get("errorCode"), code, answer)
+
     def test_a_designs_other_documents_stand_for_its_drawings(self):
         self.open("amp.brd", BOARD_FILE)
         self.ask("show_3d_board")

@@ -4,6 +4,8 @@ Then somebody else has brought it there. Who has no work means it unless he has 
 for the modules that are sent to it, which bring this file along.
 """
 
+import contextlib
+
 from .callers_work import documents_of, kind, last_called, last_work, note_work
 from .cloud_places import told
 from .design_documents import design_of
@@ -13,17 +15,24 @@ from .refusals import Refused
 _NAMES = ("documentId", "documentName", "expectDocument", "name")
 
 
+@contextlib.contextmanager
 def works_on(app, document, name, only=None):
-    """The caller changes, saves or closes the document. Found without a `name`, it must be what he means.
+    """Around what the caller changes or saves. Found without a `name`, the document must be what he means.
 
-    `only` is DESIGN or LIBRARY for verbs that know nothing else.
+    `only` is DESIGN or LIBRARY for verbs that know nothing else. What is refused is no work.
     """
-    if not document:
-        raise Refused("no_document", "No document is open.")
     if not name:
         refuse_if_another_is_meant(app, document, only)
-    note_work(app, document)
-    return document
+    yield
+    if document.isValid:
+        note_work(app, document)
+
+
+def works_in_front(app, args, changes):
+    """The same for commands that a caller gives in his own way, as `args` tell; `changes`: it does more than look."""
+    if not changes or args.get("fromCaller") is not True:
+        return contextlib.nullcontext()
+    return works_on(app, app.activeDocument, args.get("expectDocument") or args.get("documentId"))
 
 
 def handed_out(app, args, document, only=None):
@@ -54,6 +63,8 @@ def _last_called_so(app, document):
 
 def refuse_if_another_is_meant(app, document, only=None):
     """Of a document that was found without a name."""
+    if not document:
+        raise Refused("no_document", "No document is open.")
     if meant := other_one_meant(app, document, only):
         own = documents_of(app, meant)[:1]
         why = f"the last one that you worked with is '{meant.name}'"

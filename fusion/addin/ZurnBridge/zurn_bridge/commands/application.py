@@ -19,7 +19,7 @@
 
 A row: name, isSaved (it has a place in the cloud), isModified, modified, isCloudDocument, productType, documentId,
 bridgeMade (it began as the program's scratch), asOpened (its content was noted, and no change has been found so far;
-with compare true, up to now), openedFrom (the file from which the program opened it, or null), fileIsNewer (which
+with compare true, up to now), openedFrom (the file of which it is a copy, or null), fileIsNewer (which
 holds something else by now), title (what Fusion's window and its prompts call it).
 
 Closing never loses work that the caller did not give up. close_document closes a document without work at once
@@ -34,8 +34,8 @@ import contextlib
 from .. import arguments, closing, documents, front_tab, opened_by_verbs, unsaved_copies, unsaved_work
 from ..design_documents import design_of, is_view
 from ..front_tab import bring_forward, wait_until
-from ..callers_work import LIBRARY, closed_by_caller
-from ..meant_without_name import works_on
+from ..callers_work import LIBRARY, closed_by_caller, note_work
+from ..meant_without_name import refuse_if_another_is_meant, works_on
 from ..open_documents import (
     BOARD,
     ELECTRONICS,
@@ -113,13 +113,16 @@ def note_opened(app, args):
 
 def meant_library(app, args):
     if product_type(documents.active(app)) in LIBRARIES:
-        works_on(app, app.activeDocument, None, LIBRARY)
+        with works_on(app, app.activeDocument, None, LIBRARY):
+            pass
     return success()
 
 
 def close_document(app, args):
     asked = arguments.text(args, "documentId", "name", "documentName", "expectDocument", default=None)
-    found = documents.find_to_close(app, asked) if asked else [works_on(app, app.activeDocument, None)]
+    if not asked:
+        refuse_if_another_is_meant(app, app.activeDocument)
+    found = documents.find_to_close(app, asked) if asked else [app.activeDocument]
     halves, saved = [], []
     if product_type(found[0]) == PROJECT:  # It answers for the work in its halves.
         found, halves = found[:1], found[1:] or partners(app, found[0])
@@ -138,6 +141,8 @@ def close_document(app, args):
             for document in found:
                 refuse_to_leave_work(app, document)
                 refuse_to_lose_work(app, document)
+    if not asked:
+        note_work(app, found[0])  # until it is closed
     is_callers = args.get("fromCaller") is True
     with closed_by_caller(app, found) if is_callers else contextlib.nullcontext():
         names = [closing.close(app, one) for one in found + halves if one.isValid]  # one may take others along

@@ -104,12 +104,12 @@ def set_design_rules(app, args):
 
 def apply_rules(app, args):
     named = arguments.text(args, "documentName", "expectDocument", default=None)
-    works_on(app, board_document(app, args), named, DESIGN)
-    if arguments.text(args, "druPath", default=None):
-        path = arguments.existing_file(args, "druPath")
-    else:
-        path = bundled(read(app, args)[1].copper_layers(), "dru")
-    return {"path": path, **rule_files.apply(app, board_document(app, args), path)}
+    with works_on(app, board_document(app, args), named, DESIGN):
+        if arguments.text(args, "druPath", default=None):
+            path = arguments.existing_file(args, "druPath")
+        else:
+            path = bundled(read(app, args)[1].copper_layers(), "dru")
+        return {"path": path, **rule_files.apply(app, board_document(app, args), path)}
 
 
 def export_board_image(app, args):

@@ -27,10 +27,11 @@ import re
 
 from .. import arguments, cloud, cloud_places, design_views, documents, opened_by_verbs, unsaved_work
 from ..argument_values import text_in
+from ..callers_work import note_work
 from ..design_documents import design_of, is_view
 from ..front_tab import wait_until
 from ..meant_by_name import told_apart
-from ..meant_without_name import works_on
+from ..meant_without_name import refuse_if_another_is_meant
 from ..open_documents import (
     BOARD,
     ELECTRONICS,
@@ -122,11 +123,12 @@ def save_to_cloud(app, args):
     old_file = next(filter(None, map(file_of, design)), None)
     name, folder, new = place_to_save(app, args, document, old_file)
     covered = [covered_by_saving(one) for one in design if is_file(one, name, folder)]
+    warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     save_design(document, design, name, folder, description)
+    note_work(app, document)
 
     saved = {**cloud_places.told(folder), **new, **saved_file(document)}
     names = {"documentName": plain_name(document), "documentId": identity(document)}
-    warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     warnings += filter(None, covered)
     earlier = arguments.text(args, "nextVersionOf", default=None)
     if earlier and product_type(document) in LIBRARIES and saved["fileId"] != cloud.file_id(earlier):
@@ -145,7 +147,8 @@ def document_to_save(app, args):
         document = board  # a 3D board only gets a file of its own once its design is saved
     if not named:
         refuse_namesake(app, document, arguments.text(args, "name", default=""))
-    return works_on(app, document, named)
+        refuse_if_another_is_meant(app, document)
+    return document
 
 
 def place_to_save(app, args, document, old_file):

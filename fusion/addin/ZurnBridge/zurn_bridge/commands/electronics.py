@@ -16,7 +16,7 @@ from .. import arguments, clock, design_views, documents, editor, unsaved_work
 from ..editor_commands import quoted
 from ..front_tab import bring_forward, in_front
 from ..callers_work import note_work
-from ..meant_without_name import works_on
+from ..meant_without_name import works_in_front
 from ..open_documents import BOARD, LIBRARIES, MODEL, SCHEMATIC, open_tabs
 from ..replies import CommandFailed, success
 
@@ -59,9 +59,7 @@ def electron_run(app, args):
         )
     with documents.named_in_front(app, args, EDITORS):
         editor.require_editor(app)
-        if args.get("fromCaller") is True and editor.changes_design(line):
-            works_on(app, app.activeDocument, args.get("expectDocument") or args.get("documentId"))
-        with in_front(app, app.activeDocument):
+        with works_in_front(app, args, editor.changes_design(line)), in_front(app, app.activeDocument):
             return success({"output": editor.run(app, line, confirm) or ""})
 
 

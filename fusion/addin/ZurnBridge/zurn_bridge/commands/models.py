@@ -119,6 +119,7 @@ def export_dxf(app, args):
     sketch = next((one for one in design(app).rootComponent.sketches if name in (None, one.name)), None)
     if not sketch:
         raise CommandFailed(f"The design has no sketch{f' named {name}' if name else ''}.", "sketch_not_found")
+    handed_out(app, args, app.activeDocument)
     path = arguments.output_path(args)
     return exported(path, sketch.saveAsDXF(path), sketch=sketch.name)
 

@@ -19,7 +19,7 @@ import traceback
 import adsk
 
 from .. import arguments, documents, drawing_files, editor, safe_opening, unsaved_copies, unsaved_work
-from ..meant_without_name import works_on
+from ..meant_without_name import works_in_front
 from ..open_documents import open_tabs
 from ..replies import raised, success
 
@@ -27,16 +27,30 @@ SCRIPT_NAME = "<script>"
 # Files are closed without an argument.
 CLOSES_DOCUMENTS = re.compile(r"\.close\s*\(\s*[^)\s]")
 EDITOR_LINE = re.compile(r"\s*Electron\.run\s(.*)", re.IGNORECASE | re.DOTALL)
+STARTS_COMMAND = re.compile(r"\s*Commands\.Start\s", re.IGNORECASE)
+# A script that goes through the open documents, or makes one, chooses for itself where it works.
+GOES_TO_FRONT = re.compile(r"\bactive[A-Z]|executeTextCommand|commandDefinitions")
+CHOOSES_DOCUMENT = re.compile(r"\.documents\b|importToNewDocument")
+CHANGES = re.compile(
+    r"\.(?:add|close|copy|cut|delete|execute|import|move|paste|remove|save|set|transform|undo)\w*\s*\("
+    r"|\.\w+\s*[-+*/]?=(?!=)"
+)
 
 
 def run_modeling_script(app, args):
     script = arguments.text(args, "script")
     if not args.get("ownStepIn"):
         may_close = args.get("fromCaller") is True and CLOSES_DOCUMENTS.search(script)
-        with unsaved_copies.leaving_copies(app, open_tabs(app) if may_close else []):
-            return run(app, script)
+        with works_in_front(app, args, changes_front(script)):
+            with unsaved_copies.leaving_copies(app, open_tabs(app) if may_close else []):
+                return run(app, script)
     with unsaved_work.own_step(app, documents.identified(app, args["ownStepIn"])):
         return run(app, script)
+
+
+def changes_front(script):
+    """Whether a script seems to change what is in front, and not only to read it."""
+    return GOES_TO_FRONT.search(script) and CHANGES.search(script) and not CHOOSES_DOCUMENT.search(script)
 
 
 def run(app, script):
@@ -65,9 +79,9 @@ def execute_text_command(app, args):
         drawing_files.refuse_unreadable(command[len(drawing_files.OPENING):].strip())
     with documents.named_in_front(app, args), safe_opening.opening(app, args.get("opens")) as opened:
         line = EDITOR_LINE.match(command)
-        if args.get("fromCaller") is True and line and editor.changes_design(line[1]):
-            works_on(app, app.activeDocument, args.get("expectDocument") or args.get("documentId"))
-        output = app.executeTextCommand(command)
+        changes = editor.changes_design(line[1]) if line else STARTS_COMMAND.match(command)
+        with works_in_front(app, args, changes):
+            output = app.executeTextCommand(command)
     return success({"output": output or "", **opened})
 
 
