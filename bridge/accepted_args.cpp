@@ -58,6 +58,8 @@ void refuse_dry_run(const VerbSpec& entry, const std::string& name, const Json& 
 
 /// Null for a flag that is neither true nor false.
 Json as_read(const VerbSpec& entry, const Json& args, const std::string& name) {
+  const Json& id = args[name]["documentId"];  // in the rows by which answers list documents
+  if (id.is_text() && first_name(entry, name) == first_name(entry, "documentId")) return id;
   if (is_document_name(name)) return arg_str(args, name) ? Json(*arg_str(args, name)) : Json();
   const bool is_true_or_false = is_flag(entry, name) || name == "foreground";  // which no entry has to list
   if (!is_true_or_false) return args[name];

@@ -49,8 +49,7 @@ LocalDesign open_file(HandlerContext& context, const std::string& file, int poll
   LocalDesign design;
   design.error = answer["error"].as_text();
   if (answer["errorCode"] == Json("open_document_has_changes")) {  // that one came forward instead
-    if (const Json& changed = answer["candidates"][0]; changed["openedFrom"].is_text())
-      design.id = changed["documentId"];
+    design.id = answer["documentId"];
     design.name = answer["documentName"].as_text();
     return design;
   }

@@ -26,6 +26,7 @@ const Case kCases[] = {
     {R"({"dryRun": "yes"})", "dryRun must be true or false, not \"yes\""},
     {R"({"fit": "no", "net": "GND"})", R"({"net":"GND"})", R"(["fit"])"},
     {R"({"documentId": 7})", R"({"expectDocument":"7"})"},
+    {R"({"expectDocument": {"documentId": "7f", "name": "amp"}})", R"({"expectDocument":"7f"})"},
     {R"({"documentId": "amp", "expectDocument": "amp"})", R"({"expectDocument":"amp"})"},
     {R"({"documentId": "", "expectDocument": "amp"})", R"({"expectDocument":"amp"})"},
     {R"({"documentId": 5, "expectDocument": "amp"})", R"({"expectDocument":"amp"})", R"(["documentId"])"},

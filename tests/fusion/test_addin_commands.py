@@ -125,6 +125,7 @@ class Electronics(CommandsTest):
             (f"{root}.name = 'x'", {}, "document_not_named"),
             (box, {}, "document_not_named"),
             ("app.documents.add(0)\n" + box, {}, None),
+            ("app.executeTextCommand('UI.SwitchToTab 1')", {}, None),
             (box, {"expectDocument": his}, None),
         ]
         for script, names, code in cases:

@@ -347,13 +347,13 @@ class LocalFiles(CommandsTest):
             self.ask("save_to_cloud", documentId=self.id_in_front(), name=name[:-4])
 
         cases = [
-            ("unchanged", by_verb, ".", None),
-            ("changed", changed, ".", "open_document_has_changes"),
-            ("changed, and saved to the cloud", saved, ".", None),
-            ("changed, of another folder", changed, "other", None),
-            ("opened by hand", by_hand, ".", "open_document_has_changes"),
+            ("unchanged", by_verb, ".", None, False),
+            ("changed", changed, ".", "open_document_has_changes", False),
+            ("changed, and saved to the cloud", saved, ".", None, False),
+            ("changed, of another folder", changed, "other", None, False),
+            ("opened by hand", by_hand, ".", None, True),
         ]
-        for number, (case, bring_up, folder, code) in enumerate(cases):
+        for number, (case, bring_up, folder, code, told) in enumerate(cases):
             with self.subTest(case):
                 bring_up(f"amp{number}.brd")
                 first = self.app.activeDocument
@@ -361,6 +361,7 @@ class LocalFiles(CommandsTest):
                 file = path(f"amp{number}.brd", folder)
                 answer = self.run_command("open_board", filePath=file)
                 self.assertEqual(answer.get("errorCode"), code)
+                self.assertEqual(identity(first) in str(answer.get("warnings")), told)
                 if code:
                     self.assertEqual(answer["documentId"], identity(first))
                     beside = self.ask("open_board", filePath=file, beside=True)

@@ -383,6 +383,22 @@ class WithoutAName(OpenDocumentsTest):
                 else:
                     self.assert_done(his)
 
+    def test_a_refusal_tells_what_opens_the_callers_own_again(self):
+        for place, opens in (("Audio", "fileId"), ("old", "filePath")):
+            with self.subTest(place):
+                amp = self.open_saved("amp", place) if opens == "fileId" else self.open_board("amp")
+                self.ask("set_design_rules", documentName="amp")
+                open_documents.identified(self.app, amp).close(False)  # by a person, who opens a namesake
+                self.open_by_hand("amp.brd", BOARD_FILE)
+                his = self.in_front()
+                for names in ({}, {"documentName": "amp"}):
+                    refusal = self.refused("set_design_rules", **names)
+                    self.assertEqual([one["documentId"] for one in refusal["candidates"]], [his])
+                own = self.ask("open_design", **{opens: refusal["closed"][opens]})["documentId"]
+                self.assertEqual(self.run_command("set_design_rules", documentName=own)["documentId"], own)
+                for document in (own, his):
+                    self.ask("close_document", documentId=document, save=False, fromCaller=True)
+
 
 class Designs(OpenDocumentsTest):
     def designs(self, documents):

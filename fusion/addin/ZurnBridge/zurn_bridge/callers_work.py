@@ -14,7 +14,7 @@ import types
 
 from .design_documents import design_of, is_electronics, place_of
 from .kept_in_fusion import kept_in_fusion
-from .open_documents import identity, kind_of, loosely, open_tabs, plain_name
+from .open_documents import file_of, identity, kind_of, loosely, open_tabs, opened_from, plain_name
 
 DESIGN, LIBRARY = "design", "library"
 _MOST_NOTES = 500
@@ -132,6 +132,7 @@ def _note(app, document, word):
         kind=kind(app, document),
         documents=[identity(one) for one in design],
         place=_place_of_any(design),
+        file=_file_of_any(design),
     )
 
 
@@ -166,7 +167,14 @@ def _follow(tabs):
         if note.word and not note.place and loosely(note.word) != loosely(name):
             note.word = name  # "Untitled" is the next new one
         note.name, note.place = name, _place_of_any(design) or note.place
+        note.file = _file_of_any(design) or note.file
 
 
 def _place_of_any(documents):
     return next(filter(None, map(place_of, documents)), None)
+
+
+def _file_of_any(documents):
+    """What opens it again, as fusion_open_design takes it; empty where nothing does."""
+    ids = [{"fileId": file.id} for file in map(file_of, documents) if file]
+    return next(iter([*ids, *({"filePath": path} for path in map(opened_from, documents) if path)]), {})

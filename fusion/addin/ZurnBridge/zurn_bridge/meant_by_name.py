@@ -6,7 +6,7 @@ refused, whichever is in front: that counts only for a caller who names nothing.
 
 from .callers_work import DESIGN, caller_is_one, documents_of, kind, last_called, note_word
 from .design_documents import design_of, is_electronics
-from .meant_without_name import told_apart
+from .meant_without_name import told_apart, told_closed
 from .open_documents import MODEL, PROJECT, identity, loosely, open_tabs, plain_name, product_type
 from .refusals import Refused, several_fit
 from .verb_steps import same_in_all_steps
@@ -110,7 +110,8 @@ def _callers_own(app, name, documents, found):
     others = [document for document in found if document not in own]
     if others and not own:
         candidates = [told_apart(app, document) for document in others]
-        raise Refused("ambiguous_document", _ANOTHER.format(name), candidates=candidates, _hint=_HINT)
+        closed = told_closed(None if still_open else noted, _HINT)
+        raise Refused("ambiguous_document", _ANOTHER.format(name), candidates=candidates, **closed)
     if others and not caller_is_one():
         raise _ambiguous(app, name, [document for document in documents if document in own + others])
     return own

@@ -5,6 +5,7 @@ for the modules that are sent to it, which bring this file along.
 """
 
 import contextlib
+import json
 
 from .callers_work import documents_of, kind, last_called, last_work, note_work
 from .cloud_places import told
@@ -75,9 +76,20 @@ def refuse_if_another_is_meant(app, document, only=None):
             "document_not_named",
             f"'{plain_name(document)}' is in front, but {why}",
             candidates=[told_apart(app, one) for one in (*own, document)],
-            _hint="Nothing was done. Pass the documentId of the one that you mean. fusion_activate_document with it "
-            "makes it the one that is meant without a name.",
+            **told_closed(
+                None if own else meant,
+                "Nothing was done. Pass the documentId of the one that you mean. fusion_activate_document with it "
+                "makes it the one that is meant without a name.",
+            ),
         )
+
+
+def told_closed(note, hint):
+    """For a refusal: what opens the noted design again, which isn't open any more."""
+    if not (note and note.file):
+        return {"_hint": hint}
+    more = f" To go on with yours, which is closed: fusion_open_design {json.dumps(note.file)}."
+    return {"closed": {"name": note.name, **note.file}, "_hint": hint + more}
 
 
 def told_apart(app, document):

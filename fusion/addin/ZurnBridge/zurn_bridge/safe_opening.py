@@ -34,9 +34,14 @@ from .open_documents import (
     open_tabs,
     opened_from,
     plain_name,
+    product_type,
 )
 from .replies import CommandFailed
 
+MAY_BE_OF_FILE = (
+    "'{}' ({}) is open with unsaved changes. If a person has opened it from {}, too, his changes are missing here. "
+    "What was opened now is {}: name each by its documentId."
+)
 OPENING_SECONDS = 20  # Fusion may say that it is done before the document is there
 
 _file_hashes = {}  # by document id: of what its file held when they were the same
@@ -123,31 +128,22 @@ def refuse_to_hide_changes(app, kind, file, called_as):
                 "The file was written anew since that document was opened. For what it holds now, post this again "
                 "with beside true, and name each by its documentId from then on."
             )
-        why = "has changes that it lacks. It is in front."
-        raise _not_opened(app, file, changed, why, hint)
-    if copies:
-        return
-    # What the user has opened may be of any file: Fusion doesn't tell.
-    by_hand = [document for document in drawings if not opened_from(document)]
-    namesake = next((document for document in by_hand if _is_changed_namesake(document, file)), None)
-    if namesake:
-        hint = (
-            "Ask the user, or look at both. Is it of this file, go on with it, by its documentId. Else post this "
-            "again with beside true, and name each by its documentId from then on."
+        raise CommandFailed(
+            f"{file} was not opened: the open document '{plain_name(changed)}' has changes that it lacks. It is in "
+            "front.",
+            "open_document_has_changes",
+            hint,
+            documentName=plain_name(changed),
+            documentId=identity(changed),
+            candidates=[told_apart(app, changed)],
         )
-        why = "has unsaved changes, and may be of this file or of another."
-        raise _not_opened(app, file, namesake, why, hint)
 
 
-def _not_opened(app, file, document, why, hint):
-    return CommandFailed(
-        f"{file} was not opened: the open document '{plain_name(document)}' {why}",
-        "open_document_has_changes",
-        hint,
-        documentName=plain_name(document),
-        documentId=identity(document),
-        candidates=[told_apart(app, document)],
-    )
+def about_namesakes(app, document, file):
+    """Of changed documents that may be of the same file: Fusion doesn't tell from where the user has opened his."""
+    drawings = documents.of_kind(app, product_type(document))
+    by_hand = [one for one in drawings if not opened_from(one) and _is_changed_namesake(one, file)]
+    return [MAY_BE_OF_FILE.format(plain_name(one), identity(one), file, identity(document)) for one in by_hand]
 
 
 def _is_changed_copy(app, document):

@@ -2,8 +2,8 @@
 
     open_schematic, open_board, import_electronics
                      filePath: an EAGLE or Fusion electronics file. A drawing that is open as the file holds it comes
-                     forward. While one is open with changes that the file lacks, or may lack, the command fails, unless
-                     beside is true
+                     forward. While one is open with changes that the file lacks, the command fails, unless beside is
+                     true
     open_by_urn      urn, intent? "electronics": when the file is a part of a design, that design as a whole
     open_cloud_file  fileId or urn, which of a schematic or board means its design; or fileName, projectName? (else
                      all), folderPath?, fileExtension? ("fprj" is a design); wait? false answers before the file is
@@ -83,7 +83,8 @@ def open_electronics_file(app, path, args):
     if "openedId" not in opened:
         return success(documents.state(app))
     document = documents.identified(app, opened["openedId"])
-    warnings = [] if beside else earlier_copies.replace(app, document, full_path(path))[1]
+    warnings = safe_opening.about_namesakes(app, document, path)
+    warnings += [] if beside else earlier_copies.replace(app, document, full_path(path))[1]
     return success(documents.state(app, document), **({"warnings": warnings} if warnings else {}))
 
 
@@ -161,8 +162,9 @@ def refuse_older_version(app, files):
 
 
 def open_cloud_file(app, args):
-    if args.get("fileId") or args.get("urn"):
-        file = cloud.file_by_id(app, arguments.text(args, "fileId", "urn"))
+    file_id = arguments.text(args, "fileId", "urn", "fileName", "name", default="")
+    if args.get("fileId") or args.get("urn") or file_id.startswith("urn:"):  # also in place of its name
+        file = cloud.file_by_id(app, file_id)
         # A 3D model of the same name may be another thing.
         files = design_of(file) if file.fileExtension in cloud.ELECTRONICS_DESIGNS else [file]
         return told_version(open_meant(app, files, args), [file], args)
@@ -264,7 +266,7 @@ def open_design(app, args):
     if arguments.text(args, "filePath", "path", default=None):
         return open_local_file(app, arguments.existing_file(args, "filePath", "path"), args)
     name = arguments.text(args, "fileName", "name", "documentName", default=None)
-    if not name or "/" in name or any(map(args.get, MEANS_A_CLOUD_FILE)):
+    if not name or "/" in name or name.startswith("urn:") or any(map(args.get, MEANS_A_CLOUD_FILE)):
         return open_cloud_file(app, {**args, "fileName": name})
     return open_by_name(app, name.strip(), args)
 

@@ -21,6 +21,7 @@ import adsk
 from .. import arguments, documents, drawing_files, editor, safe_opening, unsaved_copies, unsaved_work
 from ..meant_without_name import works_in_front
 from ..open_documents import open_tabs
+from ..opened_by_verbs import is_made
 from ..replies import raised, success
 
 SCRIPT_NAME = "<script>"
@@ -29,7 +30,7 @@ CLOSES_DOCUMENTS = re.compile(r"\.close\s*\(\s*[^)\s]")
 EDITOR_LINE = re.compile(r"\s*Electron\.run\s(.*)", re.IGNORECASE | re.DOTALL)
 STARTS_COMMAND = re.compile(r"\s*Commands\.Start\s", re.IGNORECASE)
 # A script that goes through the open documents, or makes one, chooses for itself where it works.
-GOES_TO_FRONT = re.compile(r"\bactive[A-Z]|executeTextCommand|commandDefinitions")
+GOES_TO_FRONT = re.compile(r"\bactive[A-Z]|Electron\.run|Commands\.Start|commandDefinitions")
 CHOOSES_DOCUMENT = re.compile(r"\.documents\b|importToNewDocument")
 CHANGES = re.compile(
     r"\.(?:add|close|copy|cut|delete|execute|import|move|paste|remove|save|set|transform|undo)\w*\s*\("
@@ -41,16 +42,21 @@ def run_modeling_script(app, args):
     script = arguments.text(args, "script")
     if not args.get("ownStepIn"):
         may_close = args.get("fromCaller") is True and CLOSES_DOCUMENTS.search(script)
-        with works_in_front(app, args, changes_front(script)):
+        with works_in_front(app, args, changes_front(app, script)):
             with unsaved_copies.leaving_copies(app, open_tabs(app) if may_close else []):
                 return run(app, script)
     with unsaved_work.own_step(app, documents.identified(app, args["ownStepIn"])):
         return run(app, script)
 
 
-def changes_front(script):
-    """Whether a script seems to change what is in front, and not only to read it."""
-    return GOES_TO_FRONT.search(script) and CHANGES.search(script) and not CHOOSES_DOCUMENT.search(script)
+def changes_front(app, script):
+    """Whether a script seems to change what is in front, and not only to read it.
+
+    The program's scratch doesn't count: a verb has left it there for its caller.
+    """
+    if not GOES_TO_FRONT.search(script) or CHOOSES_DOCUMENT.search(script) or not CHANGES.search(script):
+        return False
+    return not (app.activeDocument and is_made(app.activeDocument))
 
 
 def run(app, script):
