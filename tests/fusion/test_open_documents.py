@@ -189,6 +189,13 @@ class Callers(OpenDocumentsTest):
         ("agent loads Boards/amp v2, agent opens Old/amp v2, agent edits amp_v2", "amp v2", *["Old/amp v2"] * 2),
         ("agent loads Boards/amp, agent saves amp as amp 2, agent loads Old/amp, agent edits amp 2", "amp", *OLD),
         ("agent loads Old/amp, agent edits amp, agent saves amp as amp 3, agent loads Old/amp", "amp", *OLD),
+        (
+            "he opens Boards/amp, agent reads amp, he opens Old/amp, he closes Boards/amp, agent opens Boards/Amp, "
+            "agent saves Amp as amp",
+            "amp",
+            "Saved by A/Amp",
+            AMBIGUOUS,
+        ),
         ("he opens Boards/amp, agent makes amp", "amp", "new/amp-2", AMBIGUOUS),
         ("he opens Boards/amp, agent makes psu", "psu", "new/psu-2", "new/psu-2"),
         # Without a name
