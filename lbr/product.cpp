@@ -19,9 +19,10 @@ std::string_view without_dashes(std::string_view device) {
   return device.substr(0, device.find_last_not_of(kDashes) + 1);
 }
 
-/// Whether the text is the rating or a limit alone, however written: 12V for a 7812.
+/// Whether the text is the rating or the volts alone, however written: 12V for a 7812.
 bool is_rating(std::string_view text, const LbrElement& device, std::string_view rating) {
   std::set<ValueWord> known = lbr_limits(device);
+  std::erase_if(known, [](const ValueWord& limit) { return limit.rating != "V"; });  // 10W of 1/10W names nothing
   if (!rating.empty())
     for (const std::string& each : {std::string(rating), fill("{}V", {rating})})
       for (const ValueWord& word : value_words(each)) known.insert(word);

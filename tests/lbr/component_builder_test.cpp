@@ -295,6 +295,13 @@ TEST(lbr_create_component, SetsAttributesOnEveryTechnology) {
             R"(</technology></technologies></device>)");
 }
 
+TEST(lbr_naming, GoesByVoltsButNotByWatts) {
+  const LbrElement component = lbr_element_with_attrs("deviceset", {{"name", "1KOHM"}});
+  const LbrElement device = lbr_element_with_attrs("device", {{"name", "-0603-1/10W-50V"}});
+  EXPECT_EQ(lbr_naming("50 V", component, device, ""), LbrNaming::rating);
+  EXPECT_EQ(lbr_naming("10W", component, device, ""), LbrNaming::none);
+}
+
 TEST(lbr_create_component, GivesANumberToOneRating) {
   const struct {
     const char* params;
