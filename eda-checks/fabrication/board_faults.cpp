@@ -334,7 +334,8 @@ Json::Array bill_faults(const Json& checks) {
         "bom", all.severity, fill("{} have one part number and {}", {parts, join(all.texts, "; ")}), kWrongPartHint));
   for (const Json& one : checks["staleNumbers"].items()) {
     const std::string &mpn = one["mpn"].as_text(), &value = one["value"].as_text();
-    const std::string type = mpn.empty() ? one["libReference"].as_text() + " in the library" : mpn + " by the MPN";
+    const Json& in_library = one[one.contains("libraryValue") ? "libraryValue" : "libReference"];
+    const std::string type = mpn.empty() ? in_library.as_text() + " in the library" : mpn + " by the MPN";
     faults.push_back(board_fault(
         "bom", Severity::warning,
         fill("The value of {} is {}, but the part is {}", {join(text_items(one["designators"]), ", "), value, type}),

@@ -367,7 +367,8 @@ bool is_bought_as_in_library(const BomRecord& record) {
 }
 
 /// Parts whose value names another type than the maker's number does, or where only a shop's is there, than the library
-/// does. Who changes a value in Fusion itself leaves the old number behind.
+/// does; or another quantity than the one that the library's numbers are for. Who changes a value in Fusion itself
+/// leaves the old number behind.
 Json stale_numbers(const std::vector<BomRecord>& records) {
   std::map<std::array<std::string, 3>, Group> by_types;
   for (const BomRecord* record : fitted_records(records)) {
@@ -375,6 +376,8 @@ Json stale_numbers(const std::vector<BomRecord>& records) {
     if (types_differ({value, mpn})) by_types[{value, "mpn", mpn}].push_back(record);
     if (is_bought_as_in_library(*record) && types_differ({value, record->lib_ref}))
       by_types[{value, "libReference", record->lib_ref}].push_back(record);
+    if (!record->numbers_for.empty() && !record->alternate)
+      by_types[{value, "libraryValue", record->numbers_for}].push_back(record);
   }
   Json found = Json::array();
   for (const auto& [types, group] : by_types)

@@ -105,6 +105,7 @@ BomRecord new_record(const std::string& designator, const Json& part) {
   record.source_library = member_text(part["sourceLibrary"]);
   if (const std::string product = member_text(part["product"]); !product.empty())
     record.product = fill("{}@{}", {product, member_text(part["library"])});
+  record.numbers_for = member_text(part["numbersFor"]);
   record.excluded = is_excluded(part);
   record.managed = !member_text(part["itemGuid"]).empty();
   record.board_only = part["boardOnly"].is_true();

@@ -342,6 +342,20 @@ def attributes_after(lib, part, wanted):
     return due
 
 
+def value_of_stale_numbers(lib, part):
+    """What a part's order numbers buy if they are the library's, and the part has got another quantity since, or "".
+
+    Edits here drop such numbers; Fusion's own leave them behind.
+    """
+    of_product, name = lib.product_attributes(part), lib.product_name(part)
+    numbers = order_numbers(lib.attributes(part))
+    value, bought = lib.given_value(part), _bought_value(part.get("deviceset", ""), of_product)
+    if not numbers or not numbers.items() <= of_product.items() or not is_quantity(value) or not is_quantity(bought):
+        return ""
+    called = description(_all_names(name, part.get("technology") or ""), of_product)
+    return bought if _lost(of_product | {"VALUE": bought}, {"VALUE": value}, called, name) else ""
+
+
 def _lost(has, wanted, called, name):
     """numbers_lost, where words that only say what a part is for say nothing: a switch called Boot is the same switch.
 

@@ -1,6 +1,6 @@
 """The edit that puts another product in a part's stead.
 
-  sch_swap_part    designator, symbol, library (or libraryPath), footprint?, device?, keepComment?, keepParams? [names]
+  sch_swap_part    designator, symbol, library (or libraryPath), footprint?, device?, value?, keepComment?, keepParams?
                    -> now, was, kept, alsoFits, ratedVolts {was, now}, numbersDropped, joinedBy, pins [{pin, number,
                    was, net}], lostConnections, oldPinsNotOnNew, newPinsNotOnOld, pinsJoined, wiresCut,
                    pinsOnPins [{pin, on}]
@@ -9,7 +9,7 @@
 import re
 
 from editor_commands import confirmed, quoted
-from sch_arguments import names_of, require
+from sch_arguments import names_of, require, text_of
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
 from sch_geometry import same
 from sch_heirs import heirs
@@ -17,7 +17,7 @@ from sch_library import attributes_of
 from sch_order_numbers import is_order_number, is_quantity, may_name_product, order_numbers, same_value
 from sch_pin_names import fitting
 from sch_placing import new_parts
-from sch_products import dropped, give, product_of
+from sch_products import dropped, give, meant_value, product_of
 from sch_reading import sfail
 from sch_rewiring import bring_nets, moved_nets, pins_on_pins
 from sch_routes import same_net
@@ -42,9 +42,11 @@ def sch_swap_part(edit, args):
     lib = edit.before.lib
     source = library_source(lib, args)
     name, part = _part_on_sheet(edit, args.get("designator"))
-    kept_value = part.get("value", "") if args.get("keepComment") is True else ""
-    device = _new_device(source, args, kept_value, lib, part)
-    value = kept_value or _value_that_stays(lib, part, device)
+    asked = part.get("value", "") if args.get("keepComment") is True else text_of(args.get("value"))
+    if asked == lib.label(part) and args.get("keepComment") is not True:
+        asked = ""  # the part's own row, with another product in it
+    device = _new_device(source, args, asked, lib, part)
+    value = meant_value(device.name, asked) or _value_that_stays(lib, part, device)
     if len(device.gates) > 1 or len(lib.gates(part)) > 1:
         sfail(
             "not_supported",

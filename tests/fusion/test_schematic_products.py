@@ -253,6 +253,12 @@ class Choosing(ProductsTest):
         self.verb("sch_place_part", **part, device="7812T", y=4000)
         was = self.verb("sch_swap_part", **part, device="7815DT")["was"]
         self.assertEqual(self.verb("sch_swap_part", **part, device=was["device"])["now"]["device"], "7812T")
+        resistor = {"library": "supplies", "designator": "R9"}
+        self.verb("sch_place_part", **resistor, symbol="ANY_R", comment="22k", y=5000)
+        was = self.verb("sch_swap_part", **resistor, symbol="E24*", device="10K", value="22k")["was"]
+        self.assertEqual(self.part("R9")["value"], "E2410K")  # its own value asks for nothing
+        now = self.verb("sch_swap_part", **resistor, symbol=was["deviceset"], device=was["device"], value=was["value"])
+        self.assertEqual(now["now"]["value"], "22k")
 
     def test_another_voltage_is_told(self):
         capacitor = {"library": "supplies", "symbol": "10UF", "designator": "C9"}
@@ -348,6 +354,14 @@ class Ordering(ProductsTest):
         for tolerance, number in [("0.1%", None), ("", "RC-1K")]:
             self.verb("sheet_params", designators="R9", params={"TOLERANCE": tolerance})
             self.assertEqual(self.bought_as("R9")[1].get("MPN"), number)
+
+    def test_a_quantity_given_in_fusion_itself_leaves_a_number_for_the_old_one(self):
+        self.verb("sch_place_part", library="supplies", symbol="RES", designator="R9", y=4000)
+        for value, bought in [("4.7k", "1k"), ("1 kOhm", None), ("Pull-up", None), ("4.7k", "1k")]:
+            self.type(f"SET CONFIRM YES; VALUE R9 '{value}'; SET CONFIRM OFF;")
+            self.assertEqual(self.part("R9").get("numbersFor"), bought)
+        self.verb("sheet_params", designators="R9", params={"MPN": "RC-4K7"})
+        self.assertNotIn("numbersFor", self.part("R9"))
 
     def test_a_component_with_ratings_is_no_generic_one(self):
         rated = SUPPLIES.replace('name="78*05?"', 'name="78*05?" uservalue="yes"')

@@ -381,7 +381,8 @@ TEST(bom, TellsANumberThatAnotherValueLeftBehind) {
        "[{designators:[U1],value:AMS1117-5.0,libReference:AMS1117-3.3}]"},
       {"'libRef': 'AMS1117-3.3', 'params': {'LCSC': 'C6187', 'MPN': 'AMS1117-5.0'}", "[]"},
       {"'libRef': 'AMS1117-3.3', 'params': {'LCSC': 'C6187', 'VALUE': 'AMS1117-5.0'}", "[]"},
-      {"'libRef': 'AMS1117-3.3'", "[]"}};
+      {"'libRef': 'AMS1117-3.3'", "[]"},
+      {"'numbersFor': '3.3V'", "[{designators:[U1],value:AMS1117-5.0,libraryValue:3.3V}]"}};
   for (const auto& [part, stale] : kCases) {
     const Json checks = bom(fill("{'designator': 'U1', 'value': 'AMS1117-5.0', {}}", {part}))["checks"];
     EXPECT_EQ(plain(checks["staleNumbers"]), stale) << part;
