@@ -197,6 +197,7 @@ class Callers(OpenDocumentsTest):
             AMBIGUOUS,
         ),
         ("he opens Boards/amp, agent makes amp", "amp", "new/amp-2", AMBIGUOUS),
+        ("he opens Boards/amp, agent imports amp, agent reads Boards/amp", "amp", "Untitled7", AMBIGUOUS),
         ("he opens Boards/amp, agent makes psu", "psu", "new/psu-2", "new/psu-2"),
         # Without a name
         ("he opens Boards/psu", None, "Boards/psu", "Boards/psu"),
@@ -234,6 +235,8 @@ class Callers(OpenDocumentsTest):
         if not answer["success"]:
             return answer["errorCode"]
         document = open_documents.identified(self.app, answer["documentId"])
+        if not document.isSaved and not open_documents.opened_from(document):
+            return document.name
         if not document.isSaved:
             return "/".join(pathlib.Path(open_documents.opened_from(document)).with_suffix("").parts[-2:])
         return f"{document.dataFile.parentFolder.name}/{document.dataFile.name}"
@@ -281,6 +284,11 @@ class Callers(OpenDocumentsTest):
 
     def agent_makes(self, name):
         self.agent_loads(f"new/{name}-2", name)
+
+    def agent_imports(self, name):
+        """Into a new design, which Fusion calls otherwise."""
+        self.open_by_hand("Untitled7.brd", BOARD_FILE)
+        self.ask("note_opened", documentId=self.in_front(), calledAs=name)
 
     def agent_finds(self, name):
         self.ask("open_design", fileName=name)

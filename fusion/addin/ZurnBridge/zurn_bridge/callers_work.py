@@ -164,8 +164,8 @@ def _follow(tabs):
         if not design:
             continue
         name = plain_name(design[0])
-        if note.word and not note.place and loosely(note.word) != loosely(name):
-            note.word = name  # "Untitled" is the next new one
+        if note.word and not note.place and loosely(note.word) == loosely(note.first_name) != loosely(name):
+            note.word = note.first_name = name  # "Untitled" is the next new one
         note.name, note.place = name, _place_of_any(design) or note.place
         note.file = _file_of_any(design) or note.file
 

@@ -9,8 +9,8 @@ import json
 
 from .callers_work import documents_of, kind, last_called, last_work, note_work
 from .cloud_places import told
-from .design_documents import design_of
-from .open_documents import file_of, identity, kind_of, opened_from, plain_name
+from .design_documents import design_of, is_view
+from .open_documents import BOARD, file_of, identity, kind_of, opened_from, plain_name
 from .refusals import Refused
 
 _NAMES = ("documentId", "documentName", "expectDocument", "name")
@@ -93,7 +93,7 @@ def told_closed(note, hint):
 
 
 def told_apart(app, document):
-    file = file_of(document)
+    file = file_of(design_of(app, document).get(BOARD, document) if is_view(document) else document)
     return {
         "documentId": identity(document),
         "name": plain_name(document),

@@ -11,6 +11,7 @@ import os
 import re
 
 from .. import arguments, design_views, documents, editor
+from ..callers_work import LIBRARY
 from ..eagle_copy import FORMS, eagle_copy
 from ..editor_commands import quoted
 from ..meant_without_name import handed_out
@@ -48,6 +49,7 @@ def export_lbr(app, args):
     if arguments.text(args, "outputPath").strip().lower().endswith(".lbr"):
         error = "This writes an editor script, which would take the place of a library."
         raise CommandFailed(error, "bad_args", "fusion_export_eagle_source writes a .lbr.")
+    handed_out(app, args, app.activeDocument, LIBRARY)
     path = arguments.output_path(args)
     editor.run(app, f"EXPORT SCRIPT {quoted(path)};")
     if not os.path.exists(path):
