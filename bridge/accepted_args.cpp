@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <vector>
 
 #include "core/base/arguments.h"
@@ -33,12 +34,16 @@ bool is_known(const VerbSpec& entry, std::string_view name) {
 }
 
 void refuse_slip(const VerbSpec& entry, const std::string& name, const Json& args) {
+  std::set<std::string_view> given;  // under whichever name
+  for (const auto& [argument, value] : args.members())
+    if (!value.is_null()) given.insert(first_name(entry, argument));
   const bool lists_records = args[name][0].is_object();
   std::vector<std::string> known;
-  for (const auto& [argument, about] : entry["input"].members())
-    if (args[first_name(entry, argument)].is_null() &&
-        (!lists_records || contains(help_text(entry, first_name(entry, argument)), "[{")))
+  for (const auto& [argument, about] : entry["input"].members()) {
+    const std::string_view first = first_name(entry, argument);
+    if (!given.contains(first) && (!lists_records || contains(help_text(entry, first), "[{")))
       known.push_back(argument);
+  }
   if (const std::string meant = slip_of(name, known, args); !meant.empty())
     throw BadArgument(
         name, fill("is no argument of {}, so nothing was done. Did you mean {}?", {entry["name"].as_text(), meant}));

@@ -28,9 +28,10 @@ const OneThing kThings[] = {
     {{"projectName", "projectId", "project"}, 2, true},
     {{"hubId", "hub"}, 1, true},
     {{"libraryPath", "lbrPath"}, 2},
+    {{"libraryPath", "library"}, 1, true},  // which may also be its name, beside the path
     {{"footprint", "footprintName", "packageName"}, 3},
     {{"footprint", "package", "pattern"}, 1, true},  // of a listed part, which may be to get another one
-    {{"symbolName", "symbol", "deviceset", "libref", "libReference"}, 3, true},
+    {{"symbolName", "symbol", "deviceset", "libref", "libReference", "component"}, 3, true},
     {{"device", "product"}, 1, true},
     {{"ref", "designator"}, 2},
     {{"refs", "references", "designators"}, 3},

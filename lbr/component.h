@@ -2,6 +2,7 @@
 // refusal "no symbol LM358".
 #pragma once
 
+#include <array>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -19,6 +20,9 @@ LbrElement& lbr_find_component(LbrElement& root, std::string_view name);
 void lbr_set_description(LbrElement& component, const std::string& description);
 /// The names of the component's footprints, each once.
 std::vector<std::string> lbr_footprints_of(const LbrElement& component);
+
+/// What a pin's `direction` may be, each at its number for callers.
+inline constexpr std::array<std::string_view, 8> kPinDirections = {"in", "io", "out", "oc", "pas", "hiz", "", "pwr"};
 
 /// The attribute in which a component without a footprint keeps the pad numbers of its pins.
 inline constexpr std::string_view kPinmapAttribute = "ZURN_PINMAP";

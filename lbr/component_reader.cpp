@@ -9,6 +9,7 @@
 #include "lbr/component.h"
 #include "lbr/drawing.h"
 #include "lbr/error.h"
+#include "lbr/pad_outlines.h"
 
 namespace lbr {
 
@@ -21,24 +22,13 @@ const LbrElement& find_component(const LbrElement& library, std::string_view nam
   throw LbrError::refused(fill("no symbol {}; the library has {}", {name, join(names, ", ")}));
 }
 
-/// A pin's `direction`, as callers get it.
-enum Electrical {
-  kInput = 0,
-  kInputOutput = 1,
-  kOutput = 2,
-  kOpenCollector = 3,
-  kPassive = 4,
-  kHighImpedance = 5,
-  kPower = 7
-};
-
-Electrical electrical_code(const LbrElement& pin) {
-  static const std::map<std::string_view, Electrical> kCodes = {
-      {"in", kInput},          {"io", kInputOutput}, {"out", kOutput}, {"oc", kOpenCollector},
-      {"hiz", kHighImpedance}, {"pwr", kPower},      {"sup", kPower}};
-  const std::string* direction = lbr_attr(pin.attributes, "direction");
-  const auto found = kCodes.find(direction ? *direction : "io");
-  return found == kCodes.end() ? kPassive : found->second;
+/// What callers get for a pin's `direction`; "pas" stands for those that have no number.
+int electrical_code(const LbrElement& pin) {
+  const std::string* attribute = lbr_attr(pin.attributes, "direction");
+  const std::string_view direction = !attribute ? "io" : *attribute == "sup" ? "pwr" : std::string_view(*attribute);
+  const auto code = std::ranges::find(kPinDirections, direction);
+  return static_cast<int>((code == kPinDirections.end() ? std::ranges::find(kPinDirections, "pas") : code) -
+                          kPinDirections.begin());
 }
 
 std::string joined_pads(const std::vector<LbrPinmapEntry>& pinmap, std::string_view gate, std::string_view pin) {
@@ -46,26 +36,6 @@ std::string joined_pads(const std::vector<LbrPinmapEntry>& pinmap, std::string_v
   for (const LbrPinmapEntry& entry : pinmap)
     if (entry.gate == gate && entry.pin == pin) pads.push_back(entry.pad);
   return join(pads, " ");
-}
-
-Json read_pins(const LbrElement& library, const LbrElement& component) {
-  const std::vector<LbrPinmapEntry> pinmap = lbr_existing_pinmap(component);
-  Json pins = Json::array();
-  for (const LbrElement& gate : lbr_contents(component, "gates")) {
-    const std::string* name = gate.tag == "gate" ? lbr_attr(gate.attributes, "symbol") : nullptr;
-    const LbrElement* symbol = name ? lbr_find_named(lbr_contents(library, "symbols"), "symbol", *name) : nullptr;
-    if (!symbol) continue;
-    for (const LbrElement& pin : lbr_children(*symbol, "pin")) {
-      const std::string& pin_name = lbr_name(pin);
-      pins.push_back(Json::object({{"des", joined_pads(pinmap, lbr_name(gate), pin_name)},
-                                   {"name", pin_name.substr(0, pin_name.find('@'))},
-                                   {"pin", pin_name},
-                                   {"gate", lbr_attr_json(gate.attributes, "name")},
-                                   {"electrical", static_cast<int>(electrical_code(pin))},
-                                   {"hidden", lbr_attr_text(pin.attributes, "visible") == "off"}}));
-    }
-  }
-  return pins;
 }
 
 /// {type, name, device, pinmap} for each device that has a footprint, with the pads of its own pins. A device
@@ -117,13 +87,64 @@ struct Drawing {
   }
 };
 
+/// What the pins stand round: the symbol's outline, else the pins themselves.
+LbrBox body_of(const LbrElement& symbol) {
+  Drawing drawing;
+  for (const LbrElement& element : symbol.children) drawing.add(element);
+  if (drawing.body.empty())
+    for (const LbrElement& pin : lbr_children(symbol, "pin"))
+      drawing.body.add({lbr_attr_f64(pin.attributes, "x"), lbr_attr_f64(pin.attributes, "y")});
+  return drawing.body;
+}
+
+/// The pins of a component, and the size of its symbols, as the builder takes them.
+struct ListedPins {
+  Json rows = Json::array();
+  double width = 0, height = 0;  // in mil
+
+  void add(const LbrElement& gate, int part, const LbrElement& symbol, const std::vector<LbrPinmapEntry>& pinmap) {
+    const LbrBox body = body_of(symbol);
+    width = std::max(width, lbr_in_mil(body.high().x - body.low().x));
+    height = std::max(height, lbr_in_mil(body.high().y - body.low().y));
+    for (const LbrElement& pin : lbr_children(symbol, "pin")) {
+      const std::string& pin_name = lbr_name(pin);
+      const int turn = static_cast<int>(lbr_read_turn(pin));
+      const bool is_upright = turn == 90 || turn == 270;
+      const double offset = is_upright ? lbr_attr_f64(pin.attributes, "x") - body.low().x
+                                       : body.high().y - lbr_attr_f64(pin.attributes, "y");
+      rows.push_back(
+          Json::object({{"des", joined_pads(pinmap, lbr_name(gate), pin_name)},
+                        {"name", pin_name.substr(0, pin_name.find('@'))},
+                        {"pin", pin_name},
+                        {"gate", lbr_attr_json(gate.attributes, "name")},
+                        {"electrical", electrical_code(pin)},
+                        {"hidden", lbr_attr_text(pin.attributes, "visible") == "off"},
+                        {"side", is_upright ? (turn == 90 ? "bottom" : "top") : (turn == 180 ? "right" : "left")},
+                        {"offsetMil", lbr_in_mil(offset)},
+                        {"part", part}}));
+    }
+  }
+};
+
+ListedPins read_pins(const LbrElement& library, const LbrElement& component) {
+  const std::vector<LbrPinmapEntry> pinmap = lbr_existing_pinmap(component);
+  ListedPins pins;
+  int parts = 0;
+  for (const LbrElement& gate : lbr_contents(component, "gates")) {
+    const std::string* name = gate.tag == "gate" ? lbr_attr(gate.attributes, "symbol") : nullptr;
+    const LbrElement* symbol = name ? lbr_find_named(lbr_contents(library, "symbols"), "symbol", *name) : nullptr;
+    if (symbol) pins.add(gate, lbr_attr_text(gate.attributes, "addlevel") == "request" ? 0 : ++parts, *symbol, pinmap);
+  }
+  return pins;
+}
+
 }  // namespace
 
 Json lbr_read_component(const LbrElement& root, std::string_view name) {
   const LbrElement& library = lbr_library_elem(root);
   const LbrElement& component = find_component(library, name);
   const LbrElement* description = lbr_find_child(component.children, "description");
-  const Json pins = read_pins(library, component);
+  const ListedPins pins = read_pins(library, component);
   Json models = Json::array();
   for (Json model : read_models(component, nullptr).items()) {
     model.set("isCurrent", models.empty());  // the first one
@@ -133,11 +154,13 @@ Json lbr_read_component(const LbrElement& root, std::string_view name) {
                        {"description", description ? trim(description->text) : ""},
                        {"displayModeCount", 1},
                        {"parts", std::ranges::count(lbr_contents(component, "gates"), "gate", &LbrElement::tag)},
-                       {"pinsMode0", pins.size()},
-                       {"pins", pins},
+                       {"pinsMode0", pins.rows.size()},
+                       {"pins", pins.rows},
                        {"params", read_params(component)},
                        {"models", models},
-                       {"prefix", lbr_attr_json(component.attributes, "prefix")}});
+                       {"prefix", lbr_attr_json(component.attributes, "prefix")},
+                       {"bodyWidthMil", pins.width > 0 ? Json(pins.width) : Json()},
+                       {"bodyHeightMil", pins.height > 0 ? Json(pins.height) : Json()}});
 }
 
 Json lbr_component_prims(const LbrElement& root, std::string_view name) {

@@ -232,16 +232,37 @@ ListedPads read_pad_array(const Json& request, const LbrElement& root) {
   return pads;
 }
 
+/// A land pattern's pads, as its plan lists them: {name, x, y, w, h, ...}, and in its table [name, x, y, w, h].
+bool lists_layout(const Json& pads) {
+  return pads[0].is_array() || (pads[0].contains("name") && pads[0].contains("x"));
+}
+
+std::vector<Pad> read_listed_layout(const Json& list) {
+  Json pads = Json::array();
+  for (const Json& pad : list.items()) {
+    Json& row = pads.push_back(pad);
+    if (!pad.is_array()) continue;
+    row = Json::object({});
+    for (const char* key : {"name", "x", "y", "w", "h"}) row.set(key, pad[row.size()]);
+  }
+  PadNames names(false);
+  return read_layout_pads(Json::object({{"pads", pads}}), names);
+}
+
 ListedPads read_pad_list(const Json& request, const LbrElement& root) {
   const Json& list = request["pads"];
   if (!list.is_text() && !list.is_array()) throw LbrError::refused("pads is required");
+  if (list.is_array() && !lists_layout(list)) return read_pad_array(request, root);
   ListedPads pads;
-  if (list.is_array()) pads = read_pad_array(request, root);
-  if (list.is_text())
-    for (const Pad& pad : read_pad_text(list.as_text())) {
-      pads.elements.push_back(lbr_pad_xml(pad, lbr_bottom_layer(root)));
-      note_size(pads.elements.back(), pad.width, pad.height, pads.resized);
-    }
+  for (const Pad& pad : list.is_text() ? read_pad_text(list.as_text()) : read_listed_layout(list)) {
+    pads.elements.push_back(lbr_pad_xml(pad, lbr_bottom_layer(root)));
+    note_size(pads.elements.back(), pad.width, pad.height, pads.resized);
+  }
+  return pads;
+}
+
+ListedPads checked_pad_list(const Json& request, const LbrElement& root) {
+  ListedPads pads = read_pad_list(request, root);
   if (pads.elements.empty()) throw LbrError::refused("pads is empty");
   std::set<std::string> names;
   for (const LbrElement& pad : pads.elements)
@@ -253,7 +274,7 @@ ListedPads read_pad_list(const Json& request, const LbrElement& root) {
 Json create_listed_footprint(LbrElement& root, const Json& request) {
   const std::string name = text_arg(request, "name");
   if (name.empty()) throw LbrError::refused("name is required");
-  ListedPads pads = read_pad_list(request, root);
+  ListedPads pads = checked_pad_list(request, root);
 
   LbrElement package = make_package(name, request["description"]);
   LbrBox box, holes;

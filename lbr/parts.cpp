@@ -84,14 +84,14 @@ Json parts_deviceset_to_json(const LbrPartsDeviceset& deviceset) {
   for (const LbrVariant& variant : deviceset.variants) {
     Json attributes = Json::object();
     for (const auto& [name, value] : variant.attributes) attributes.set(name, value);
-    variants.push_back(
-        Json::object({{"device", variant.device},
-                      {"technology", variant.technology},
-                      {"fullName", variant.full_name},
-                      {"package", variant.package},
-                      {"attributes", attributes},
-                      {"missing", variant.missing},
-                      {"product", lbr_product_name(deviceset.name, variant.device, variant.technology)}}));
+    variants.push_back(Json::object({{"device", variant.device},
+                                     {"technology", variant.technology},
+                                     {"fullName", variant.full_name},
+                                     {"package", variant.package},
+                                     {"attributes", attributes},
+                                     {"missing", variant.missing},
+                                     {"product", lbr_product_name(deviceset.name, variant.device, variant.technology)},
+                                     {"deviceset", deviceset.name}}));
   }
   return Json::object({{"name", deviceset.name}, {"description", deviceset.description}, {"variants", variants}});
 }

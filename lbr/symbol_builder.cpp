@@ -1,6 +1,7 @@
 #include "lbr/symbol_builder.h"
 
 #include <algorithm>
+#include <ranges>
 #include <string_view>
 #include <vector>
 
@@ -27,11 +28,12 @@ constexpr std::string_view supply_pin_names[] = {"GND",  "VCC",  "VDD",  "VSS", 
                                                  "AGND", "DGND", "PGND", "VIN", "VBAT", "3V3", "5V"};
 
 struct PinEntry {
-  std::string pad;
+  std::vector<std::string> pads;
   std::string name;
   std::string side;
   double offset = 0;  // from the top or left end of the side
   bool hidden = false;
+  std::string_view direction = {};  // as its name tells, when it is empty
 };
 
 /// Part 0 is the power gate and comes first.
@@ -52,28 +54,35 @@ struct ComponentParts {
   std::vector<LbrPinmapEntry> pinmap;
 };
 
-int read_part(const std::vector<std::string>& fields) {
+int checked_part(const PinEntry& pin, std::int64_t part, std::string_view given) {
+  if (part < kPowerPart || part > kMaxPart)
+    throw LbrError::refused(
+        fill("pin {}: part is 1 to 26, or 0 for the power gate, got {}", {pin.pads.front(), given}));
+  return static_cast<int>(part);
+}
+
+int read_part(const PinEntry& pin, const std::vector<std::string>& fields) {
   std::string_view text = fields.size() > 4 ? fields[4] : std::string_view();
   if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-  const long long part = parse_integer(text).value_or(1);
-  if (part < kPowerPart || part > kMaxPart)
-    throw LbrError::refused(fill("pin {}: part is 1 to 26, or 0 for the power gate, got {}", {fields[0], fields[4]}));
-  return static_cast<int>(part);
+  return checked_part(pin, parse_integer(text).value_or(1), text);
+}
+
+void check_pin(const PinEntry& pin) {
+  constexpr std::string_view kSides[] = {"left", "right", "top", "bottom"};
+  if (std::ranges::find(kSides, pin.side) == std::end(kSides))
+    throw LbrError::refused(fill("pin {}: side is left, right, top or bottom", {pin.pads.front()}));
+  // The pin map ends a pad number at its first colon.
+  if (contains(pin.pads.front(), ":"))
+    throw LbrError::refused(fill("pin {}: a pin number can't hold a colon", {pin.pads.front()}));
 }
 
 PinEntry read_pin(const std::vector<std::string>& fields) {
   const auto offset = parse_number(fields[3], true);
   if (!offset) throw LbrError::refused(fill("pin {}: \"{}\" is no offset in mil", {fields[0], fields[3]}));
-  PinEntry pin{fields[0], fields[1], lower(fields[2]), *offset * kMmPerMil, false};
-  constexpr std::string_view kSides[] = {"left", "right", "top", "bottom"};
-  if (std::ranges::find(kSides, pin.side) == std::end(kSides))
-    throw LbrError::refused(fill("pin {}: side is left, right, top or bottom", {pin.pad}));
-  // The pin map ends a pad number at its first colon.
-  if (contains(pin.pad, ":")) throw LbrError::refused(fill("pin {}: a pin number can't hold a colon", {pin.pad}));
-  return pin;
+  return {{fields[0]}, fields[1], lower(fields[2]), *offset * kMmPerMil, false};
 }
 
-PinsByPart read_pins(const std::string& list) {
+PinsByPart read_pin_text(const std::string& list) {
   PinsByPart parts;
   int count = 0;
   for (const std::string& piece : split(list, ";")) {
@@ -85,11 +94,29 @@ PinsByPart read_pins(const std::string& list) {
     if (fields.size() < 4)
       throw LbrError::refused(fill("pin {}: want des,name,side,offset_mil, got {}", {std::to_string(count), entry}));
     PinEntry pin = read_pin(fields);
+    check_pin(pin);
     pin.hidden = fields.size() > 5 && !fields[5].empty();
     if (pin.hidden) pin.name = fields[5];
-    parts[pin.hidden ? kPowerPart : read_part(fields)].push_back(pin);
+    parts[pin.hidden ? kPowerPart : read_part(pin, fields)].push_back(pin);
   }
-  if (parts.empty()) throw LbrError::refused("pins is empty");
+  return parts;
+}
+
+/// As lbr_read_component tells them.
+PinsByPart read_pin_rows(const Json& request) {
+  PinsByPart parts;
+  for_each_row(request, "pins", [&](const Json& row) {
+    check_members(row, {"des", "name", "side", "offsetMil", "part", "electrical", "hidden", "pin", "gate"});
+    const std::optional<double> offset = exact_number(row, "offsetMil");
+    if (!offset) throw BadArgument("offsetMil", "is missing: how far down or to the right the pin is on its side");
+    PinEntry pin{split(text_arg(row, "des"), " "), required_text_arg(row, {"name", "pin"}),
+                 lower(text_arg(row, "side")), *offset * kMmPerMil, flag_arg(row, "hidden")};
+    check_pin(pin);
+    const auto direction = static_cast<std::size_t>(count_arg(row, "electrical", kPinDirections.size()));
+    if (direction < kPinDirections.size()) pin.direction = kPinDirections[direction];
+    const std::int64_t part = int_arg(row, "part", 1);
+    parts[checked_part(pin, part, std::to_string(part))].push_back(pin);
+  });
   return parts;
 }
 
@@ -115,12 +142,13 @@ PinPlace place_pin(const PinEntry& pin, const Body& body) {
 
 LbrElement make_pin(const PinEntry& pin, const std::string& name, const Body& body) {
   const PinPlace place = place_pin(pin, body);
-  LbrElement element =
-      lbr_element_with_attrs("pin", {{"name", name},
-                                     {"x", lbr_fmt_num(place.at.x)},
-                                     {"y", lbr_fmt_num(place.at.y)},
-                                     {"length", "middle"},
-                                     {"direction", pin.hidden || is_supply_pin(name) ? "pwr" : "pas"}});
+  const std::string_view by_name = pin.hidden || is_supply_pin(name) ? "pwr" : "pas";
+  const std::string_view direction = pin.direction.empty() ? by_name : pin.direction;
+  LbrElement element = lbr_element_with_attrs("pin", {{"name", name},
+                                                      {"x", lbr_fmt_num(place.at.x)},
+                                                      {"y", lbr_fmt_num(place.at.y)},
+                                                      {"length", "middle"},
+                                                      {"direction", std::string(direction)}});
   if (place.rotation != "R0") lbr_element_set(element, "rot", place.rotation);
   if (pin.hidden) lbr_element_set(element, "visible", "off");
   return element;
@@ -156,7 +184,7 @@ void add_part(int part, const std::vector<PinEntry>& pins, ComponentParts& compo
   for (const PinEntry& pin : pins) {
     const std::string pin_name = names.next(pin.name);
     symbol.children.push_back(make_pin(pin, pin_name, component.body));
-    component.pinmap.push_back({pin.pad, gate, pin_name});
+    for (const std::string& pad : pin.pads) component.pinmap.push_back({pad, gate, pin_name});
   }
   symbols.push_back(std::move(symbol));
 
@@ -172,13 +200,22 @@ Json create_component(LbrElement& library, const Json& request) {
   LbrElements& components = lbr_container_elem(library, "devicesets").children;
   if (lbr_find_named_ci(components, "deviceset", name))
     throw LbrError::refused(fill("symbol {} already exists", {name}));
-  if (!request["pins"].is_text())
+  const Json& pins = request["pins"];
+  if (!pins.is_text() && !pins.is_array())
     throw LbrError::refused("pins is required: 'des,name,left|right|top|bottom,offset_mil[,part[,hiddenNet]];...'");
 
-  const PinsByPart parts = read_pins(request["pins"].as_text());
+  const PinsByPart parts = pins.is_text() ? read_pin_text(pins.as_text()) : read_pin_rows(request);
+  if (parts.empty()) throw LbrError::refused("pins is empty");
   const std::size_t letters = parts.size() - parts.count(kPowerPart);
-  const Body body = {exact_number(request, "bodyWidthMil", 800) * kMmPerMil,
-                     exact_number(request, "bodyHeightMil", 600) * kMmPerMil};
+  double width = 800, height = 600;
+  std::size_t count = 0;
+  for (const PinEntry& pin : std::views::join(std::views::values(parts))) {
+    ++count;
+    double& side = pin.side == "left" || pin.side == "right" ? height : width;
+    if (pins.is_array()) side = std::max(side, pin.offset / kMmPerMil + 100);
+  }
+  const Body body = {exact_number(request, "bodyWidthMil", width) * kMmPerMil,
+                     exact_number(request, "bodyHeightMil", height) * kMmPerMil};
   ComponentParts made{name, body, letters, lbr_element_new("gates"), {}};
   LbrElements& symbols = lbr_container_elem(library, "symbols").children;
   for (const auto& [part, pins] : parts) add_part(part, pins, made, symbols);
@@ -190,10 +227,8 @@ Json create_component(LbrElement& library, const Json& request) {
   component.children.push_back(std::move(made.gates));
   lbr_refuse_shared_pads(made.pinmap);
   lbr_add_first_device(library, component, made.pinmap);
-  return Json::object({{"symbol", name},
-                       {"pins", made.pinmap.size()},
-                       {"parts", std::max<std::size_t>(letters, 1)},
-                       {"symbols", parts.size()}});
+  return Json::object(
+      {{"symbol", name}, {"pins", count}, {"parts", std::max<std::size_t>(letters, 1)}, {"symbols", parts.size()}});
 }
 
 }  // namespace

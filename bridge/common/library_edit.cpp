@@ -1,5 +1,6 @@
 #include "bridge/common/library_edit.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -147,6 +148,16 @@ Json lint_library_text(const std::string& text, const Json& names) {
   return eda::engine_run(
       "lint_library",
       Json::object({{"library", lbr::lbr_describe_library(text)}, {"args", Json::object({{"names", names}})}}), {});
+}
+
+Json under_missing_name(Json args, std::string_view word, std::initializer_list<std::string_view> names) {
+  if (args[word].is_null()) return args;
+  const auto* missing = std::ranges::find_if(names, [&](std::string_view name) { return args[name].is_null(); });
+  if (missing == names.end())
+    ignore_argument(word, args[word]);
+  else
+    args.set(*missing, Json(args[word]));
+  return args;
 }
 
 std::string component_arg(const Json& args) { return required_text_arg(args, {"symbolName", "name"}); }

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <functional>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -29,6 +30,10 @@ Json lint_library_text(const std::string& text, const Json& names);
 
 /// The component that a verb is about: "symbolName", else "name".
 std::string component_arg(const Json& args);
+
+/// The arguments with what stands under `word` put under the first of these names that isn't given: a listed thing may
+/// be either of the two that a verb needs.
+Json under_missing_name(Json args, std::string_view word, std::initializer_list<std::string_view> names);
 
 /// A library while a verb edits it.
 struct LibraryDraft {

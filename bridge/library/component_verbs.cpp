@@ -3,6 +3,7 @@
 #include "bridge/common/library_edit.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "lbr/component_builder.h"
@@ -54,7 +55,12 @@ Json remove_symbol(LibraryDraft& library, const Json& args) {
   return lbr::lbr_remove_component(library.root, component_arg(args));
 }
 
-Json set_models(LibraryDraft& library, const Json& args) {
+Json with_component_and_footprint(const Json& args) {
+  return under_missing_name(args, "name", {"symbolName", "footprint"});
+}
+
+Json set_models(LibraryDraft& library, const Json& posted) {
+  const Json args = with_component_and_footprint(posted);
   return lbr::lbr_set_model(library.root, required_text_arg(args, {"symbolName"}),
                             required_text_arg(args, {"footprint"}), arg_str(args, "pinmap"));
 }
@@ -62,7 +68,7 @@ Json set_models(LibraryDraft& library, const Json& args) {
 /// With the library to copy the footprint from, when that is another one.
 lbr::LbrModel read_model(const std::string& name, const Json& model, const std::string& own_path) {
   lbr::LbrModel read{name, {}, arg_str(model, "pinmap")};
-  const std::string path = replace_all(arg_str(model, {"pcblib", "libraryPath"}).value_or(""), "\\", "/");
+  const std::string path = replace_all(arg_str(model, {"pcblib", "libraryPath", "library"}).value_or(""), "\\", "/");
   if (path.empty() || ascii_iequals(path, own_path)) return read;
   FileText file = read_text_file(path);
   if (file)
@@ -72,20 +78,31 @@ lbr::LbrModel read_model(const std::string& name, const Json& model, const std::
   return read;
 }
 
-Json add_models(LibraryDraft& library, const Json& args) {
+/// A list of footprints, or a single one, by their names or as answers tell them.
+Json::Array asked_models(const Json& args) {
+  const Json &models = args["models"], &footprint = args["footprint"];
+  const bool is_named_alone = !footprint.is_null() && models.items().empty();  // a listed footprint has 3D `models`
+  if (is_named_alone) return {Json::object({{"name", footprint}, {"pinmap", args["pinmap"]}})};
+  if (!footprint.is_null()) ignore_argument("footprint", footprint);
+  return models.is_array() || models.is_null() ? models.items() : Json::Array{models};
+}
+
+Json add_models(LibraryDraft& library, const Json& posted) {
+  const Json args = with_component_and_footprint(posted);
   const std::string component = required_text_arg(args, {"symbolName"});
-  const Json::Array& asked = list_arg(args, "models");
   std::vector<lbr::LbrModel> models;
-  for (std::size_t i = 0; i < asked.size(); ++i) {
-    const Json& model = asked[i];
-    const std::string place = fill("models[{}]", {std::to_string(i)});
-    if (!model["name"].is_text()) {
+  std::size_t number = 0;
+  for (const Json& asked : asked_models(args)) {
+    const std::string place = fill("models[{}]", {std::to_string(number++)});
+    const Json model = asked.is_text() ? Json::object({{"name", asked}}) : asked;
+    const auto name = opt_text_member(model, {"name", "footprint", "package"});
+    if (!name) {
       ignore_argument(place, model);
       continue;
     }
     const ArgumentPlace in_list(place);
-    check_members(model, {"name", "pcblib", "libraryPath", "pinmap"});
-    models.push_back(read_model(model["name"].as_text(), model, library.path));
+    check_members(model, {"name", "footprint", "package", "pcblib", "libraryPath", "library", "pinmap"});
+    models.push_back(read_model(*name, model, library.path));
   }
   return lbr::lbr_add_models(library.root, component, models,
                              {args["params"], arg_str(args, "comment"), text_arg(args, "description")});

@@ -35,7 +35,8 @@ Json copy_from_other(LibraryDraft& library, const Json& args) {
   return lbr::lbr_copy_footprint(library.root, lbr::lbr_parse(file.text), from, arg_str(args, "to").value_or(from));
 }
 
-Json xcopy_footprint(const Json& args, HandlerContext&) {
+Json xcopy_footprint(const Json& posted, HandlerContext&) {
+  const Json args = under_missing_name(posted, "libraryPath", {"fromLib", "toLib"});
   return edit_library(args, {.may_create = true, .path_key = "toLib", .path_name = "toLib (the destination .lbr)"},
                       copy_from_other);
 }
@@ -151,6 +152,7 @@ Json read_footprint(const Json& args, HandlerContext& context) {
     Json footprint = lbr::lbr_read_footprint(source.xml, library, name);
     footprint.set("success", true);
     footprint.set("source", source.origin);
+    if (!path.empty()) footprint.set("libraryPath", path);
     footprint.set("_hint", std::to_string(footprint["pads"].size()) + kReadHint);
     return footprint;
   } catch (const lbr::LbrError& error) {

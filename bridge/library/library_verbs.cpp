@@ -136,7 +136,8 @@ Json list_library(const LibraryText& library, const Json&) {
 
 Json lint_library(const LibraryText& library, const Json& args) {
   try {
-    Json findings = lint_library_text(library.text, args["names"]);
+    const Json& names = args["names"];
+    Json findings = lint_library_text(library.text, names.is_text() ? Json::array({names}) : names);
     findings.set("libraryPath", library.path);
     return findings;
   } catch (const lbr::LbrError& error) {

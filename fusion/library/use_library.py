@@ -9,7 +9,7 @@ import re
 import xml.etree.ElementTree as ElementTree
 
 from editor_commands import quoted, type_line
-from host_files import move_over
+from host_files import move_over, written_once
 
 MARKUP = re.compile(
     r"""<!--.*?-->|<!\[CDATA\[.*?\]\]>|<[^<>"']*(?:"[^"]*"[^<>"']*|'[^']*'[^<>"']*)*>""", re.DOTALL
@@ -19,17 +19,20 @@ MARKUP = re.compile(
 def use_library(app, path, removed=None):
     """Loads the file, rewritten in place when Fusion needs that; True when it was.
 
-    `removed` gets the names of 3D entries that were dropped because nothing in the library uses them. Raises
-    RuntimeError for a file that may not be written.
+    It says the same then, but for 3D entries that nothing in the library uses: `removed` gets their names, and the file
+    with them stays as a copy beside it. Raises RuntimeError for a file that may not be written.
     """
     with open(path, "rb") as file:
         data = file.read()
     rewrite = lbr_needs_rewrite(data)
     if rewrite:
+        removed = [] if removed is None else removed
         rewritten = normalize_lbr(data, removed)
         if not same_content(data, rewritten):
             name = os.path.basename(path)
             raise RuntimeError(f"rewriting {name} for Fusion would change more than its formatting")
+        if removed:
+            written_once(f"{path}.bak", data)
         replace_file(path, rewritten)
     path = path.replace("\\", "/")
     type_line(app, f"USE {quoted(path)};")

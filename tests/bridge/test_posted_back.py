@@ -25,7 +25,7 @@ KINDS = {
     ),
     "parts": Kind(("refs", "references", "designators"), (("board_bom", "lines.0.designators"),)),
     "net": Kind(("net",), (("routing_state", "tracks.0.net"), ("sch_pins", "pins.0.net"))),
-    "library": Kind(("libraryPath", "lbrPath"), (("list_library", "libraryPath"),)),
+    "library": Kind(("libraryPath", "lbrPath", "library"), (("list_library", "libraryPath"),)),
     "component": Kind(
         ("symbolName", "symbol", "deviceset", "libref", "libReference"),
         (("list_library", "components.0"), ("library_parts", "devicesets.0.name")),
@@ -43,7 +43,7 @@ PADS = {"name": "COPY", "pads": [{"number": "1", "at": [0, 0], "sizeMm": [1, 1]}
 PATTERN = {"family": "chip", "span": 1.6, "padLength": 0.9, "padWidth": 0.95, "body": {"w": 1.6, "l": 0.8}}
 PINS = {"name": "COPY", "pins": "1,A,left,300;2,B,right,300"}
 BESIDE = {
-    "add_models": {"symbolName": "RESISTOR", "models": [{"name": "R0603"}]},
+    "add_models": {"symbolName": "RESISTOR", "footprint": "R0603"},
     "build_footprint": PADS,
     "clone_symbol": {"from": "RESISTOR", "to": "COPY"},
     "copy_footprint": COPY,
@@ -170,6 +170,34 @@ class PostedBack(ProgramTest):
         row = next(row for row in rows if row["name"] == "A1")
         again = self.done("sch_place_part", **{**row, **placing, "designator": "A2", "dryRun": True})
         self.assertEqual((again["device"], again["footprint"], again["atMil"]), ("7812T", "TO220", [5000, 5000]))
+
+    def test_rows_of_libraries_are_taken_whole(self):
+        library = {"libraryPath": self.library}
+        listed = self.done("library_parts", **library)["devicesets"][0]
+        components = [
+            self.done("find_symbol", **library, query="RESISTOR")["best"],
+            {**listed, **library},
+            {**listed["variants"][0], **library},
+            self.done("read_symbol", **library, symbolName="RESISTOR"),
+        ]
+        self.done("copy_footprint", **library, **{**COPY, "to": "FREE"})
+        footprints = [
+            self.done("find_symbol", **library, query="FREE", kind="footprint")["best"],
+            self.done("read_footprint", **library, name="FREE"),
+        ]
+        placing = {"expectDocument": "charger", "designator": "R77"}
+        cases = [
+            (components, {"clone_symbol": {"to": "COPY"}, "remove_symbol": {}, "sch_place_part": placing}),
+            (footprints, {"add_models": {"symbolName": "RESISTOR"}, "copy_footprint": {"to": "COPY"}}),
+            (footprints, {"remove_footprint": {}, "xcopy_footprint": {"toLib": "other.lbr"}}),
+        ]
+        for rows, verbs in cases:
+            for verb, more in verbs.items():
+                with self.subTest(verb):
+                    answers = [self.answer(verb, {**row, **more, "dryRun": True}, {}) for row in rows]
+                    self.assertTrue(answers[0]["success"], answers[0])
+                    for answer in answers:
+                        self.assertEqual({**answer, "ignoredArguments": answers[0]["ignoredArguments"]}, answers[0])
 
     def test_checks_take_layers_and_pads(self):
         """By all that answers call them: F.Cu, 1 and Top; a pad's label, a route's stop, and a row of a list."""

@@ -192,7 +192,10 @@ class UseLibrary(ModulesTest):
         line = f"removed = []\nresult = [use_library(app, {str(path)!r}, removed), removed]"
         rewritten, removed = self.run_module("library/use_library.py", line)
         self.assertEqual(loaded, [f"Electron.run USE '{self.home}/it''s.lbr';"])
-        self.assertEqual([file.name for file in self.home.glob("it*")], ["it's.lbr"])
+        copies = list(self.home.glob("it's.lbr?*"))
+        self.assertEqual([copy.read_bytes() for copy in copies], [data] if removed else [])
+        for copy in copies:
+            copy.unlink()
         return rewritten, path.read_bytes().decode(), removed
 
     def test_files_that_fusion_would_misread_are_rewritten(self):

@@ -28,12 +28,13 @@ TEST(lbr_read_component, ReportsPinsParametersAndFootprints) {
   EXPECT_EQ(
       json_text(lbr_read_component(kLibrary, "lm358")),
       R"({"libref":"lm358","description":"dual","displayModeCount":1,"parts":2,"pinsMode0":3,"pins":[)"
-      R"({"des":"8 9","name":"VCC","pin":"VCC@2","gate":"A","electrical":7,"hidden":true},)"
-      R"({"des":"","name":"IN","pin":"IN","gate":"A","electrical":1,"hidden":false},)"
-      R"({"des":"","name":"","pin":"","gate":"A","electrical":4,"hidden":false}],)"
+      R"({"des":"8 9","name":"VCC","pin":"VCC@2","gate":"A","electrical":7,"hidden":true,"side":"left","offsetMil":300.0,"part":1},)"
+      R"({"des":"","name":"IN","pin":"IN","gate":"A","electrical":1,"hidden":false,"side":"left","offsetMil":300.0,"part":1},)"
+      R"({"des":"","name":"","pin":"","gate":"A","electrical":4,"hidden":false,"side":"left","offsetMil":300.0,"part":1}],)"
       R"("params":[{"name":"MPN","value":"1","hidden":false},{"name":"X","value":"","hidden":true}],)"
       R"("models":[{"type":"PCBLIB","name":"P1","device":null,"pinmap":"8:A.VCC@2;9:A.VCC@2;1:B.IN","isCurrent":true},)"
-      R"({"type":"PCBLIB","name":"P2","device":"E","pinmap":"","isCurrent":false}],"prefix":"U"})");
+      R"({"type":"PCBLIB","name":"P2","device":"E","pinmap":"","isCurrent":false}],"prefix":"U",)"
+      R"("bodyWidthMil":400.0,"bodyHeightMil":600.0})");
 }
 
 TEST(lbr_read_component, NamesWhatThereIs) {

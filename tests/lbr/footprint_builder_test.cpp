@@ -160,6 +160,12 @@ TEST(lbr_create_footprints, ReadsSeveralRequestsAndPadObjects) {
   EXPECT_EQ(built.elements("pad"), R"(<pad name="5" x="1" y="2" drill="0.5" diameter="1" shape="long" />)");
 }
 
+TEST(lbr_create_footprints, TakesPadsAsALandPatternTellsThem) {
+  const char* written = R"(<smd name="1" x="0.5" y="-1" dx="1" dy="2" layer="1" roundness="25" />)";
+  for (const char* pad : {R"(["1", 0.5, -1, 1, 2])", R"({"name": "1", "x": 0.5, "y": -1, "w": 1, "h": 2})"})
+    EXPECT_EQ(from_pads(fill(R"({"name": "X", "pads": [{}]})", {pad})).elements("smd"), written);
+}
+
 TEST(lbr_create_footprints, TellsWhichPadsHaveAnotherSize) {
   const Built built = from_pads(R"({"name": "A", "pads": [
       {"number": "1", "at": [0, 0], "sizeMm": [1.05, 1.5], "drillMm": 0.75, "shape": "oval"},

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
+#include "lbr/component_reader.h"
 #include "lbr/error.h"
 #include "lbr/xml.h"
 
@@ -106,6 +107,19 @@ TEST(lbr_create_symbol, MakesSeveralComponents) {
       json_text(built.summary),
       R"({"symbols":[{"symbol":"X","pins":1,"parts":1,"symbols":1},{"symbol":"Y","pins":2,"parts":2,"symbols":2}]})");
   EXPECT_EQ(json_text(build(*parse_json(R"({"symbols": []})")).summary), R"({"symbols":[]})");
+}
+
+TEST(lbr_create_symbol, TakesPinsAsTheyAreRead) {
+  Built built = build_pins("1,A,right,100,1;3,GND,left,100,2;4,GND,top,700,2;8,V+,left,100,0;5,X,bottom,0,1,VEE");
+  lbr_element_set(*lbr_find_deep(built.root, "pin"), "direction", "out");
+  const Json read = lbr_read_component(built.root, "X");
+  lbr_create_symbol(built.root, Json(read).merge(Json::object({{"name", "Y"}})));
+  EXPECT_EQ(lbr_read_component(built.root, "Y").merge(Json::object({{"libref", "X"}})), read);
+  lbr_create_symbol(built.root, Json::object({{"name", "Z"}, {"pins", read["pins"]}}));
+  EXPECT_EQ(lbr_read_component(built.root, "Z")["pins"], read["pins"]);
+
+  EXPECT_EQ(build(*parse_json(R"({"name": "Z", "pins": [{"des": 1, "name": "A", "side": "left"}]})")).error,
+            "pins[0].offsetMil is missing: how far down or to the right the pin is on its side");
 }
 
 TEST(lbr_create_symbol, Refuses) {
