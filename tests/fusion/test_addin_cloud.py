@@ -7,6 +7,7 @@ from commands_support import BOARD_FILE, CommandsTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import hub_designs
+from zurn_bridge.open_documents import identity
 
 
 class Cloud(CommandsTest):
@@ -176,6 +177,7 @@ class Cloud(CommandsTest):
             ({"folderPath": "Video/2027"}, (active, "Video/2027")),  # below that one
             ({"folderPath": "urn:adsk.wipprod:fs.folder:co.Ab"}, "bad_args"),
             ({"folderPath": self.app.data.activeProject.id}, "bad_args"),
+            ({"folderPath": identity(self.open("amp.sch", SCHEMATIC_FILE))}, "bad_args"),
             ({"folderPath": {"id": "7", "project": "Audio", "folder": "Boards"}}, ("Audio", "Boards")),
             ({"projectName": {"id": self.app.data.activeProject.id, "name": "?"}}, (active, "")),
             ({"folderPath": {"colour": "red"}}, "bad_args"),

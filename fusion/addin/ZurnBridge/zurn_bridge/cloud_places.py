@@ -6,6 +6,7 @@ project, so a folderPath may do that, too.
 """
 
 from .clock import sleep
+from .open_documents import identity, open_tabs
 from .refusals import Refused, several_fit, the_one
 
 WHICH_PROJECT = "Pass the id of the one that you mean as projectName."
@@ -126,6 +127,8 @@ def _find(app, project_name, path, home=None, is_new=False):
     everywhere = projects(app)
     if names[0] in [one.id for one in everywhere]:
         raise Refused("bad_args", f"{names[0]} is a project's id, and no folder.", _hint="Pass it as projectName.")
+    if names[0] in map(identity, open_tabs(app)):
+        raise Refused("bad_args", f"{names[0]} is a document's id, and no folder.", _hint="Pass it as documentId.")
     others = [one for one in ([start] if project_name else everywhere) if _same(one.name, names[0])]
     near = [one for one in (start, app.data.activeProject) if one.id in [other.id for other in others]]
     certain = near[:1] if is_new and not names[1:] else others
