@@ -26,11 +26,13 @@ class RingLines {
     for (const Ring& line : lines_) bounds_ = joined(bounds_, ring_bounds(line));
   }
 
-  /// From copper to the nearest line itself, inside and outside of the rings alike.
-  double gap(const CopperShape& copper) const {
+  /// From copper to the nearest line itself, inside and outside of the rings alike. One that is farther than `most` may
+  /// count as far away.
+  double gap(const CopperShape& copper, double most = kFarAway) const {
+    constexpr double kNear = 2;  // mm
     const Box box = shape_bbox(copper);
     double gap = kFarAway;
-    for (double reach = 1; std::isfinite(reach); reach *= 4) {  // mm
+    for (double reach = std::min(most, kNear); std::isfinite(reach); reach *= 4) {
       const Box area = box.grown(reach);
       index_.any_near(area, [&](int i) {
         const Ring& line = lines_[static_cast<std::size_t>(i)];
@@ -39,7 +41,7 @@ class RingLines {
       });
       const bool is_all =
           area.x0 <= bounds_.x0 && area.y0 <= bounds_.y0 && area.x1 >= bounds_.x1 && area.y1 >= bounds_.y1;
-      if (gap <= reach || is_all) break;
+      if (gap <= reach || is_all || reach >= most) break;
     }
     return gap;
   }
@@ -224,12 +226,14 @@ class NearestToEdge {
 
   /// Beside a notch or a slot the middle of a line may come closer than its ends.
   void add_line(Point a, Point b, double width, const char* kind, const Json* record) {
-    for (const Point end : {a, b}) offer({end, width / 2, kind, record}, to_edges(end) - width / 2);
+    for (const Point end : {a, b}) offer({end, width / 2, kind, record}, gap_of(CopperShape::disc(end, width / 2)));
     const Point middle = segment_box(a, b).center();
     offer({middle, width / 2, kind, record}, gap_of(CopperShape::stadium(a, b, width / 2)));
   }
 
-  void add_via(const Via& via) { offer({via.at, via.size / 2, "via", via.json}, to_edges(via.at) - via.size / 2); }
+  void add_via(const Via& via) {
+    offer({via.at, via.size / 2, "via", via.json}, gap_of(CopperShape::disc(via.at, via.size / 2)));
+  }
 
   /// By its shape; how far a pad reaches over the edge is only estimated.
   void add_pad(const Pad& pad) {
@@ -237,8 +241,8 @@ class NearestToEdge {
     const bool on_board = is_on_board(pad.at);
     double gap = gap_of(pad_copper_shape(pad));
     if (!on_board || !(gap > 0)) {
-      const double middle = on_board ? to_edges(pad.at) : -to_edges(pad.at);
-      gap = min_number(middle - reach, 0);
+      const double middle = edges_.gap(CopperShape::disc(pad.at, 0));
+      gap = min_number((on_board ? middle : -middle) - reach, 0);
     }
     offer({pad.at, reach, "pad", pad.json}, gap);
   }
@@ -255,8 +259,11 @@ class NearestToEdge {
         edges_(edges.all),
         edge_starts_(boxes_of(starts_of(edges.all))) {}
 
-  double to_edges(Point p) const { return gap_of(CopperShape::disc(p, 0)); }
-  double gap_of(const CopperShape& copper) const { return edges_.gap(copper); }
+  /// Far away also where it is more than the least gap so far, and above 0.
+  double gap_of(const CopperShape& copper) const {
+    constexpr double kRounding = 0.01;  // mm
+    return edges_.gap(copper, nearest_ ? std::max(least_, 0.0) + kRounding : kFarAway);
+  }
 
   void offer(const CopperPoint& point, double gap) {
     if (nearest_ && !(round_mm(gap) < least_)) return;
