@@ -53,11 +53,26 @@ bool is_meant(const OutlineLine& line, const CopperPiece& pad) {
   return is_own || (drill > 0 && cuts(line, CopperShape::disc(hole_center(pad_of(pad)), drill / 2)));
 }
 
-/// Whether the piece ends in one of these pads, whose copper is cut anyway.
-bool ends_in_any(const CopperPiece& piece, const std::vector<const CopperPiece*>& pads) {
-  return std::ranges::any_of(pads, [&](const CopperPiece* pad) {
-    return pad->net == piece.net && shape_gap(piece.shape, pad->shape) <= kGapTolerance;
-  });
+/// Whether the piece ends in one of these pads, whose copper is cut anyway, and the line takes none of it elsewhere. A
+/// footprint knows how far its own slot reaches.
+bool is_cut_within(const OutlineLine& line, const CopperPiece& piece, const std::vector<const CopperPiece*>& pads) {
+  constexpr double kStep = 0.05;  // mm
+  const auto is_in_pad = [&](const CopperShape& shape) {
+    return std::ranges::any_of(pads, [&](const CopperPiece* pad) {
+      return pad->net == piece.net && shape_gap(shape, pad->shape) <= kGapTolerance;
+    });
+  };
+  if (!is_in_pad(piece.shape)) return false;
+  if (piece.shape.is_polygon || line.part > 0) return true;
+  const Point a = piece.shape.a, b = piece.shape.b;
+  const int steps = static_cast<int>(std::min(distance(a, b), 1000.0) / kStep) + 1;
+  for (int i = 0; i <= steps; ++i) {
+    const double part = static_cast<double>(i) / steps;
+    const Point middle{a.x + part * (b.x - a.x), a.y + part * (b.y - a.y)};
+    const bool is_gone = point_segment_distance(middle, line.start, line.end) < (line.width + kStep) / 2;
+    if (is_gone && !is_in_pad(CopperShape::disc(middle, 0))) return false;
+  }
+  return true;
 }
 
 /// What the line takes away, first of the pads.
@@ -68,7 +83,7 @@ std::vector<const CopperPiece*> lost_to(const OutlineLine& line, const std::vect
     if (piece.kind == Kind::kPad) {
       cut_pads.push_back(&piece);
       if (!is_meant(line, piece)) lost.push_back(&piece);
-    } else if (!ends_in_any(piece, cut_pads)) {
+    } else if (!is_cut_within(line, piece, cut_pads)) {
       lost.push_back(&piece);
     }
   }

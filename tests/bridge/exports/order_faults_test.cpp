@@ -227,6 +227,9 @@ const Fault kFaults[] = {
     {"a slot across a track, on the milling layer",
      "cuts through a track of SIG",
      {{"</plain>", R"(<wire x1="26" y1="12" x2="26" y2="15" width="1" layer="46"/></plain>)"}}},
+    {"a slot along a track up to its pin's drill",
+     "cuts through a track of VCC",
+     {{"</plain>", R"(<wire x1="33" y1="11" x2="35.1" y2="14" width="1" layer="46"/></plain>)"}}},
     {"a cut through a pour",
      "The milling cuts the pours of GND, which alone join U1.2, J1.2",
      {{R"(<wire x1="8" y1="20" x2="36" y2="20" width="0.25" layer="16"/>)", plane(16, 5, 18, 38, 22)},
@@ -377,6 +380,9 @@ TEST_F(OrderFaults, WhatIsRightOrAGuessIsNone) {
          R"(<wire x1="-1.2" y1="-3.3" x2="-1.2" y2="-2.7" width="0" layer="46" curve="-180"/>
 <wire x1="-1.2" y1="-2.7" x2="0.3" y2="-2.7" width="0" layer="46"/><wire x1="0.3" y1="-2.7" x2="0.3" y2="-3.3" width="0" layer="46" curve="-180"/>
 <wire x1="0.3" y1="-3.3" x2="-1.2" y2="-3.3" width="0" layer="46"/><pad name="1" x="0" y="-3")"}}},
+      {"an edge that halves a plated hole",
+       "",
+       {{"</plain>", R"(<wire x1="36" y1="12" x2="36" y2="16" width="0" layer="46"/></plain>)"}}},
       {"a pad for tests in a part's footprint, without paste",
        "",
        {{R"(<smd name="4" x="2")",
