@@ -137,9 +137,9 @@ Json standard_way_out(const Json& standard) {
   return details.empty() ? Json() : Json(fill(kStandardHint, {join(details, "; ")}));
 }
 
-Json parts_without_lcsc(const Json& assembly) {
+Json parts_of_lines(const Json& lines) {
   Json parts = Json::array();
-  for (const Json& line : assembly["linesWithoutLcsc"].items())
+  for (const Json& line : lines.items())
     for (const Json& designator : line["designators"].items()) parts.push_back(designator);
   return parts;
 }
@@ -159,7 +159,8 @@ Json check_assembly(HandlerContext& context, const DesignLook& look, const Json&
     if (!rule["ok"].is_false()) continue;
     const std::string name = text_member(rule, "rule", "?");
     found.add_issue("assembly_check", fill("{}: {}", {name, rule["detail"].as_text()}), way_out(assembly, name));
-    if (contains(name, "LCSC")) found.issues.mutable_items().back().set("parts", parts_without_lcsc(assembly));
+    if (contains(name, "LCSC"))
+      found.issues.mutable_items().back().set("parts", parts_of_lines(assembly["linesWithoutLcsc"]));
   }
   return assembly;
 }
@@ -176,7 +177,8 @@ void note_earlier_copies(const Json::Array& open, const std::string& document, B
 
 // The files. Each export names its board: the user may have brought another one to the front since the order began.
 
-/// The paths of the bill of materials and of the placement file.
+/// The paths of the bill of materials and of the placement file, which has the bill's parts: an assembly variant that
+/// leaves some out is known to the schematic alone.
 Json write_assembly_files(HandlerContext& context, const DesignLook& look, const std::string& folder,
                           DesignFiles& design_files, BoardFaults& found) {
   Json files = Json::array();
@@ -187,8 +189,9 @@ Json write_assembly_files(HandlerContext& context, const DesignLook& look, const
   if (bill["warning"].is_text() && !look.lacks_its_board()) found.notes.push_back(bill["warning"]);
 
   const std::string placement = folder + "/cpl-jlcpcb.csv";
-  const Json request =
+  Json request =
       Json::object({{"expectDocument", look.board["documentId"]}, {"outputPath", placement}, {"side", "all"}});
+  if (bill["success"].is_true()) request.set("parts", parts_of_lines(bill["lines"]));
   const Json answer = design_files.let_write({placement}, [&] { return context.addin("export_cpl", request); });
   std::error_code ignored;
   if (fs::is_regular_file(placement, ignored))

@@ -182,6 +182,15 @@ TEST_F(PanelOfADesign, IsBoughtAsSoManyBoards) {
   }
 }
 
+TEST_F(PanelOfADesign, IsFittedWithWhatItsBillHas) {
+  open("amp.sch",
+       replace_all(schematic("1k"), R"(<variantdef name="lite"/>)", R"(<variantdef name="lite" current="yes"/>)"));
+  for (const Json& ordered : {run("jlcpcb_order"), run_on_panel("jlcpcb_order")}) {
+    const std::string placed = read_file(ordered["folder"].as_text() + "/cpl-jlcpcb.csv").text;
+    EXPECT_TRUE(contains(placed, "C1,") && !contains(placed, "R1")) << placed << ordered["notes"];
+  }
+}
+
 TEST_F(PanelOfADesign, HasItsBoardsIssues) {
   const Json fine = run_on_panel("jlcpcb_order", R"({"lcscMissing": []})");
   EXPECT_TRUE(fine["ready"].is_true()) << fine;

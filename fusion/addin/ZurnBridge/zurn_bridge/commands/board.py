@@ -16,8 +16,9 @@
                    listPresets true -> presets {name: layers}
     take_silkscreen_screenshot
                    outputPath, layer "top" or "bottom" -> path, dpi: in black and white
-    export_cpl     outputPath, side "all", "top" or "bottom", fromCaller? true: without a name, only of the board that
-                   the caller means (see meant_without_name.py) -> path, topCount, bottomCount
+    export_cpl     outputPath, side "all", "top" or "bottom", parts? [designators]: no others, fromCaller? true: without
+                   a name, only of the board that the caller means (see meant_without_name.py)
+                   -> path, topCount, bottomCount
 """
 
 import csv
@@ -169,6 +170,9 @@ def export_cpl(app, args):
         raise CommandFailed("side is all, top or bottom.", "bad_args")
     middles = read_for_fab(app, args)[1].middles()
     placed = [(part, at) for part, at in middles if part.fitted and side in ("all", part.side)]
+    if isinstance(args.get("parts"), list):
+        chosen = set(args["parts"])
+        placed = [(part, at) for part, at in placed if part.name in chosen]
     placed.sort(key=lambda one: one[0].name)
     path = arguments.output_path(args)
     with open(path, "w", encoding="utf-8", newline="") as file:
