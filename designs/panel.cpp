@@ -242,6 +242,40 @@ void find_parts_on_next_copy(const LbrElement& board, const Json& plan, const Lb
   }
 }
 
+/// A pour may be drawn beyond the board's edge, which cuts its copper off. A panel has no edge at the tabs, so there
+/// its corners are drawn back, where all its sides are upright or level.
+void keep_on_board(LbrElement& pour, LbrBox edge) {
+  LbrElement* outline = lbr_find_child(pour.children, "polygonoutlineobjects");
+  const auto corners = lbr_children(outline ? *outline : pour, "vertex");
+  const auto number = [&](std::size_t i, std::string_view key) {
+    return lbr_attr_f64(corners[i % corners.size()].get().attributes, key);
+  };
+  edge.widen(-lbr_attr_f64(pour.attributes, "width") / 2);
+  const LbrPoint low = edge.low(), high = edge.high();
+  std::vector<LbrPoint> kept;
+  LbrBox left;
+  for (std::size_t i = 0; i < corners.size(); ++i) {
+    const double x = number(i, "x"), y = number(i, "y");
+    const bool is_square = x == number(i + 1, "x") || y == number(i + 1, "y");
+    if (!is_square || number(i, "curve") != 0) return;
+    const LbrPoint corner{std::clamp(x, low.x, high.x), std::clamp(y, low.y, high.y)};
+    kept.push_back(corner);
+    left.add(corner);
+  }
+  if (left.empty() || !(left.high().x > left.low().x && left.high().y > left.low().y)) return;
+  for (std::size_t i = 0; i < corners.size(); ++i) {
+    lbr_element_set(corners[i], "x", num_text(kept[i].x));
+    lbr_element_set(corners[i], "y", num_text(kept[i].y));
+  }
+}
+
+void keep_pours_on_board(LbrElement& board, const LbrBox& edge) {
+  if (edge.empty()) return;
+  for (LbrElement& signal : board_section(board, "signals").children)
+    for (const char* pour : {"polygon", "polygonpour"})
+      for (LbrElement& one : lbr_children(signal, pour)) keep_on_board(one, edge);
+}
+
 std::set<std::string> beyond_board(const LbrElement& board, LbrBox box) {
   if (box.empty()) return {};
   box.widen(kEdgeTolerance);
@@ -366,6 +400,7 @@ BuiltPanel build_panel(LbrElement& document, const Json& plan, const Json& of) {
   BuiltPanel built;
   const LbrBox edge = board_box(plan, shifts.front());
   find_parts_on_next_copy(board, plan, edge, built);
+  keep_pours_on_board(board, edge);
   built.beyond_board = beyond_board(board, edge);
   const bool are_cut = plan["separation"]["kind"] != Json("none");
   BoardCopies copies(board, are_cut);

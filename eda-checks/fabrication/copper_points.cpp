@@ -1,5 +1,6 @@
 #include "eda-checks/fabrication/copper_points.h"
 
+#include <algorithm>
 #include <string_view>
 
 #include "eda-checks/base/answers.h"
@@ -44,9 +45,12 @@ void add_vias_and_pads(const BoardModel& board, std::vector<CopperPoint>& points
   }
 }
 
+/// Until anything is poured, a pour counts as drawn. Then one without copper has none.
 void add_pours(const BoardModel& board, const Json::Array& pours, std::vector<CopperPoint>& points) {
+  const bool are_poured = std::ranges::any_of(pours, [](const Json& pour) { return !pour["fills"].empty(); });
   for (const Polygon& polygon : board.polygons) {
-    if (!is_copper(board.layer(polygon)) || is_poured(polygon, pours)) continue;
+    const bool is_none = is_poured(polygon, pours) || (are_poured && is_pour(polygon));
+    if (!is_copper(board.layer(polygon)) || is_none) continue;
     for (const Point corner : polygon.points) points.push_back({corner, 0, "pour", polygon.json});
   }
   for (const Json& pour : pours) {
