@@ -367,17 +367,21 @@ bool is_bought_as_in_library(const BomRecord& record) {
 }
 
 /// Parts whose value names another type than the maker's number does, or where only a shop's is there, than the library
-/// does; or another quantity than the one that the library's numbers are for. Who changes a value in Fusion itself
-/// leaves the old number behind.
+/// does; or another product than the library's numbers are for. Who changes a value in Fusion itself leaves the old
+/// number behind.
 Json stale_numbers(const std::vector<BomRecord>& records) {
   std::map<std::array<std::string, 3>, Group> by_types;
   for (const BomRecord* record : fitted_records(records)) {
     const std::string value = record->value(), mpn = record->param(kMpnNames);
-    if (types_differ({value, mpn})) by_types[{value, "mpn", mpn}].push_back(record);
-    if (is_bought_as_in_library(*record) && types_differ({value, record->lib_ref}))
-      by_types[{value, "libReference", record->lib_ref}].push_back(record);
-    if (!record->numbers_for.empty() && !record->alternate)
-      by_types[{value, "libraryValue", record->numbers_for}].push_back(record);
+    const auto tell = [&](const char* source, const std::string& other) {
+      by_types[{value, source, other}].push_back(record);
+    };
+    if (types_differ({value, mpn}))
+      tell("mpn", mpn);
+    else if (is_bought_as_in_library(*record) && types_differ({value, record->lib_ref}))
+      tell("libReference", record->lib_ref);
+    else if (!record->numbers_for.empty() && !record->alternate)
+      tell("libraryValue", record->numbers_for);
   }
   Json found = Json::array();
   for (const auto& [types, group] : by_types)

@@ -60,7 +60,7 @@ struct BomRecord {
   std::string designator;  // as the sheet writes it
   std::string comment, description, lib_ref, footprint, source_library;
   std::string product;      // which entry of a library it is; "" where only the board is known
-  std::string numbers_for;  // the library's value, where its numbers are left of a part with another one
+  std::string numbers_for;  // what the library's numbers buy, where the part is called something else
   Attributes params;
   Attributes board_params;  // the board's own copy of them
   std::optional<BoardPlacement> placement;

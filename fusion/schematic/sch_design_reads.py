@@ -13,7 +13,7 @@ from sch_arguments import number_of, pick_sheet
 from sch_drawing import sheet_drawing
 from sch_geometry import at, rounded
 from sch_library import named
-from sch_products import value_of_stale_numbers
+from sch_products import bought_otherwise
 from sch_reading import sfail
 from sch_sheet import pins_on
 from sch_sheet_reads import module_size, ports_of
@@ -152,7 +152,7 @@ def _component(design, part, placed, args):
         row["params"] = sorted(lib.attributes(part))
     elif args.get("params"):
         row["params"] = lib.attributes(part)
-        if bought := value_of_stale_numbers(lib, part):
+        if bought := bought_otherwise(lib, part):
             row["numbersFor"] = bought
     return row
 

@@ -34,12 +34,12 @@ class Source:
     def deviceset(self, name):
         """In any letter case, but for two that differ in nothing else; None when there is none.
 
-        Also by what answers call a product of it: 7812T, or 7812T@linear.
+        Also by what answers call a product of it, 7812T or 7812T@linear, and by that without the variant: 7812.
         """
         name = name.removesuffix(f"@{self.name}")
         exact = [one for one in self.devicesets if one.get("name") == name]
         found = exact or [one for one in self.devicesets if one.get("name").lower() == name.lower()]
-        found = found or [one for one in self.devicesets if any(product.has_name(name) for product in products_of(one))]
+        found = found or [one for one in self.devicesets if any(product.is_named(name) for product in products_of(one))]
         return the_one("component", name, found, lambda one: {"symbol": one.get("name")}, "Write it as one of these.")
 
 

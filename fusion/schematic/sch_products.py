@@ -107,18 +107,21 @@ class Product(NamedTuple):
         """Whether that is its full name, also as lists of a library write it: 78*T12."""
         return text.lower() in (self.full_name.lower(), f"{self.component}{self.device}{self.rating}".lower())
 
+    def is_named(self, text):
+        """The same for its name without the variant, as 7812."""
+        return self.has_name(text) or text.lower() == full_device_name(self.component, "", self.rating).lower()
+
     def is_called(self, text):
-        """The same for all that people call it: 7812 without its variant, 1N4148 by its variant, its order numbers.
+        """The same for all that people call it: 1N4148 by its variant, its order numbers.
 
         And by its rating alone: 12V.
         """
-        names = [full_device_name(self.component, "", self.rating), self.device.strip("-_ ")]
-        names += order_numbers(self.attributes).values()
+        names = [self.device.strip("-_ "), *order_numbers(self.attributes).values()]
         ratings = _ways_to_write(self.rating)
         if self.volts is not None:
             ratings.append(f"{self.volts:g}V")
         return (
-            self.has_name(text)
+            self.is_named(text)
             or text.lower() in [name.strip().lower() for name in names]
             or any(same_value(text, rating) for rating in ratings)
         )
@@ -342,18 +345,22 @@ def attributes_after(lib, part, wanted):
     return due
 
 
-def value_of_stale_numbers(lib, part):
-    """What a part's order numbers buy if they are the library's, and the part has got another quantity since, or "".
+def bought_otherwise(lib, part):
+    """What a part's order numbers buy if they are the library's, and the part was called something else since, or "".
 
-    Edits here drop such numbers; Fusion's own leave them behind.
+    Edits here drop such numbers; Fusion's own leave them behind. A quantity says nothing against a mere type.
     """
     of_product, name = lib.product_attributes(part), lib.product_name(part)
-    numbers = order_numbers(lib.attributes(part))
-    value, bought = lib.given_value(part), _bought_value(part.get("deviceset", ""), of_product)
-    if not numbers or not numbers.items() <= of_product.items() or not is_quantity(value) or not is_quantity(bought):
+    numbers, value = order_numbers(lib.attributes(part)), lib.given_value(part)
+    bought = _bought_value(part.get("deviceset", ""), of_product) or ("" if is_quantity(value) else name)
+    if not numbers or not numbers.items() <= of_product.items() or not bought or says_all_of(value, bought):
         return ""
+    if value == part.get("deviceset"):
+        return ""
+    deviceset = lib.deviceset(part)
+    said = _without_labels(value, deviceset.get("prefix", ""), lib.package(part))
     called = description(_all_names(name, part.get("technology") or ""), of_product)
-    return bought if _lost(of_product | {"VALUE": bought}, {"VALUE": value}, called, name) else ""
+    return bought if _lost(of_product | {"VALUE": bought}, {"VALUE": said}, called, name) else ""
 
 
 def _lost(has, wanted, called, name):

@@ -355,13 +355,24 @@ class Ordering(ProductsTest):
             self.verb("sheet_params", designators="R9", params={"TOLERANCE": tolerance})
             self.assertEqual(self.bought_as("R9")[1].get("MPN"), number)
 
-    def test_a_quantity_given_in_fusion_itself_leaves_a_number_for_the_old_one(self):
-        self.verb("sch_place_part", library="supplies", symbol="RES", designator="R9", y=4000)
-        for value, bought in [("4.7k", "1k"), ("1 kOhm", None), ("Pull-up", None), ("4.7k", "1k")]:
-            self.type(f"SET CONFIRM YES; VALUE R9 '{value}'; SET CONFIRM OFF;")
-            self.assertEqual(self.part("R9").get("numbersFor"), bought)
-        self.verb("sheet_params", designators="R9", params={"MPN": "RC-4K7"})
-        self.assertNotIn("numbersFor", self.part("R9"))
+    def test_what_fusion_itself_calls_a_part_may_leave_it_the_number_of_another(self):
+        cases = [  # the component, its product, what the part is called, and what its number buys then
+            ("RES", "RES", ["4.7k"], "1k"),
+            ("RES", "RES", ["1 kOhm", "1k DNP", "Pull-up", "RES"], None),
+            ("78*", "7812T", ["7805", "7805T"], "7812T"),
+            ("78*", "7812T", ["7812", "MAIN"], None),
+            ("LDO", "LDO-3.3V", ["LDO 3.3V", "68uH"], None),
+            ("PINS", "PINS", ["5V", "I2C"], None),
+        ]
+        for row, (component, product, values, bought) in enumerate(cases):
+            part = {"library": "supplies", "symbol": component, "device": product, "designator": f"X{row}"}
+            self.verb("sch_place_part", **part, x=1000 * row, y=4000)
+            for value in values:
+                with self.subTest(product=product, value=value):
+                    self.type(f"SET CONFIRM YES; VALUE X{row} '{value}'; SET CONFIRM OFF;")
+                    self.assertEqual(self.part(f"X{row}").get("numbersFor"), bought)
+        self.verb("sheet_params", designators="X0", params={"MPN": "RC-4K7"})
+        self.assertNotIn("numbersFor", self.part("X0"))
 
     def test_a_component_with_ratings_is_no_generic_one(self):
         rated = SUPPLIES.replace('name="78*05?"', 'name="78*05?" uservalue="yes"')
