@@ -8,7 +8,7 @@ from commands_support import BOARD_FILE, CommandsTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import hub_designs
-from zurn_bridge import callers_work, design_documents, meant_by_name, open_documents
+from zurn_bridge import callers_work, design_documents, meant_by_name, meant_without_name, open_documents
 from zurn_bridge.refusals import Refused
 
 AMBIGUOUS = "ambiguous_document"
@@ -371,6 +371,12 @@ class WithoutAName(OpenDocumentsTest):
         self.session.activate(self.session.documents[-1])
         self.assertEqual(self.in_front(), board)
         self.assert_done(board)
+
+    def test_a_3d_board_is_told_by_the_folder_of_its_board(self):
+        self.open_saved("amp", "Audio")
+        self.ask("show_3d_board")
+        view = meant_without_name.told_apart(self.app, self.app.activeDocument)
+        self.assertEqual((view["kind"], view["folder"]), ("model", "Audio"))
 
     def test_each_agent_means_his_own(self):
         amp, psu = self.open_board("amp", "A"), self.open_board("psu", "B")

@@ -131,8 +131,7 @@ def _note(app, document, word):
         is_over=False,  # he has closed it himself
         kind=kind(app, document),
         documents=[identity(one) for one in design],
-        place=_place_of_any(design),
-        file=_file_of_any(design),
+        **_whereabouts(map(_told, design)),
     )
 
 
@@ -159,22 +158,34 @@ def _has_any(note, document_ids):
 
 def _follow(tabs):
     """People save by hand, too, and the first time they give a name. `tabs` is {id: document}."""
+    noted = {document_id for note in _noted.notes for document_id in note.documents}
+    told = {document_id: _told(tab) for document_id, tab in tabs.items() if document_id in noted}  # each asked once
     for note in _noted.notes:
-        design = [tabs[document_id] for document_id in note.documents if document_id in tabs]
+        design = [told[document_id] for document_id in note.documents if document_id in told]
         if not design:
             continue
-        name = plain_name(design[0])
+        name, found = design[0]["name"], _whereabouts(design)
         if note.word and not note.place and loosely(note.word) == loosely(note.first_name) != loosely(name):
             note.word = note.first_name = name  # "Untitled" is the next new one
-        note.name, note.place = name, _place_of_any(design) or note.place
-        note.file = _file_of_any(design) or note.file
+        note.name, note.place, note.file = name, found["place"] or note.place, found["file"] or note.file
 
 
-def _place_of_any(documents):
-    return next(filter(None, map(place_of, documents)), None)
+def _told(document):
+    return {"name": plain_name(document), "place": place_of(document), "file": _opens(document)}
 
 
-def _file_of_any(documents):
-    """What opens it again, as fusion_open_design takes it; empty where nothing does."""
-    ids = [{"fileId": file.id} for file in map(file_of, documents) if file]
-    return next(iter([*ids, *({"filePath": path} for path in map(opened_from, documents) if path)]), {})
+def _opens(document):
+    """What opens it again, as fusion_open_design takes it; None where nothing does."""
+    try:
+        if file := file_of(document):
+            return {"fileId": file.id}
+    except RuntimeError:  # a new file has no id until it is uploaded
+        return None
+    path = opened_from(document)
+    return {"filePath": path} if path else None
+
+
+def _whereabouts(design):
+    """Of a design whose documents are _told()."""
+    design = list(design)
+    return {key: next((one[key] for one in design if one[key]), None) for key in ("place", "file")}

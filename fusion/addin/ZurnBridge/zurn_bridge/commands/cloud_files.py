@@ -125,9 +125,9 @@ def save_to_cloud(app, args):
     covered = [covered_by_saving(one) for one in design if is_file(one, name, folder)]
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     save_design(document, design, name, folder, description)
-    note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")))
 
     saved = {**cloud_places.told(folder), **new, **saved_file(document)}
+    note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")))
     names = {"documentName": plain_name(document), "documentId": identity(document)}
     warnings += filter(None, covered)
     earlier = arguments.text(args, "nextVersionOf", default=None)
