@@ -60,6 +60,19 @@ std::string panel_path(const Json& args, const Json& board, const Json& plan, Ha
   return fill("{}/{}-panel-{}x{}.brd", {folder, name, json_text(plan["rows"]), json_text(plan["cols"])});
 }
 
+/// Gives the copy of what was there, unless that was an earlier panel of this board which nobody has changed.
+Json write_panel(const std::string& path, const std::string& text, const Json& board, HandlerContext& context) {
+  DesignFiles files(context, board);
+  try {
+    files.write(path, text);
+  } catch (const Refusal& refusal) {
+    refuse("not_saved", refusal.reply["error"].as_text());
+  }
+  Json kept = Json::object();
+  files.tell(kept);
+  return kept["keptCopies"][0];
+}
+
 struct Panel {
   designs::BuiltPanel built;
   std::string text;
@@ -112,7 +125,7 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
   const Json board = read_open_board(args, plan, context);
   const std::string path = panel_path(args, board, plan, context);
   const auto [built, text] = make_panel(board, plan);
-  const std::optional<std::string> backup = write_board_file(path, text);
+  const Json backup = write_panel(path, text, board, context);
 
   Json reply = plan;
   reply.set("mutated", false);

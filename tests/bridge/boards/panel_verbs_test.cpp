@@ -105,6 +105,7 @@ TEST_F(Panelize, TheOrderTellsWhatTheFabWontMakeOfThePanel) {
 
   const Json uncut = panelize();
   EXPECT_TRUE(uncut["warnings"][0]["onePlate"].is_true()) << uncut;
+  EXPECT_TRUE(uncut["backup"].is_null()) << "nobody has changed the first panel's file";
   EXPECT_TRUE(contains(json_text(order(uncut)["notes"]), "2 x 2 copies come as one plate"));
   EXPECT_TRUE(panelize(R"({"rows": 1, "cols": 1})")["warnings"][0]["onePlate"].is_true()) << "with its rails";
   EXPECT_TRUE(panelize(R"({"rows": 1, "cols": 1, "railMm": 0})")["warnings"].empty());
