@@ -116,7 +116,8 @@ def _rating(name, text):
     units = [unit for pattern, unit in RATING_ATTRIBUTES.items() if re.fullmatch(pattern, _plain(name))]
     if not units:
         return ""
-    return text.strip() + (units[0] if re.fullmatch(r"[\d.]+", text.strip()) else "")
+    text = re.sub(r"^1/(?=\d)", "", text.strip())  # the 16W of 1/16W is what names of products have, too
+    return text + (units[0] if re.fullmatch(r"[\d.]+", text) else "")
 
 
 def same_value(one, other):

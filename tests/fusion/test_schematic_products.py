@@ -339,12 +339,14 @@ class Ordering(ProductsTest):
             ({"VALUE": "10K SOT23"}, False),
             ({"TOLERANCE": "0.1%"}, False),
             ({"TOLERANCE": "0.1%", "MPN": "OWN"}, True),  # who names the number only describes what it buys
-            ({"POWER": "0.1"}, True),  # as its number says
+            ({"POWER": "0.1"}, True),  # as its note says
+            ({"POWER": "1/16W"}, True),
+            ({"POWER": "1/4W"}, False),
             ({"COLOR": "green"}, True),
         ]
         for given, keeps in cases:
             with self.subTest(given):
-                own = {"VALUE": "10k", "MPN": "OWN", "LCSC": "C1", "NOTE": "0.1W", "TOLERANCE": "", "POWER": ""}
+                own = {"VALUE": "10k", "MPN": "OWN", "LCSC": "C1", "NOTE": "0.1W 1/16W", "TOLERANCE": "", "POWER": ""}
                 self.verb("sheet_params", designators="R1", params=own)
                 self.verb("sheet_params", designators="R1", params=given)
                 self.assertEqual(self.bought_as("R1")[1].get("LCSC"), "C1" if keeps else None)
