@@ -79,6 +79,14 @@ bool is_id_for_path(const VerbSpec& entry, std::string_view name, const Json& va
   return is_one_of(first, {"folderPath", "folderName"}) && value.as_text().starts_with("urn:");
 }
 
+/// Where a folder is named by its path, a mere `id` may be that of anything, such as the document to save. The cloud's
+/// own ids are known by their form.
+bool is_id_of_other(const VerbSpec& entry, std::string_view name, const Json& value) {
+  if (name != "id" || !is_one_of(first_name(entry, name), {"folderPath", "folderName"})) return false;
+  const std::string& id = value.as_text();
+  return !id.starts_with("urn:") && id.find('.') != 1;
+}
+
 /// Of two names of one argument, whether `name` counts and not `before`. What is empty, or no text where the other is
 /// one, counts less.
 bool counts_more(const VerbSpec& entry, const Json& args, const std::string& name, std::string_view before,
@@ -135,7 +143,7 @@ Json accepted_args(const VerbSpec& entry, const Json& args, bool reads, bool tak
     if (value.is_null()) continue;
     if (is_between_programs(name)) {
       accepted.set(name, value);
-    } else if (!is_known(entry, name)) {
+    } else if (!is_known(entry, name) || is_id_of_other(entry, name, value)) {
       if (!takes_slips) refuse_slip(entry, name, args);
       if (writes && (name == "dryRun" || !slip_of(name, {"dryRun"}, args).empty())) refuse_dry_run(entry, name, args);
       ignore_argument(name, value);

@@ -94,15 +94,16 @@ void require_named(const Json& args, const std::string& argument, std::string_vi
 /// Makes the 3D package. Answers what fusion_make_3d_package does, which has its `wip_urn`; ends the verb without one.
 Json mint(HandlerContext& context, const std::string& library, const std::string& model, const std::string& component,
           const std::string& footprint) {
-  const std::string source = library_beginning_with(context, library, footprint);
   const double began_at = now_secs();
-  Json minted = handle_make_3d_package(
-      Json::object({{"lbrPath", source}, {"modelPath", model}, {"fileName", bound_design_name(component)}}), context);
+  Json minted = handle_make_3d_package(Json::object({{"lbrPath", library},
+                                                     {"modelPath", model},
+                                                     {"footprint", footprint},
+                                                     {"fileName", bound_design_name(component)}}),
+                                       context);
   check_error_dialog(minted, context, began_at);
   if (minted["wip_urn"].as_text().empty())
     refuse_plainly("mint failed: " + first_chars(text_member(minted, "error", "None"), 150),
                    {{"_hint", first_chars(minted["_hint"].as_text(), 150)}});
-  if (source != library) close_library_copies(context, source);
   return minted;
 }
 

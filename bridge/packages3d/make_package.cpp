@@ -277,7 +277,15 @@ class Mint {
 
 Json handle_make_3d_package(const Json& args, HandlerContext& context) try {
   const EditorTurn turn;
-  return Mint(context, args).run();
+  const std::string library = MintRequest(args).library, footprint = text_arg(args, "footprint");
+  if (footprint.empty()) return Mint(context, args).run();
+  const std::vector<std::string> names = list_library_file(library).packages;
+  if (!lbr::str_list_find_ci(names, footprint))
+    refuse_plainly(fill("no footprint {}; the library has {}", {footprint, join(names, ", ")}));
+  const std::string source = library_beginning_with(context, library, footprint);
+  Json reply = Mint(context, Json(args).merge(Json::object({{"lbrPath", source}}))).run();
+  if (source != library && reply["success"].is_true()) close_library_copies(context, source);
+  return reply;
 } catch (Refusal& refusal) {  // of what the caller has asked for
   return std::move(refusal.reply);
 }

@@ -4,8 +4,8 @@ In Fusion a design's project, schematic, 2D board and 3D board are documents of 
 """
 
 from design_documents import design_of
-from meant_by_name import verbs_design
-from open_documents import KINDS, file_of, identity, open_tabs, opened_from, plain_name
+from meant_by_name import not_called_so, verbs_design
+from open_documents import KINDS, file_of, identity, opened_from, plain_name
 from refusals import Refused
 
 
@@ -27,8 +27,7 @@ def asked_design(app, args):
     if document:
         return same_design(app, document)
     if name:
-        named = [plain_name(tab) for tab in open_tabs(app)]
-        raise Refused("wrong_document", f"No open design is named {name}", openDocuments=named)
+        raise Refused("wrong_document", f"No open design is named {name}", **not_called_so(app, name))
     front = app.activeDocument
     if not front:
         raise Refused("no_document", "No document is open")

@@ -8,9 +8,9 @@ from xml.etree import ElementTree
 
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from meant_by_name import verbs_design
+from meant_by_name import not_called_so, verbs_design
 from open_design import asked_name, partner, told
-from open_documents import SCHEMATIC, open_tabs, plain_name
+from open_documents import SCHEMATIC, plain_name
 from refusals import Refused
 from sch_library import Lib
 from user_programs import ulp_output
@@ -34,8 +34,7 @@ def sch_doc(app, args):
     expected = asked_name(args)
     anchor = verbs_design(app, expected, or_only=SCHEMATIC)
     if expected and not anchor:
-        named = [plain_name(tab) for tab in open_tabs(app)]
-        raise SchError("wrong_document", f"No open document is named {expected}", openDocuments=named)
+        raise SchError("wrong_document", f"No open document is named {expected}", **not_called_so(app, expected))
     anchor = anchor or app.activeDocument
     if not anchor:
         sfail("no_document", "No document is open: open the electronics design first")

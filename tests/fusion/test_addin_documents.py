@@ -40,6 +40,16 @@ class Documents(CommandsTest):
             self.ask("activate_document", name="Other")
             self.assertEqual(self.ask("activate_document", name=name)["activeDocument"], "Amp v2")
 
+    def test_who_names_a_document_as_answers_tell_its_file_learns_its_id(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        file = self.ask("save_to_cloud", folderPath="Boards")
+        path = f"{file['project']}/Boards/{file['fileName']}"
+        for name in (path, file["fileName"], file["fileId"], file["versionId"], "amp v1", str(self.home / "amp.sch")):
+            with self.subTest(name):
+                refusal = self.refused("activate_document", name=name)
+                self.assertEqual([row["documentId"] for row in refusal["candidates"]], [self.id_in_front()])
+        self.assertNotIn("candidates", self.refused("activate_document", name="amp v2"))
+
     def test_closing_loses_nothing_that_was_not_given_up(self):
         cases = [
             ({}, "name", "unsaved_changes"),

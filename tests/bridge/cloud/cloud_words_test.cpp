@@ -159,6 +159,7 @@ TEST_F(CloudWords, ForAPlaceSaveADesignThereOrNowhere) {
       {Json::object({{"name", "amp 5"}, {"projectName", Json::object({{"colour", "red"}})}}), "bad_args"},
       {Json::object({{"name", "amp 5"}, {"folder", project_id}}), "bad_args"},
       {Json::object({{"name", second["fileId"]}}), "bad_args"},
+      {Json::object({{"id", "amp"}}), "bad_args"},  // it may be that of the document
       {Json::object({{"name", "amp"}, {"folder", kFolder}}), "name_taken"},
       {Json::object({{"nextVersionOf", second}}), kFolder},
   };

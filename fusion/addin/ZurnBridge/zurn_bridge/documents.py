@@ -108,5 +108,5 @@ def find_to_close(app, name):
 
 
 def _not_open(app, name):
-    names = [plain_name(document) for document in open_tabs(app)]
-    raise CommandFailed(f"No open document is named '{name}'.", "document_not_open", openDocuments=names)
+    more = meant_by_name.not_called_so(app, name)
+    raise CommandFailed(f"No open document is named '{name}'.", "document_not_open", **more)

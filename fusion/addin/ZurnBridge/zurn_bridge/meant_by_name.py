@@ -4,10 +4,12 @@ It is the one that he has called so last. Where he hasn't, and the name fits doc
 refused, whichever is in front: that counts only for a caller who names nothing.
 """
 
+import re
+
 from .callers_work import DESIGN, caller_is_one, documents_of, kind, last_called, note_word
 from .design_documents import design_of, is_electronics
 from .meant_without_name import told_apart, told_closed
-from .open_documents import MODEL, PROJECT, identity, loosely, open_tabs, plain_name, product_type
+from .open_documents import MODEL, PROJECT, file_of, identity, loosely, open_tabs, plain_name, product_type
 from .refusals import Refused, several_fit
 from .verb_steps import same_in_all_steps
 
@@ -69,6 +71,27 @@ def verbs_document(app, name, kinds=None):
 def find_to_close(app, name):
     """The one document that the name fits, or all of the one design: first its project, which may take others along."""
     return sorted(_of_one_design(app, name), key=lambda document: product_type(document) != PROJECT)
+
+
+def not_called_so(app, name):
+    """What a refusal tells where no open document has the name: {openDocuments, candidates?, _hint}.
+
+    The candidates are those that answers call so otherwise: by their file, its path or its id, or by their tab's title.
+    """
+    tabs = open_tabs(app)
+    named = {"openDocuments": [plain_name(tab) for tab in tabs]}
+    candidates = [told_apart(app, tab) for tab in tabs if _is_called_otherwise(tab, str(name).strip())]
+    if not candidates:
+        return {**named, "_hint": "Pass a name that openDocuments lists."}
+    return {**named, "candidates": candidates, "_hint": _HINT}
+
+
+def _is_called_otherwise(document, word):
+    file = file_of(document)
+    ids = (file.id, file.versionId) if file else ()
+    stem = re.sub(r"\.\w+$", "", word.replace("\\", "/").split("/")[-1])
+    is_its_id = word in ids or word.endswith(f":{identity(document)}")
+    return is_its_id or word == document.name or loosely(stem) == loosely(plain_name(document))
 
 
 def _of_one_design(app, name, may_be=lambda document: True):
