@@ -180,7 +180,7 @@ CloudMatch find_cloud_file(HandlerContext& context, const std::string& name_or_p
 CloudFile resolve_cloud_file(HandlerContext& context, const Json& args) {
   const auto project_id = arg_str(args, "projectId");
   auto id = arg_str(args, "urn");
-  std::string query(trim(text_arg(args, "query")));
+  std::string query(trim(text_arg(args, id ? "query" : args["query"].is_null() ? "name" : "query")));
   if (!id && query.starts_with("urn:")) id = std::exchange(query, "");
   if (project_id && id) return {*project_id, *id, arg_str(args, "name")};
   if (query.empty() && id) refuse_plainly("Provide query, or projectId + urn.", {{"_hint", kWhoseFileHint}});

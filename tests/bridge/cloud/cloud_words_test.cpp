@@ -215,6 +215,9 @@ TEST_F(CloudWords, ForAFileAndItsVersionsAreTakenByAllVerbs) {
     EXPECT_EQ(in_front(run(name, {{"fileName", path}})), file) << name;
     EXPECT_EQ(run("open_cloud_file", {{"fileName", "amp"}})["candidates"].size(), 3u) << "a name that three have";
   }
+  const Json listed = run("list_cloud_files", {{"folderPath", kFolder}})["data"]["files"][0];
+  for (const Json& word : {listed, Json::object({{"name", path}}), Json::object({{"path", path}})})
+    EXPECT_EQ(told_file(program.run("aps_file_info", word)), file) << word;
   const Json versions = run("aps_versions", {{"query", path}})["data"]["versions"];
   const std::vector<Json> words_for_version_1 = {
       versions[1],

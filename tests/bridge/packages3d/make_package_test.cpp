@@ -111,9 +111,10 @@ TEST_F(MakePackageTest, FollowsTheMakersPlacementIntoANamedProject) {
   EXPECT_EQ(made["placement"]["verification"].as_text(), "verified");
   EXPECT_EQ(made["pin1"]["status"].as_text(), "skipped_explicit_placement");
   EXPECT_TRUE(made["warnings"].empty());
-  EXPECT_EQ(json_text(made["savedTo"]), R"({"project":"Admin Project","folder":"Libs/3D/AI 3D packages"})");
+  const std::string place = R"({"project":"Admin Project","folder":"Libs/3D/AI 3D packages")";
+  EXPECT_EQ(json_text(made["savedTo"]), place + R"(,"newFolder":"Libs"})");
   const Json beside = make(model("chip"), json_text(made["savedTo"]).c_str());
-  EXPECT_EQ(beside["savedTo"], made["savedTo"]) << beside;
+  EXPECT_EQ(json_text(beside["savedTo"]), place + "}") << beside;
 
   const Json lost = make(model("chip"), R"({"projectName":"Nowhere"})");
   EXPECT_EQ(lost["errorCode"].as_text(), "project_not_found") << lost;

@@ -105,7 +105,7 @@ def list_cloud_files(app, args):
     folder = cloud_places.folder(app, *asked_place(args))
     place = cloud_places.told(folder)
     folders = [cloud_places.inside(place, below)["folder"] for below in folder.dataFolders]
-    return success({"files": [cloud.row(file) for file in folder.dataFiles], "folders": folders, **place})
+    return success({"files": [{**cloud.row(file), **place} for file in folder.dataFiles], "folders": folders, **place})
 
 
 def create_cloud_folder(app, args):
