@@ -1,5 +1,7 @@
 """The design rules of a board."""
 
+from xml.etree.ElementTree import Element, SubElement
+
 from editor.command_line import length
 
 _RINGS = ("PadTop", "PadInner", "ViaOuter", "ViaInner")
@@ -26,6 +28,23 @@ _CLEARANCES = {
     frozenset(("smd",)): "mdSmdSmd",
 }
 
+_USUAL_LENGTH = "6mil"
+# What every board that Fusion wrote tells, whoever made its rules: distances, and how thin tracks and drills may be.
+TOLD = dict.fromkeys((*_CLEARANCES.values(), "msWidth"), _USUAL_LENGTH) | {"msDrill": _DEFAULTS["msDrill"]}
+
+
+def complete(board):
+    """Adds what it doesn't tell."""
+    rules = board.find("designrules")
+    if rules is None:
+        rules = Element("designrules", name="default")
+        tags = [child.tag for child in board]
+        board.insert(tags.index("elements") if "elements" in tags else len(tags), rules)
+    told = {param.get("name") for param in rules.iterfind("param")}
+    for name, value in TOLD.items():
+        if name not in told:
+            SubElement(rules, "param", name=name, value=value)
+
 
 class Rules:
     """As they are now; made anew after each change."""
@@ -34,7 +53,7 @@ class Rules:
         self._values = _DEFAULTS | {one.get("name"): one.get("value") for one in board.iterfind("designrules/param")}
 
     def text(self, name):
-        return self._values.get(name, "6mil")
+        return self._values.get(name, _USUAL_LENGTH)
 
     def mm(self, name):
         return length(self.text(name), "mm")

@@ -6,7 +6,7 @@ import uuid
 import xml.etree.ElementTree as ElementTree
 import zipfile
 
-from editor import fusion_form, polygons
+from editor import design_rules, fusion_form, polygons
 
 KINDS = {"schematic": "sch", "board": "brd", "library": "lbr"}
 _HEADER = '<?xml version="1.0" encoding="utf-8"?>\n<!DOCTYPE eagle SYSTEM "eagle.dtd">\n'
@@ -31,6 +31,8 @@ class Drawing:
         if self.root.tag != "eagle" or self.kind is None:
             raise UnreadableDrawing("no schematic, board or library in it")
         fusion_form.convert(self.root)
+        if self.kind == "brd":
+            design_rules.complete(self.content)
         self.revision = 0  # counts the changes, also those that are taken back
         self._undo = []
         self._redo = []

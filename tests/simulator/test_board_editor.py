@@ -6,6 +6,7 @@ import zipfile
 from support import FusionTest, adsk
 
 from editor import polygons
+from editor.design_rules import TOLD
 from editor.geometry import distance_to_line, inside, sides
 
 BOARD_FILE = """<eagle version="9.6.2"><drawing><grid unit="inch"/><layers>
@@ -58,7 +59,9 @@ class BoardTest(FusionTest):
         return self.app.executeTextCommand("Electron.run " + line)
 
     def rules(self):
-        return {param.get("name"): param.get("value") for param in self.copy().content.iterfind("designrules/param")}
+        """Without what every board has."""
+        rules = {param.get("name"): param.get("value") for param in self.copy().content.iterfind("designrules/param")}
+        return dict(rules.items() - TOLD.items())
 
     def board(self, path):
         return self.copy().content.findall(path)
