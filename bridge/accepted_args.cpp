@@ -49,16 +49,55 @@ void refuse_slip(const VerbSpec& entry, const std::string& name, const Json& arg
         name, fill("is no argument of {}, so nothing was done. Did you mean {}?", {entry["name"].as_text(), meant}));
 }
 
-/// An export leaves the design as it is, and may write over a file.
-bool writes_file(const VerbSpec& entry) {
-  return entry["input"].contains("outputPath") || entry["input"].contains("outputDir");
+/// An export leaves the design as it is, and may write over the file that it is told.
+bool writes_file(const Json& args) { return args.contains("outputPath") || args.contains("outputDir"); }
+
+/// Whether the caller says in words of his own that nothing is to be written, if only by a slip.
+bool wants_dry_run(const std::string& name, const Json& args) {
+  if (name != "dryRun" && !args["dryRun"].is_null()) return false;  // which says it
+  if (is_one_of(name, {"dry", "preview", "simulate"})) return arg_flag(args, name) == true;
+  if (is_one_of(name, {"apply", "execute", "commit"})) return arg_flag(args, name) == false;
+  const bool is_meant = name == "dryRun" || !slip_of(name, {"dryRun"}, args).empty();
+  return is_meant && exact_flag(args, name) != false;
 }
 
-/// Whoever asks for a dry run, if only by a slip, wants nothing to be written.
-void refuse_dry_run(const VerbSpec& entry, const std::string& name, const Json& args) {
-  if (entry["input"].contains("dryRun") || exact_flag(args, name) == false) return;
-  throw BadArgument(name, fill("is not offered by {}, so nothing was done. Without it, the call is carried out.",
-                               {entry["name"].as_text()}));
+void refuse_dry_run(const VerbSpec& entry, const std::string& name) {
+  const std::string& verb = entry["name"].as_text();
+  if (entry["input"].contains("dryRun"))
+    throw BadArgument(name, fill("is no argument of {}, so nothing was done. Did you mean dryRun?", {verb}));
+  throw BadArgument(name,
+                    fill("is not offered by {}, so nothing was done. Without it, the call is carried out.", {verb}));
+}
+
+/// What names take, and under which names answers have these in the rows that they list.
+struct Named {
+  std::vector<std::string_view> arguments, members;
+};
+const Named kNamed[] = {
+    {{"layer", "layers"}, {"layer", "layerId"}},
+    {{"net", "nets"}, {"net", "name"}},
+    {{"id", "ids", "remove"}, {"id"}},
+    {{"ref", "refs", "references", "designator", "designators", "part", "parts", "ic"}, {"ref", "designator"}},
+};
+
+/// A row of an answer as the name of what it lists; whatever else as it is.
+Json name_in(const Json& row, const Named& named) {
+  if (!row.is_object()) return row;
+  const auto found =
+      std::ranges::find_if(named.members, [&](auto name) { return row[name].is_text() || row[name].is_integer(); });
+  return found == named.members.end() ? row : row[*found];
+}
+
+/// With names in place of rows, for an argument whose entry says nothing of rows.
+Json without_rows(const VerbSpec& entry, const std::string& name, const Json& value) {
+  const std::string_view first = first_name(entry, name);
+  const auto named =
+      std::ranges::find_if(kNamed, [&](const Named& one) { return std::ranges::count(one.arguments, first); });
+  if (named == std::end(kNamed) || entry["input"][first].as_text().find('{') != std::string::npos) return value;
+  if (!value.is_array()) return name_in(value, *named);
+  Json::Array names;
+  for (const Json& row : value.items()) names.push_back(name_in(row, *named));
+  return names;
 }
 
 /// Null for a flag that is neither true nor false.
@@ -67,7 +106,7 @@ Json as_read(const VerbSpec& entry, const Json& args, const std::string& name) {
   if (id.is_text() && first_name(entry, name) == first_name(entry, "documentId")) return id;
   if (is_document_name(name)) return arg_str(args, name) ? Json(*arg_str(args, name)) : Json();
   const bool is_true_or_false = is_flag(entry, name) || name == "foreground";  // which no entry has to list
-  if (!is_true_or_false) return args[name];
+  if (!is_true_or_false) return without_rows(entry, name, args[name]);
   const std::optional<bool> flag =
       std::ranges::count(kProtecting, name) ? exact_flag(args, name) : arg_flag(args, name);
   return flag ? Json(*flag) : Json();
@@ -137,7 +176,7 @@ Json without_repeated_names(const VerbSpec& entry, const Json& args, HandlerCont
 
 Json accepted_args(const VerbSpec& entry, const Json& args, bool reads, bool takes_slips) {
   Json accepted = Json::object();
-  const bool writes = !reads || writes_file(entry);
+  const bool writes = !reads || writes_file(args);
   std::map<std::string_view, std::string_view> given_as;  // the name that counts, by the first one
   for (const auto& [name, value] : args.members()) {
     if (value.is_null()) continue;
@@ -145,7 +184,7 @@ Json accepted_args(const VerbSpec& entry, const Json& args, bool reads, bool tak
       accepted.set(name, value);
     } else if (!is_known(entry, name) || is_id_of_other(entry, name, value)) {
       if (!takes_slips) refuse_slip(entry, name, args);
-      if (writes && (name == "dryRun" || !slip_of(name, {"dryRun"}, args).empty())) refuse_dry_run(entry, name, args);
+      if (writes && wants_dry_run(name, args)) refuse_dry_run(entry, name);
       ignore_argument(name, value);
     } else if (Json read = as_read(entry, args, name); !read.is_null()) {
       const std::string_view first = first_name(entry, name);

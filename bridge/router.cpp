@@ -126,7 +126,9 @@ std::optional<double> seconds_for_answer(const HandlerContext& context) {
 }
 
 /// Whether the verb is known to leave everything as it is.
-bool only_reads(const Verb& verb) { return verb.turn == Turn::reads || addin_command(verb.name).only_reads; }
+bool only_reads(const Verb& verb) {
+  return verb.only_reads || verb.turn == Turn::reads || addin_command(verb.name).only_reads;
+}
 
 /// As the verb's handler reads them.
 Json args_by_entry(const Verb& verb, HandlerContext& context, const Json& args) {

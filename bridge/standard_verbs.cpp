@@ -177,6 +177,6 @@ ResolvedVerb resolve_verb(std::string_view command, const Json& args) {
 
 VerbTable standard_verbs() {
   return {
-      {.name = "not_supported", .handler = not_supported, .timed = false, .adds_shell = false},
+      {.name = "not_supported", .handler = not_supported, .timed = false, .adds_shell = false, .only_reads = true},
   };
 }

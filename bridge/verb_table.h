@@ -44,6 +44,8 @@ struct Verb {
   /// The paths of pictures in the answer are gathered under `screenshots`. Off where they are only examples.
   bool lists_pictures = true;
   Turn turn = Turn::none;
+  /// It leaves everything as it is; so does each whose `turn` is `reads`.
+  bool only_reads = false;
 };
 
 using VerbTable = std::vector<Verb>;

@@ -87,6 +87,7 @@ LbrElements polygon(const Json& points) {
 }  // namespace
 
 LbrElements outline_wires(const Json& outline) {
+  if (outline.is_array()) return polygon(outline);
   check_members(outline, {"rect", "cornerRadius", "points"});
   if (!outline["rect"].is_null())
     return rectangle(numbers_of(outline["rect"], 4, "outline.rect is [x0, y0, w, h] in mm"),

@@ -1,5 +1,5 @@
 // A board's outline as callers describe it: {"rect": [x0, y0, w, h], "cornerRadius"}
-// or {"points": [[x, y], ...]}, in millimetres with y pointing up.
+// or {"points": [[x, y], ...]}, or as reads of a board tell it, [[x, y], ...]; in millimetres with y pointing up.
 #pragma once
 
 #include "core/base/json.h"

@@ -19,6 +19,7 @@
 #include "core/channels/scripts.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "eda-checks/copper/stackup.h"
 
 namespace {
 
@@ -140,15 +141,17 @@ bool is_copper_name(std::string_view text) {
   return inner >= 1 && inner <= 62 && digits == std::to_string(inner);
 }
 
-/// "48" and 48 as numbers. Copper keeps its name: only the board knows whether its bottom is 16 or 304.
-Json named_layers(const Json& layers) {
+/// "48" and 48 as numbers. Copper gets its name, whatever its board calls it besides: only the board knows whether its
+/// bottom is 16 or 304.
+Json named_layers(HandlerContext& context, const Json& args) {
   Json named = Json::array();
+  const Json& layers = args["layers"];
   const Json list = layers.is_array() ? layers : Json::array({layers});
   for (const Json& layer : list.items()) {
     std::string text(trim(layer.as_text()));
-    if (text == "Top") text = "F.Cu";  // as fusion_layer_stack calls them, too
-    if (text == "Bottom") text = "B.Cu";
     const Json number = layer.is_integer() ? layer : Json(parse_integer(text.starts_with('+') ? text.substr(1) : text));
+    if (number.is_null() && !is_copper_name(text))
+      text = eda::board_layer_of(live_module_call(context, "layer_stack", args), text);
     if (number.is_null() && !is_copper_name(text))
       refuse("bad_args", "layers are copper names (F.Cu, In1.Cu .. In14.Cu, B.Cu) or Fusion layer numbers");
     named.push_back(number.is_null() ? Json(text) : number);
@@ -156,9 +159,9 @@ Json named_layers(const Json& layers) {
   return named;
 }
 
-void choose_layers(Json& request, const std::string& preset) {
+void choose_layers(HandlerContext& context, Json& request, const std::string& preset) {
   if (!request["layers"].is_null()) {
-    request.set("layers", named_layers(request["layers"]));
+    request.set("layers", named_layers(context, request));
   } else if (preset == "outline") {
     request.set("preset", "board_outline");
   } else if (const std::vector<int>* layers = layer_kind_numbers(preset)) {
@@ -167,12 +170,12 @@ void choose_layers(Json& request, const std::string& preset) {
 }
 
 /// What the picture shows, for its name: that of the top stays beside that of the bottom.
-std::string shown_in_name(const Json& args, const std::string& preset) {
-  if (args["layers"].is_null()) return file_word(preset);
-  std::vector<std::string> layers;
-  for (const Json& layer : named_layers(args["layers"]).items())
-    layers.push_back(file_word(layer.is_text() ? layer.as_text() : json_text(layer)));
-  return join(layers, "-");
+std::string shown_in_name(const Json& layers, const std::string& preset) {
+  if (layers.is_null()) return file_word(preset);
+  std::vector<std::string> words;
+  for (const Json& layer : layers.items())
+    words.push_back(file_word(layer.is_text() ? layer.as_text() : json_text(layer)));
+  return join(words, "-");
 }
 
 Json render_board_layers(const Json& args, HandlerContext& context) {
@@ -182,10 +185,12 @@ Json render_board_layers(const Json& args, HandlerContext& context) {
 
   Json request = with_whole_paths(args);
   const std::string preset = arg_str(args, "preset").value_or("all");
-  choose_layers(request, preset);
+  choose_layers(context, request, preset);
   if (request["outputPath"].is_null()) {
     const std::string folder = asked_design_folder(context, args, "zurn-board-layers");
-    request.set("outputPath", fill("{}/{}.png", {folder, shown_in_name(args, preset)}));
+    request.set(
+        "outputPath",
+        fill("{}/{}.png", {folder, shown_in_name(args["layers"].is_null() ? Json() : request["layers"], preset)}));
   }
 
   Json answer = keeping_changes(context, {request["outputPath"].as_text()},

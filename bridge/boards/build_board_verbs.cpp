@@ -89,6 +89,7 @@ designs::PadAssigns nets_arg(const Json& args) {
 
 /// The caller's outline, else a rectangle around the parts.
 Json outline_arg(const Json& args, const std::vector<PlacedPart>& parts, const LbrElement& packages) {
+  if (args["outline"].is_array()) return args["outline"];
   if (const Json& outline = exact_object(args, "outline"); outline.is_object()) return outline;
   lbr::LbrBox all;
   for (const PlacedPart& part : parts) {

@@ -162,10 +162,7 @@ Json add_out_of_step(CheckRun& run, Json result) {
 }
 
 Json hand_on_sheet_findings(CheckRun& run, Json result) {
-  if (result["success"].is_true()) {
-    result.set("schematicRevision", run.look.schematic["revision"]);
-    result.set("_hint", result["_hint"].as_text() + std::string(kSheetRevisionHint));
-  }
+  if (result["success"].is_true()) result.set("_hint", result["_hint"].as_text() + std::string(kSheetRevisionHint));
   return add_out_of_step(run, std::move(result));
 }
 

@@ -106,6 +106,8 @@ Json run_native_check(std::string_view check, const Json& args, const DesignLook
   Json result = run_engine(check, run.input);
   address_plans(run, result);
   copy_known(look.board, {"boardId", "documentName", "documentId", "revision", "copperWarning"}, result);
+  if (result["success"].is_true() && look.schematic["revision"].is_text())
+    result.set("schematicRevision", look.schematic["revision"]);  // `revision` is the board's
   if (result["errorCode"] == Json("no_outline")) result.set("_hint", how_to_draw_edge(result["documentId"]));
   return steps.finish(run, std::move(result));
 }
@@ -113,6 +115,7 @@ Json run_native_check(std::string_view check, const Json& args, const DesignLook
 VerbTable engine_check_verbs() {
   VerbTable verbs;
   for (const EngineCheck& check : kChecks)
-    verbs.push_back({.name = check.name, .handler = engine_check, .turn = check.turn});
+    verbs.push_back(
+        {.name = check.name, .handler = engine_check, .turn = check.turn, .only_reads = check.finish == hand_on_plan});
   return verbs;
 }

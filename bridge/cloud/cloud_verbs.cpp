@@ -63,16 +63,16 @@ Json handle_aps_get(const Json& args, HandlerContext& context) {
 
 VerbTable cloud_verbs() {
   return {
-      {.name = "aps_browse", .handler = handle_aps_browse},
+      {.name = "aps_browse", .handler = handle_aps_browse, .only_reads = true},
       {.name = "aps_create_folder", .handler = handle_aps_create_folder},
       {.name = "aps_download", .handler = handle_aps_download},
-      {.name = "aps_file_info", .handler = handle_aps_file_info},
-      {.name = "aps_get", .handler = handle_aps_get},
-      {.name = "aps_recent", .handler = handle_aps_recent},
-      {.name = "aps_search", .handler = handle_aps_search},
+      {.name = "aps_file_info", .handler = handle_aps_file_info, .only_reads = true},
+      {.name = "aps_get", .handler = handle_aps_get, .only_reads = true},
+      {.name = "aps_recent", .handler = handle_aps_recent, .only_reads = true},
+      {.name = "aps_search", .handler = handle_aps_search, .only_reads = true},
       {.name = "aps_set_client_id", .handler = handle_aps_set_client_id, .timed = false},
-      {.name = "aps_status", .handler = handle_aps_status},
+      {.name = "aps_status", .handler = handle_aps_status, .only_reads = true},
       {.name = "aps_upload", .handler = handle_aps_upload},
-      {.name = "aps_versions", .handler = handle_aps_versions},
+      {.name = "aps_versions", .handler = handle_aps_versions, .only_reads = true},
   };
 }

@@ -227,7 +227,7 @@ Json foreground(const Json& args, HandlerContext& context) {
 
 VerbTable desktop_verbs() {
   return {
-      {.name = "check_dialogs", .handler = check_dialogs},
+      {.name = "check_dialogs", .handler = check_dialogs, .only_reads = true},
       {.name = "click_fusion", .handler = click_fusion},
       {.name = "close_window", .handler = close_window},
       {.name = "dismiss_blocking_dialogs", .handler = dismiss_dialogs},
@@ -237,6 +237,6 @@ VerbTable desktop_verbs() {
       {.name = "relocate_recovery", .handler = relocate_recovery},
       {.name = "screenshot_fusion", .handler = screenshot_fusion, .owner = "addinOwner"},
       {.name = "send_key", .handler = send_key},
-      {.name = "window_info", .handler = window_info},
+      {.name = "window_info", .handler = window_info, .only_reads = true},
   };
 }

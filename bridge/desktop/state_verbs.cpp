@@ -253,4 +253,4 @@ Json handle_state(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-VerbTable state_verbs() { return {{.name = "state", .handler = handle_state}}; }
+VerbTable state_verbs() { return {{.name = "state", .handler = handle_state, .only_reads = true}}; }

@@ -198,7 +198,7 @@ VerbTable document_verbs() {
       {.name = "close_all_documents", .handler = close_all_documents},
       {.name = "document_info", .handler = document_info},
       {.name = "electronics_query", .handler = handle_electronics_query, .turn = Turn::reads},
-      {.name = "project_info", .handler = project_info, .turn = Turn::keeps},
+      {.name = "project_info", .handler = project_info, .turn = Turn::keeps, .only_reads = true},
       {.name = "project_rename", .handler = project_rename},
       {.name = "render_board_3d", .handler = render_board_3d, .turn = Turn::keeps},
       {.name = "save_document", .handler = handle_save_document, .turn = Turn::changes},

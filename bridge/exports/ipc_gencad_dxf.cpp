@@ -18,6 +18,7 @@
 #include "core/channels/scripts.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
+#include "eda-checks/copper/stackup.h"
 
 namespace {
 
@@ -114,9 +115,11 @@ Json export_gencad(HandlerContext& context, const Json& args, const Json& board)
 struct DxfLayers {
   Json engine = Json::array(), module = Json::array();
 
-  explicit DxfLayers(const Json& args) {
-    for (const std::string& layer : texts_arg(args, "layers"))
+  DxfLayers(const Json& args, const Json& stack) {
+    for (const Json& word : list_arg(args, "layers")) {
+      const std::string layer = eda::board_layer_of(stack, word.is_text() ? word.as_text() : json_text(word));
       (layer == "Edge.Cuts" || layer.ends_with(".Cu") ? engine : module).push_back(layer);
+    }
   }
 };
 
@@ -137,7 +140,7 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
   const std::string document = document_name(board);
   DesignFiles design_files(context, board);
   const std::string folder = design_files.folder(args, "zurn-board-dxf");
-  const DxfLayers layers(args);
+  const DxfLayers layers(args, live_module_call(context, "layer_stack", args));
   Json files = Json::array(), notes = Json::array(), engine_result;
   if (!layers.engine.empty()) {
     const Json pours = fresh_pours(context, args);

@@ -122,11 +122,11 @@ VerbTable component_verbs() {
       {.name = "add_models", .handler = edits<add_models>},
       {.name = "clone_symbol", .handler = edits<clone_symbol>},
       {.name = "create_symbol", .handler = creates<create_symbol>},
-      {.name = "read_symbol", .handler = reads<read_symbol>},
+      {.name = "read_symbol", .handler = reads<read_symbol>, .only_reads = true},
       {.name = "remove_symbol", .handler = edits<remove_symbol>},
       {.name = "rename_symbol", .handler = edits<rename_symbol>},
       {.name = "set_models", .handler = edits<set_models>},
       {.name = "set_params", .handler = edits<set_params>},
-      {.name = "symbol_prims", .handler = reads<symbol_prims>},
+      {.name = "symbol_prims", .handler = reads<symbol_prims>, .only_reads = true},
   };
 }

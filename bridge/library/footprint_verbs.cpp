@@ -206,7 +206,7 @@ VerbTable footprint_verbs() {
       {.name = "create_footprint", .handler = creates<create_footprint>},
       {.name = "edit_footprint", .handler = handle_edit_footprint},
       {.name = "footprint_from_land_pattern", .handler = footprint_from_land_pattern},
-      {.name = "read_footprint", .handler = read_footprint},
+      {.name = "read_footprint", .handler = read_footprint, .only_reads = true},
       {.name = "remove_footprint", .handler = edits<remove_footprint>},
       {.name = "rename_footprint", .handler = edits<rename_footprint>},
       {.name = "xcopy_footprint", .handler = xcopy_footprint},

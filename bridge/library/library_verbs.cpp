@@ -178,11 +178,11 @@ Json preflight_lbr(const Json& args, HandlerContext&) {
 VerbTable library_verbs() {
   return {
       {.name = "cleanup_libs", .handler = edits<cleanup_libs>},
-      {.name = "find_symbol", .handler = find_symbol},
-      {.name = "library_parts", .handler = library_parts},
-      {.name = "lint_library", .handler = reads<lint_library>},
-      {.name = "list_library", .handler = reads<list_library>},
+      {.name = "find_symbol", .handler = find_symbol, .only_reads = true},
+      {.name = "library_parts", .handler = library_parts, .only_reads = true},
+      {.name = "lint_library", .handler = reads<lint_library>, .only_reads = true},
+      {.name = "list_library", .handler = reads<list_library>, .only_reads = true},
       {.name = "plate_vias", .handler = edits<plate_vias>},
-      {.name = "preflight_lbr", .handler = preflight_lbr},
+      {.name = "preflight_lbr", .handler = preflight_lbr, .only_reads = true},
   };
 }

@@ -67,10 +67,10 @@ Json addin_status_verb(const Json&, HandlerContext& context) {
 
 VerbTable lifecycle_verbs() {
   return {
-      {.name = "addin_status", .handler = addin_status_verb, .timed = false},
+      {.name = "addin_status", .handler = addin_status_verb, .timed = false, .only_reads = true},
       {.name = "close", .handler = close, .owner = "addinOwner"},
       {.name = "kill", .handler = handle_kill, .owner = "addinOwner"},
-      {.name = "readiness", .handler = readiness, .timed = false},
+      {.name = "readiness", .handler = readiness, .timed = false, .only_reads = true},
       {.name = "restart_for_addin", .handler = handle_restart_for_addin, .owner = "addinOwner"},
       {.name = "start", .handler = start},
       {.name = "stop", .handler = handle_stop, .owner = "addinOwner"},

@@ -137,7 +137,7 @@ Json mech_capabilities(const Json&, HandlerContext& context) {
 
 VerbTable mechanical_verbs() {
   return {
-      {.name = "mech_capabilities", .handler = mech_capabilities, .takes_any_args = true},
+      {.name = "mech_capabilities", .handler = mech_capabilities, .takes_any_args = true, .only_reads = true},
       {.name = "mech_operation_status", .handler = mech_operation_status, .takes_any_args = true},
       {.name = "mechanical", .handler = mechanical, .takes_any_args = true},
   };

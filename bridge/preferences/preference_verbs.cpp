@@ -78,10 +78,10 @@ Json mcp_status(const Json&, HandlerContext& context) {
 
 VerbTable preference_verbs() {
   return {
-      {.name = "account", .handler = account},
-      {.name = "alerts", .handler = alerts, .timed = false},
-      {.name = "get_preferences", .handler = get_preferences},
-      {.name = "mcp_status", .handler = mcp_status, .timed = false},
+      {.name = "account", .handler = account, .only_reads = true},
+      {.name = "alerts", .handler = alerts, .timed = false, .only_reads = true},
+      {.name = "get_preferences", .handler = get_preferences, .only_reads = true},
+      {.name = "mcp_status", .handler = mcp_status, .timed = false, .only_reads = true},
       {.name = "set_driving_badge", .handler = set_driving_badge, .timed = false},
       {.name = "set_preference", .handler = set_preference},
   };

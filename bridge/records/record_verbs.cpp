@@ -83,9 +83,9 @@ Json describe(const Json& args, HandlerContext& context) {
 
 VerbTable record_verbs() {
   return {
-      {.name = "action_ledger", .handler = action_ledger, .timed = false},
-      {.name = "describe", .handler = describe, .timed = false, .lists_pictures = false},
-      {.name = "progress", .handler = progress, .timed = false},
-      {.name = "verb_times", .handler = verb_times, .timed = false},
+      {.name = "action_ledger", .handler = action_ledger, .timed = false, .only_reads = true},
+      {.name = "describe", .handler = describe, .timed = false, .lists_pictures = false, .only_reads = true},
+      {.name = "progress", .handler = progress, .timed = false, .only_reads = true},
+      {.name = "verb_times", .handler = verb_times, .timed = false, .only_reads = true},
   };
 }

@@ -130,7 +130,7 @@ Json eagle_import_status(const Json& args, HandlerContext& context) {
 VerbTable run_verbs() {
   return {
       {.name = "cancel_run", .handler = handle_cancel_run, .timed = false},
-      {.name = "eagle_import_status", .handler = eagle_import_status, .timed = false},
+      {.name = "eagle_import_status", .handler = eagle_import_status, .timed = false, .only_reads = true},
       {.name = "prove_result", .handler = prove_result, .timed = false},
   };
 }

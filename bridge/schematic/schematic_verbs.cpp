@@ -186,7 +186,7 @@ VerbTable schematic_verbs() {
       {.name = "read_schematic", .handler = read_schematic, .turn = Turn::reads},
       {.name = "sch_batch", .handler = sch_batch, .turn = Turn::changes},
       {.name = "update_pcb", .handler = update_pcb, .turn = Turn::reads},
-      {.name = "variants", .handler = variants, .turn = Turn::changes},
+      {.name = "variants", .handler = variants, .turn = Turn::changes, .only_reads = true},
   };
   for (const std::string_view name : kReads)
     table.push_back({.name = name, .handler = module_verb, .turn = Turn::reads});

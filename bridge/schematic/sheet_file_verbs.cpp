@@ -151,6 +151,6 @@ Json with_version(const Json& args, HandlerContext& context) {
 VerbTable sheet_file_verbs() {
   return {
       {.name = "netlist", .handler = with_version<netlist>, .turn = Turn::reads},
-      {.name = "read_sheet_file", .handler = with_version<handle_read_sheet_file>},
+      {.name = "read_sheet_file", .handler = with_version<handle_read_sheet_file>, .only_reads = true},
   };
 }

@@ -7,7 +7,7 @@
 VerbTable signin_verbs() {
   return {
       {.name = "aps_forget_browser", .handler = handle_aps_forget_browser, .timed = false},
-      {.name = "aps_get_browser", .handler = handle_aps_get_browser, .timed = false},
+      {.name = "aps_get_browser", .handler = handle_aps_get_browser, .timed = false, .only_reads = true},
       {.name = "aps_set_browser", .handler = handle_aps_set_browser, .timed = false},
       {.name = "aps_signin", .handler = handle_aps_signin},
       {.name = "signin", .handler = handle_signin},

@@ -121,7 +121,7 @@ VerbTable tour_verbs() {
   return {
       {.name = "demo", .handler = demo},
       {.name = "demo_control", .handler = demo_control, .timed = false},
-      {.name = "demo_progress", .handler = demo_progress, .timed = false},
+      {.name = "demo_progress", .handler = demo_progress, .timed = false, .only_reads = true},
       {.name = "narrate", .handler = narrate, .timed = false},
   };
 }

@@ -11,6 +11,7 @@ from argument_values import (
     text_in,
     whole_number_in,
 )
+from eagle_form import layer_called
 from editor_commands import within_reach
 from refusals import Refused, the_one
 
@@ -131,10 +132,7 @@ def net(board, name):
 
 def layer(board, name):
     """The copper layer's name, such as F.Cu; the editor's own names and numbers are understood too."""
-    if name in board.model["copperLayers"]:
-        return name
-    for row in board.drawing.findall("layers/layer"):
-        copper_layer = board.rules.copper_layer(int(row.get("number")))
-        if copper_layer and str(name) in (row.get("number"), row.get("name")):
-            return copper_layer
-    raise Refused("invalid_layer", f"{name} is no copper layer here: {', '.join(board.model['copperLayers'])}")
+    found = board.rules.copper_layer(layer_called(board.drawing, name))
+    if found is None:
+        raise Refused("invalid_layer", f"{name} is no copper layer here: {', '.join(board.model['copperLayers'])}")
+    return found

@@ -14,7 +14,7 @@ from board_geometry import Placement, rectangle_points
 from board_outline import Edge, loops_of, without_repeats
 from board_parts import mirrored_layer, read_parts
 from dxf_file import DxfFile
-from eagle_form import number
+from eagle_form import layer_called, number
 from host_files import file_stem
 from refusals import Refused
 
@@ -78,12 +78,9 @@ def _layer_numbers(board, name):
         return set(_LAYERS[name])
     if side in ("F", "B") and kind in _LAYERS:
         return {mirrored_layer(layer, side == "B") for layer in _LAYERS[kind]}
-    if name in board.model["copperLayers"]:
-        return {board.rules.layer_number(name)}
-    wanted = name.removeprefix("L")
-    for layer in board.drawing.iterfind("layers/layer"):
-        if layer.get("number") == wanted or layer.get("name") == name:
-            return {int(layer.get("number"))}
+    found = layer_called(board.drawing, name) or layer_called(board.drawing, name.removeprefix("L"))
+    if found:
+        return {found}
     raise Refused("invalid_layer", f"The board has no layer {name}", _hint="F.SilkS, B.Fab ..., or its own: tDocu, 51")
 
 

@@ -54,10 +54,21 @@ def numbers_of(value, count, expected):
 
 
 def names_of(value):
-    """A list of names, or one name alone."""
+    """A list of names, or one name alone. A row that lists a pin counts as its name."""
     if value is None or value == "":
         return []
-    return [str(name) for name in value] if isinstance(value, (list, tuple)) else [str(value)]
+    return [pin_word(name) for name in (value if isinstance(value, (list, tuple)) else [value])]
+
+
+def pin_word(said):
+    """U1.VIN for the row of that pin in whichever answer; a text stays as it is."""
+    if not isinstance(said, dict):
+        return text_of(said)
+    part = text_of(said.get("designator") or said.get("ref"))
+    pin = text_of(next((said[name] for name in ("pin", "key", "pad", "number") if said.get(name) is not None), None))
+    if not part or pin.startswith(f"{part}."):
+        return pin
+    return f"{part}.{said['gate']}.{pin}" if said.get("gate") else f"{part}.{pin}"
 
 
 def rows_of(value, expected, members=None):
@@ -137,6 +148,7 @@ def _sheet_with_what_is_named(sheets, args):
         if isinstance(value, list):
             rows += [row for row in value if isinstance(row, dict)]
     named = {name.split(".")[0] for row in rows for key in _PART_KEYS for name in names_of(row.get(key))}
+    named |= {pin_word(row).split(".")[0] for row in rows if "." in text_of(row.get("pin"))}
     names_on = _parts_on
     if not named:
         named = {name.upper() for row in rows for name in names_of(row.get("net"))}

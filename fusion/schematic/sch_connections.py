@@ -4,19 +4,21 @@
                -> connected, results, failed, newNets?, stillOpen?
 """
 
-from sch_arguments import each_of, number_of, reason, refuse_all, rows_of, text_of
+from sch_arguments import each_of, number_of, reason, refuse_all, rows_of
 from sch_geometry import MIL, rounded
 from sch_pin_names import shown_name
 from sch_reading import sfail
-from sch_routes import moved_pins, same_net
+from sch_routes import find_pin, moved_pins, same_net
 from sch_sheet import pin_key, pin_name
 from sch_shorts import Groups
 from sch_stubs import WantedStub, tidy_stubs
 
+_MEMBERS = ("designator", "pin", "net", "kind", "stubMil", "gate", "number", "name")  # a listed pin's own name
+
 
 def sch_connect(edit, args):
     expected = "connections is [{designator, pin, net, kind?: label|power|port|wire, stubMil?}]"
-    connections = rows_of(args.get("connections"), expected, ("designator", "pin", "net", "kind", "stubMil"))
+    connections = rows_of(args.get("connections"), expected, _MEMBERS)
     net_of = {}  # what this call says of each pin
 
     def read(connection):
@@ -80,7 +82,7 @@ def _read_connection(sheet, connection):
     net = str(connection.get("net") or "").strip()
     if not net:
         sfail("bad_args", "net is required")
-    pin = sheet.pin_called(str(connection.get("designator") or ""), text_of(connection.get("pin")))
+    pin = find_pin(sheet, connection)
     if pin["net"] and not same_net(pin["net"], net):
         sfail(
             "pin_on_other_net",

@@ -88,9 +88,11 @@ def sch_edit(edit, args):
         return _Planned(part, gates[0].sheet, row)
 
     rows = rows_of(args.get("edits"), "edits is [{designator, action, ...}]")
-    rows = [in_own_words(row, ("designator", "action")) for row in rows]
+    rows = [in_own_words(row, ("designator", "action", *_MEMBERS.get(row.get("action"), ()))) for row in rows]
     for row in rows:
         if members := _MEMBERS.get(row.get("action")):
+            if row["action"] == "moveBy" and row.keys() & set(members):
+                members += _MEMBERS["move"]  # where a listed part stands
             check_members(row, f"{row.get('designator')}: {row['action']}", ("designator", "action", *members))
     planned, failed = each_of(rows, plan, lambda row: {"edit": row})
     taken = _keep_taken_names(parts)

@@ -50,6 +50,7 @@ def fitting(pins, name):
         # What is GND@1 in the library is shown as GND.
         lambda pin: low in (shown_name(pin["pin"]), shown_name(_with_gate(pin))),
         on_pads,
+        lambda pin: name.startswith(f"{pin['gate']}.") and name.removeprefix(f"{pin['gate']}.") in _pads(pin),
     )
     for fits in readings:
         if found := [pin for pin in pins if fits(pin)]:

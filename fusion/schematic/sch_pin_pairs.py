@@ -7,7 +7,7 @@ import re
 from typing import NamedTuple
 
 from editor_commands import at_points, confirmed, quoted
-from sch_arguments import each_of, refuse_all, rows_of
+from sch_arguments import each_of, pin_word, refuse_all, rows_of
 from sch_compare import junction_rows
 from sch_geometry import rounded, same
 from sch_reading import sfail
@@ -60,6 +60,7 @@ def _pins_at(sheet, points):
 def sch_connect_pins(edit, args):
     expected = 'pairs is [{from: "U1.1", to: "R5.2", first?: h|v, via?: [[x, y]]}]'
     pairs = rows_of(args.get("pairs"), expected, ("from", "to", "first", "via"))
+    pairs = [{**pair, "from": pin_word(pair.get("from")), "to": pin_word(pair.get("to"))} for pair in pairs]
     room, supplies = Room(edit.sheet), supply_nets(edit.before)
 
     def plan(pair):

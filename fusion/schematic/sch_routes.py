@@ -3,7 +3,7 @@
 import math
 
 from board_geometry import bounds, grown
-from sch_arguments import point_of
+from sch_arguments import pin_word, point_of
 from sch_geometry import same, shifted
 from sch_reading import sfail
 from sch_room import GRID, OUTWARD
@@ -15,12 +15,12 @@ _ASIDE = 15  # grid steps that a wire may go out of its way
 
 
 def find_pin(sheet, name):
-    """The row of a pin written with its part, as U1.VIN."""
+    """The row of a pin written with its part, as U1.VIN, or as any answer lists it."""
     return sheet.pin_called(*part_and_pin(sheet, name))
 
 
 def part_and_pin(sheet, name):
-    name = str(name or "")
+    name = pin_word(name)
     if "." not in name:
         sfail("bad_args", f"A pin is Ref.Pin, for example U1.3 (got {name})")
     # A pin's name can hold dots as well, such as 3.3V, and so can a part's.

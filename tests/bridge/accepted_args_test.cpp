@@ -35,6 +35,10 @@ const Case kCases[] = {
     {R"({"net": "IN", "signal": "OUT"})", R"({"net":"IN"})", R"(["signal"])", true},
     {R"({"side": "top", "layer": "F.Cu"})", R"({"layer":"F.Cu"})", R"(["side"])"},
     {R"({"dryrun": true})", "dryrun is no argument of fusion_draw, so nothing was done. Did you mean dryRun?"},
+    {R"({"preview": true})", "preview is no argument of fusion_draw, so nothing was done. Did you mean dryRun?"},
+    {R"({"apply": false})", "apply is no argument of fusion_draw, so nothing was done. Did you mean dryRun?"},
+    {R"({"apply": true})", "{}", R"(["apply"])"},
+    {R"({"layer": {"name": "Top", "layer": "F.Cu"}, "net": {"name": "GND"}})", R"({"layer":"F.Cu","net":"GND"})"},
     {R"({"widht": 1})", "widht is no argument of fusion_draw, so nothing was done. Did you mean width?"},
     {R"({"nte": "GND"})", "nte is no argument of fusion_draw, so nothing was done. Did you mean net?"},
     {R"({"widht": 1, "width": 2})", R"({"width":2})", R"(["widht"])"},
@@ -82,12 +86,14 @@ TEST(accepted_args, NothingIsWrittenForWhoAsksForADryRunThatIsNotOffered) {
   for (const char* verb :
        {"remove_items", "save_to_cloud", "kill", "aps_upload", "export_gencad", "export_eagle_source", "export_bom"})
     for (const char* name : {"dryRun", "dry_run"}) {
-      const Json refused = program.run(verb, Json::object({{name, true}}));
+      const Json refused = program.run(verb, Json::object({{name, true}, {"outputDir", "fab"}}));
       EXPECT_EQ(refused["errorCode"], Json("bad_args")) << verb << refused;
       EXPECT_TRUE(refused["error"].as_text().find("so nothing was done") != std::string::npos) << refused;
     }
-  const Json read = program.run("routing_state", Json::object({{"dryRun", true}}));
-  EXPECT_EQ(read["ignoredArguments"], Json::array({"dryRun"})) << "a verb that only reads";
+  for (const char* verb : {"routing_state", "export_bom", "list_library", "placement_check"}) {
+    const Json read = program.run(verb, Json::object({{"dryRun", true}}));
+    EXPECT_EQ(read["ignoredArguments"], Json::array({"dryRun"})) << verb << " writes nothing";
+  }
   const Json meant = program.run("remove_items", Json::object({{"dryRun", false}}));
   EXPECT_EQ(meant["ignoredArguments"], Json::array({"dryRun"})) << "nobody asked for a dry run";
 }

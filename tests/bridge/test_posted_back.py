@@ -202,7 +202,7 @@ class PostedBack(ProgramTest):
     def test_checks_take_layers_and_pads(self):
         """By all that answers call them: F.Cu, 1 and Top; a pad's label, a route's stop, and a row of a list."""
         layers = [self.told("routing_state", f"tracks.0.{name}") for name in ("layer", "layerId")]
-        layers.append(self.told("impedance", "layers.0.layer"))
+        layers += [self.told("impedance", "layers.0.layer"), self.told("layer_stack", "layers.0")]
         pad = self.told("routing_state", "pads.0")
         pads = [pad["key"], {"pad": pad["key"]}, pad]
         route = {"net": pad["net"], "from": pad["key"], "to": "J1.1"}
@@ -210,6 +210,8 @@ class PostedBack(ProgramTest):
         begin = [{"pos": label, "neg": "U1.3"} for label in ("U1.2", {"pad": "U1.2"}, {"key": "U1.2"})]
         cases = [
             ("impedance", {}, "layers", [[layer] for layer in layers]),
+            ("board_dxf", {}, "layers", [[layer] for layer in layers]),
+            ("export_board_image", {"outputPath": str(self.folder / "top.png")}, "layers", [[one] for one in layers]),
             ("plan_route", route, "layers", [[layer] for layer in layers]),
             ("route_pair", {**pair, "from": begin[0]}, "layer", layers),
             ("plan_route", route, "from", pads),
@@ -222,6 +224,26 @@ class PostedBack(ProgramTest):
                 self.assertNotIn(answers[0].get("errorCode"), ("bad_args", "no_such_pad"))
                 for answer in answers:
                     self.assertEqual(answer, answers[0])
+
+    def test_the_schematic_takes_its_rows(self):
+        """Each edit plans the same, whether it gets a word or the row that lists the thing."""
+        pin, other = self.told("sch_pins", "pins.0"), self.told("sch_pins", "pins.3")
+        label, wire = f"{pin['ref']}.{pin['pin']}", self.told("sch_items", "wires.0")
+        connection = {"designator": pin["ref"], "pin": pin["pin"], "net": pin["net"]}
+        reviewed = {"pin": label, "name": pin["name"], "net": pin["net"]}
+        turned = {"text": "5 V", "at": [10, 10]}
+        cases = [
+            ("sch_connect", "connections", [[connection], [pin], [reviewed]]),
+            ("sch_connect_pins", "pairs", [[{"from": one, "to": other}] for one in (label, pin)]),
+            ("sch_delete_wire", "wires", [wire["id"], [wire["id"]], [wire]]),
+            ("sch_split_wire", "id", [wire["id"], wire]),
+            ("sch_text", "texts", [[{**turned, "angle": 90}], [{**turned, "rotation": 90.0}]]),
+        ]
+        for verb, argument, words in cases:
+            with self.subTest(verb):
+                plans = [self.done(verb, expectDocument="charger", dryRun=True, **{argument: word}) for word in words]
+                for plan in plans:
+                    self.assertEqual(plan["commands"], plans[0]["commands"])
 
     def test_lists_can_be_posted_back(self):
         """Whole, as they were told, to the verbs that make such things: these find them there, and change nothing."""

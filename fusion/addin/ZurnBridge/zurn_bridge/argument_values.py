@@ -15,7 +15,12 @@ _LEAST_LETTERS = 4  # of a name that the other one only continues, as sizeMm doe
 _SAME_LENGTH_MM = 0.005  # answers round
 
 # What answers call one thing. A verb reads it under the one of these names that it knows.
-_ONE_THING = (("ref", "designator", "name"), ("layer", "layerId"))
+_ONE_THING = (
+    ("ref", "designator", "name"),
+    ("layer", "layerId"),
+    ("angle", "degrees", "rotation"),
+    ("text", "comment", "value"),
+)
 
 _ignored = []  # names of arguments, for the next answer
 _NUMBER = re.compile(r"[+-]?([0-9]+\.?[0-9]*|\.[0-9]+)(e[+-]?[0-9]+)?", re.IGNORECASE)
@@ -91,7 +96,7 @@ def in_own_words(row, members):
     """The row with each thing under the name that is among `members`, whatever the answer that told it calls it."""
     for names in _ONE_THING:
         own = next((name for name in names if name in members), None)
-        given = next((name for name in names if text_in(row.get(name)) and name not in members), None)
+        given = next((name for name in names if row.get(name) not in (None, "") and name not in members), None)
         if own and given and row.get(own) is None:
             row = {own if name == given else name: value for name, value in row.items() if name != own}
     return row

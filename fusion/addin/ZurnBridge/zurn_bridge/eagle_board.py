@@ -38,10 +38,8 @@ class Board:
         """{number: "F.Cu" ...}"""
         return eagle_form.copper_names(self._board)
 
-    def layers_called(self, name):
-        """The numbers of those that the editor calls so, by name or by number."""
-        layers = [(layer.get("number"), layer.get("name")) for layer in self._drawing.iterfind("layers/layer")]
-        return [int(number) for number, own_name in layers if name in (number, own_name)]
+    def layer_called(self, word):
+        return eagle_form.layer_called(self._drawing, word)
 
     def track_ends(self):
         """{copper layer: the points at which its tracks begin and end}"""

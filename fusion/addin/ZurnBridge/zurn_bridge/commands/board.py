@@ -133,16 +133,16 @@ def chosen_layers(args):
 
 
 def layer_numbers(app, args, layers):
-    """Copper has other numbers on other boards, so layers may be named; "*.Cu" is all copper."""
+    """Copper has other numbers on other boards, so it may be named; "*.Cu" is all of it."""
     board = read(app, args)[1] if any(isinstance(layer, str) for layer in layers) else None
-    copper = board.copper_names() if board else {}
     numbers = []
     for layer in layers:
         if isinstance(layer, str):
-            found = [number for number, name in copper.items() if layer in (name, "*.Cu")] or board.layers_called(layer)
+            found = board.copper_layers() if layer == "*.Cu" else [board.layer_called(layer)]
         else:
-            found = [layer] if isinstance(layer, int) and (0 < layer < 256 or eagle_form.is_copper(layer)) else []
-        if not found:
+            is_number = isinstance(layer, int) and (0 < layer < 256 or eagle_form.is_copper(layer))
+            found = [layer if is_number else None]
+        if None in found:
             raise CommandFailed(f"layers are layer numbers or the board's copper layers, not {layer}.", "bad_args")
         numbers += found
     return numbers
