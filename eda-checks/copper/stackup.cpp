@@ -51,8 +51,7 @@ std::string board_layer_of(const Json& stack, std::string_view word) {
   const std::vector<StackLayerRole> roles = read_stack_roles(stack);
   for (std::size_t i = 0; i < roles.size(); ++i) {
     const Json& layer = stack["layers"][i];
-    if (ascii_iequals(word, layer["name"].as_text()) || ascii_iequals(word, roles[i].board_layer) ||
-        word == json_text(layer["layerId"]))
+    if (ascii_iequals(word, layer["name"].as_text()) || word == json_text(layer["layerId"]))
       return roles[i].board_layer;
   }
   return std::string(word);
