@@ -76,7 +76,7 @@ struct Named {
 const Named kNamed[] = {
     {{"layer", "layers"}, {"layer", "layerId"}},
     {{"net", "nets"}, {"net", "name"}},
-    {{"id", "ids", "remove"}, {"id"}},
+    {{"id", "ids", "remove", "bus"}, {"id"}},
     {{"ref", "refs", "references", "designator", "designators", "part", "parts", "ic"}, {"ref", "designator"}},
 };
 

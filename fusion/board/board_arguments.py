@@ -21,12 +21,13 @@ def bad_args(problem):
 
 
 def rows(args, name, *members, listed=()):
-    """The argument `name`: a list of objects with these members, which isn't empty.
+    """The argument `name`: a list of objects with these members, which isn't empty, or one object.
 
     Callers may pass rows on as another verb has listed them: `listed` are members that such rows have, and that nobody
     reads here. Others are ignored, and the answer tells them.
     """
     found = args.get(name)
+    found = [found] if found and isinstance(found, dict) else found
     is_list = isinstance(found, list) and found and all(isinstance(row, dict) for row in found)
     found = [with_own_place(in_own_words(row, members), members, name) for row in found] if is_list else []
     # A part that is called by a number, as 7, may be named by that number.

@@ -65,14 +65,19 @@ def pin_word(said):
     if not isinstance(said, dict):
         return text_of(said)
     part = text_of(said.get("designator") or said.get("ref"))
-    pin = text_of(next((said[name] for name in ("pin", "key", "pad", "number") if said.get(name) is not None), None))
+    told = [said[name] for name in ("pin", "key", "id", "pad", "number") if said.get(name) is not None]
+    pin = text_of(told[0] if told else None)
     if not part or pin.startswith(f"{part}."):
         return pin
     return f"{part}.{said['gate']}.{pin}" if said.get("gate") else f"{part}.{pin}"
 
 
 def rows_of(value, expected, members=None):
-    """A list of objects with something in it; other members than these are ignored. `expected` is "NAME is [{...}]"."""
+    """A list of objects with something in it, or one alone; other members than these are ignored.
+
+    `expected` is "NAME is [{...}]".
+    """
+    value = [value] if value and isinstance(value, dict) else value
     if not isinstance(value, list) or not value or not all(isinstance(row, dict) for row in value):
         sfail("bad_args", expected)
     if members:
