@@ -13,7 +13,7 @@ from board_changes import alike, unexpected
 from board_companions import silk_state
 from board_edit import on_layers, xml_of
 from board_geometry import Placement, arc_or_none
-from eagle_form import number
+from eagle_form import layer_called, number
 from editor_commands import at_point, quoted
 from refusals import Refused
 
@@ -110,8 +110,9 @@ def _check(edit, wanted):
 def remove_graphics(edit, args):
     loose = [shape for shape in edit.board.content.iterfind("plain/*") if shape.tag in _KINDS]
     chosen = []
-    for row in rows(args, "items", "kind", "x", "y", "layer"):
-        shape = _named_shape(loose, row, args["items"])
+    items = rows(args, "items", "kind", "x", "y", "layer")
+    for row in items:
+        shape = _named_shape(edit.board, loose, row, items)
         chosen.append(shape)
         loose.remove(shape)
     edit.run([on_layers([shape.get("layer")], f"DELETE {at_point(_on_it(shape))}") for shape in chosen])
@@ -122,9 +123,9 @@ def remove_graphics(edit, args):
     return {"removed": len(chosen)}
 
 
-def _named_shape(loose, row, items):
+def _named_shape(board, loose, row, items):
     """The one that the row names. Where several begin there, `items` must name them all."""
-    layers = (str(row["layer"]),) if row.get("layer") else _SILK_LAYERS
+    layers = (str(layer_called(board.drawing, row["layer"])),) if row.get("layer") else _SILK_LAYERS
     place = point(row, "items")
     found = [
         shape
