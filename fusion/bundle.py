@@ -22,6 +22,7 @@ SHARED = [
     TOP / "addin/ZurnBridge/zurn_bridge" / name
     for name in (
         "argument_values.py",
+        "board_drawing.py",
         "callers_work.py",
         "cam_job.py",
         "clock.py",

@@ -28,13 +28,13 @@ std::string asked_design_folder(HandlerContext& context, const Json& args, std::
 }
 
 Json write_design_file(HandlerContext& context, const Json& args, std::string_view ending,
-                       const std::function<Json(const Json& args)>& write) {
+                       const std::function<Json(const Json& args)>& write, const Json& board) {
   const Json whole = with_whole_paths(args);
   if (!arg_path(whole, "outputDir")) return write(whole);
-  const Json design = docs_script_call(context, "asked_design", args);
+  const Json design = board["success"].is_true() ? board : docs_script_call(context, "asked_design", args);
   if (!design["success"].is_true()) return design;
   DesignFiles files(context, design);
-  const std::string name = safe_file_stem(design["boardName"].as_text());
+  const std::string name = safe_file_stem(design["documentName"].as_text());
   const std::string path = fill("{}/{}{}", {whole["outputDir"].as_text(), name, ending});
   return files.let_write({path}, [&] { return write(whole); });
 }

@@ -22,9 +22,10 @@ std::string asked_design_name(HandlerContext& context, const Json& args, std::st
 std::string asked_design_folder(HandlerContext& context, const Json& args, std::string_view folder);
 
 /// Has Fusion write the board's file "NAME`ending`" into the caller's `outputDir`. Another board's file of that
-/// name stays in a copy, and so does what somebody has changed in this one's.
+/// name stays in a copy, and so does what somebody has changed in this one's. `board` is what the board module answered
+/// for it, where it was read already.
 Json write_design_file(HandlerContext& context, const Json& args, std::string_view ending,
-                       const std::function<Json(const Json& args)>& write);
+                       const std::function<Json(const Json& args)>& write, const Json& board = {});
 
 /// Has Fusion write a file to the caller's `outputPath`. Without one it is `wanted`, below the system's temporary
 /// folder, in which {} stands for the design's name; a number comes behind it where another design's file is.

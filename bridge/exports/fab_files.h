@@ -16,7 +16,7 @@ struct GerberZip {
   Json answer;        // Fusion's, with `keptCopies`
 };
 
-/// Both write into args.outputDir.
-GerberZip write_gerbers(HandlerContext& context, const Json& args);
+/// Both write into args.outputDir. `board` is what the board module answered for it.
+GerberZip write_gerbers(HandlerContext& context, const Json& args, const Json& board);
 /// ODB++; answers its `path`.
-Json write_odb(HandlerContext& context, const Json& args);
+Json write_odb(HandlerContext& context, const Json& args, const Json& board = {});

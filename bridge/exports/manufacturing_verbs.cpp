@@ -125,11 +125,12 @@ class ManufacturingSet {
   }
 
   void check_for_changes() {
-    if (look_.board["success"].is_true()) found.add_change(context_, look_);
+    const Json named = Json::object({{"expectDocument", look_.board["documentId"]}});
+    if (look_.board["success"].is_true()) found.add_change(context_.addin("board_info", named), look_);
   }
 
   void write_gerbers() {
-    const GerberZip zip = ::write_gerbers(context_, request_for("gerber"));
+    const GerberZip zip = ::write_gerbers(context_, request_for("gerber"), look_.board);
     add_copies(zip.answer, copies);
     if (zip.path.is_null()) add_issue("export_gerbers", zip.error, zip.hint);
     steps.set("gerbers", Json::object({{"zip", zip.path}, {"files", zip.files}}));
@@ -182,7 +183,7 @@ class ManufacturingSet {
     if (format != "odb") return plain_failure(fill("{} is not a format here: odb or ipc2581", {format}));
     Json request = request_for(format);
     request.set("compression", "tgz");
-    return write_odb(context_, request);
+    return write_odb(context_, request, look_.board);
   }
 
   void add_issue(std::string_view from, const Json& what, const Json& hint = {}) {

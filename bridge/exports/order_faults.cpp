@@ -12,7 +12,6 @@
 #include "bridge/schematic/design_comparison.h"
 #include "core/base/members.h"
 #include "core/base/text.h"
-#include "core/channels/scripts.h"
 #include "core/context.h"
 #include "eda-checks/fabrication/board_faults.h"
 #include "eda-checks/fabrication/panel_faults.h"
@@ -122,10 +121,9 @@ void BoardFaults::add_failed(std::string_view check, const Json& answer) {
   add_issue(check, answer["error"], answer["_hint"]);
 }
 
-void BoardFaults::add_change(HandlerContext& context, const DesignLook& look) {
-  const Json now =
-      live_module_call(context, "layer_stack", Json::object({{"expectDocument", look.board["documentId"]}}));
-  if (now["success"].is_true() && now["revision"] != look.board["revision"])
+void BoardFaults::add_change(const Json& last, const DesignLook& look) {
+  const Json& now = last["data"]["drawing"];
+  if (now.is_text() && now != look.board["drawing"])
     add_issue("routing_state", "The board was changed while its files were written, so they don't belong together.",
               "Run it again once nobody works on the board.");
 }

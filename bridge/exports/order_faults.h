@@ -22,8 +22,9 @@ struct BoardFaults {
   void add_issue(std::string_view from, const Json& what, const Json& hint = {});
   /// Of a check that didn't run nothing is known.
   void add_failed(std::string_view check, const Json& answer);
-  /// Whether the board was changed since the look, while its files were written: the user may work on it.
-  void add_change(HandlerContext& context, const DesignLook& look);
+  /// Whether the board was changed since the look, while its files were written: the user may work on it. `last` is the
+  /// add-in's answer that tells the board's drawing now.
+  void add_change(const Json& last, const DesignLook& look);
 };
 
 /// The design as it is to be made, with all that Fusion's rule check finds.

@@ -16,6 +16,7 @@
 #include "bridge/exports/fab_files.h"
 #include "bridge/exports/order_faults.h"
 #include "bridge/schematic/design_bill.h"
+#include "core/base/arguments.h"
 #include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
@@ -64,9 +65,9 @@ bool of_an_earlier_order(const fs::directory_entry& entry) {
          (name == "bom.csv" || name == "bom-jlcpcb.csv" || name == "cpl-jlcpcb.csv" || name.ends_with("-gerbers.zip"));
 }
 
-/// Makes the folder, without what an earlier order left there. All that is in it goes to the fab, so nothing else may
-/// be, but for copies of what the user wrote into an earlier order's files.
-void make_order_folder(const std::string& folder, DesignFiles& files) {
+/// The files that an earlier order left in the folder, which is made. All that is in it goes to the fab, so nothing
+/// else may be, but for copies of what the user wrote into an earlier order's files.
+std::vector<fs::path> earlier_order(const std::string& folder) {
   std::vector<fs::path> old;
   try {
     fs::create_directories(folder);
@@ -81,7 +82,7 @@ void make_order_folder(const std::string& folder, DesignFiles& files) {
   } catch (const fs::filesystem_error& error) {
     throw Refusal{write_failed(folder, error.code().message())};
   }
-  files.clear(old);
+  return old;
 }
 
 // What is wrong
@@ -198,6 +199,7 @@ Json write_assembly_files(HandlerContext& context, const DesignLook& look, const
     files.push_back(placement);
   else
     found.add_issue("export_cpl", text_member(answer, "error", "no pick-and-place file was written"));
+  found.add_change(answer, look);
   return files;
 }
 
@@ -232,13 +234,19 @@ Json order_form(const Json& board, const Json& stack, const Json& measured) {
 }
 
 Json order(const Json& args, HandlerContext& context) {
+  const std::string asked_folder = arg_path(args, "outputDir") ? export_output_dir(context, args, "") : "";
+  const bool is_new = entry_kind(asked_folder) == EntryKind::missing;
+  if (!asked_folder.empty()) earlier_order(asked_folder);  // a wrong one is refused before the rule check
   const DesignLook look = look_for_order(context, args["expectDocument"]);
   const Json& board = look.board;
-  if (!board["success"].is_true()) return board;
+  if (!board["success"].is_true()) {
+    if (is_new) remove_entry(asked_folder);
+    return board;
+  }
   const std::string document = text_member(board, "documentName", "board");
   DesignFiles design_files(context, board);
   const std::string folder = design_files.folder(args, "JLCPCB order " + folder_stem(document));
-  make_order_folder(folder, design_files);
+  design_files.clear(earlier_order(folder));
 
   BoardFaults found;
   if (const std::string warning = VersionWarning::take(); !warning.empty()) found.add_issue("cloud", warning);
@@ -247,11 +255,10 @@ Json order(const Json& args, HandlerContext& context) {
   add_limits(fab, found);
   note_earlier_copies(open, document, found);
   const GerberZip gerbers =
-      write_gerbers(context, Json::object({{"expectDocument", board["documentId"]}, {"outputDir", folder}}));
+      write_gerbers(context, Json::object({{"expectDocument", board["documentId"]}, {"outputDir", folder}}), board);
   if (gerbers.path.is_null()) found.add_issue("export_gerbers", gerbers.error, gerbers.hint);
   const Json files = write_assembly_files(context, look, folder, design_files, found);
   const Json assembly = check_assembly(context, look, args, found);
-  found.add_change(context, look);
   const Json& stack = board["stack"];
   if (!stack["totalUm"].is_number()) {
     const bool two = stack["copperLayers"].as_int() <= 2;

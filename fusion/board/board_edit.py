@@ -4,15 +4,13 @@ The commands are typed into Fusion's board editor, then the board is read again.
 `undo`, which takes every command back and never more: what the user drew before stays.
 """
 
-import hashlib
 from collections import Counter
-from xml.etree import ElementTree
 
+from board_drawing import digest, drawn_signals, xml_of
 from board_snapshot import OpenBoard, find_board
 from editor_commands import confirmed, on_fine_grid, type_line
 from refusals import Refused
 
-PADS, VIAS, AIRWIRES = 17, 18, 19  # layers of the editor's own
 _MORE_UNDOS = 3  # Fusion makes two steps of some commands
 
 
@@ -130,55 +128,7 @@ def design_state(board):
     state = Counter()
     for section in board.content:
         if section.tag == "signals":
-            state.update(_drawn_signals(section))
+            state.update(drawn_signals(section))
         elif section.tag != "errors":
             state[xml_of(section)] += 1
-    return _digest(state).digest()
-
-
-def board_drawing(board):
-    """Tells the board from itself as it was when a panel was made of it.
-
-    It stays the same while Fusion checks the board, pours it, shows it in 3D or saves it, and with all that isn't
-    drawn, such as order numbers.
-    """
-    state = Counter()
-    for section in board.content:
-        if section.tag == "signals":
-            state.update(_drawn_signals(section))
-        elif section.tag == "elements":
-            state.update(map(_drawn_part, section))
-        elif section.tag == "libraries":
-            for package in section.iterfind("library/packages/package"):
-                state[f"{package.get('name')} {[xml_of(one) for one in package if one.tag != 'description']}"] += 1
-        elif section.tag in ("plain", "attributes", "classes", "designrules"):
-            state.update(map(xml_of, section))
-    return _digest(state).hexdigest()
-
-
-def _digest(state):
-    return hashlib.sha256(repr(sorted(state.items())).encode())
-
-
-def _drawn_signals(signals):
-    for signal in signals:
-        for shape in signal:
-            if shape.get("layer") != str(AIRWIRES):
-                yield f"{sorted(signal.items())} {_drawn(shape)}"
-
-
-def _drawn_part(part):
-    """Where it is, what it is called, and its texts and pads of its own; its body and Fusion's marks aren't drawn."""
-    place = [part.get(name) for name in ("name", "library", "package", "value", "x", "y", "rot", "populate")]
-    drawn = [one for one in part if one.tag != "attribute" or (one.get("layer") and one.get("display") != "off")]
-    return f"{place} {[xml_of(one) for one in drawn]}"
-
-
-def _drawn(shape):
-    if shape.tag == "polygon":
-        return f"{sorted(shape.items())} {[sorted(vertex.items()) for vertex in shape.findall('vertex')]}"
-    return xml_of(shape)
-
-
-def xml_of(element):
-    return ElementTree.tostring(element, "unicode").strip()
+    return digest(state).digest()

@@ -1,14 +1,14 @@
 """The board as all checks, bills and orders need it, from one copy.
 
-    board_look  after? "drc" or "pour", limit? -> what check_inputs, board_bom and board_drawing tell; in its board also
-                unconnected and splitNets; drc: what run_drc answers, with `after` "drc"
+    board_look  after? "drc" or "pour", limit? -> what check_inputs and board_bom tell, and the drawing of board_source;
+                in its board also unconnected and splitNets; drc: what run_drc answers, with `after` "drc"
 
 Both pour the board, which may have had no planes before.
 """
 
 from board_bill import read_bill_parts
 from board_companions import check_inputs
-from board_edit import board_drawing
+from board_drawing import board_drawing
 from board_odb import pour_for_export
 from board_snapshot import OpenBoard, find_board
 from check_actions import drc_answer
@@ -33,6 +33,6 @@ def board_look(app, args):
         **check_inputs(board.drawing, board.model),
         "board": {**board.model, **board.connections},
         **read_bill_parts(board, args),
-        "drawing": board_drawing(board),
+        "drawing": board_drawing(board.content),
         "drc": failed if found is None else drc_answer(board, found, args),
     }

@@ -13,8 +13,7 @@ from pathlib import Path
 
 from board_arguments import bad_args
 from board_snapshot import OpenBoard, find_board
-from cam_job import BY_HAND, POUR, run_cam_job
-from editor_commands import type_line
+from cam_job import BY_HAND, pour, run_cam_job
 from host_files import file_stem
 from refusals import Refused
 
@@ -65,15 +64,13 @@ def export_odb(app, args):
 
 
 def pour_for_export(app, args):
-    try:
-        type_line(app, POUR)
-    except RuntimeError as error:
-        raise Refused("export_failed", f"Fusion did not pour the board: {error}") from None
+    pour(app)
     return {"success": True, "mutated": False}
 
 
 def _write_tree(app, work):
     """The folder of the tree, which Fusion may put into one of its own, or into a zip."""
+    pour(app)
     problem = "its CAM job wrote no ODB++ tree"
     try:
         for path in run_cam_job(app, _JOB, work):

@@ -2,8 +2,7 @@
 
     routing_state  -> the board model, unconnected, splitNets
     check_inputs   -> board, stack, pours, rules, routeLimits, silk: all that the check engine reads, from one copy
-    board_source   -> source: the board's EAGLE XML, and its drawing
-    board_drawing  -> drawing: another one when anything that is drawn has changed
+    board_source   -> source: the board's EAGLE XML; drawing: another one when anything that is drawn has changed
     read_board     sections? "components,nets,layers,copper,rules,occupancy,outline", limit? (rows of each list)
                    -> counts, data {section: ...}
     layer_stack    -> copperLayers, totalUm, layers
@@ -19,7 +18,7 @@ from collections import Counter
 
 from board_arguments import limit_in
 from board_companions import check_inputs, design_rules, layer_stack, netlist, silk_state
-from board_edit import board_drawing
+from board_drawing import board_drawing
 from board_parts import read_parts
 from board_rules import NetClasses
 from eagle_form import number
@@ -40,11 +39,7 @@ def read_check_inputs(board, args):
 
 
 def read_source(board, args):
-    return {"source": board.source, **read_drawing(board, args)}
-
-
-def read_drawing(board, args):
-    return {"drawing": board_drawing(board)}
+    return {"source": board.source, "drawing": board_drawing(board.content)}
 
 
 def read_layer_stack(board, args):
@@ -158,7 +153,6 @@ READS = {
     "routing_state": read_routing_state,
     "check_inputs": read_check_inputs,
     "board_source": read_source,
-    "board_drawing": read_drawing,
     "read_board": read_sections,
     "layer_stack": read_layer_stack,
     "pour_state": read_pours,

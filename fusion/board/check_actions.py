@@ -11,7 +11,7 @@ Errors and warnings are counted without those that the user approved.
 
 from board_arguments import limit_in
 from board_copper import Copper, fixed_copper, gap, poured_copper
-from board_edit import AIRWIRES, PADS, VIAS
+from board_drawing import AIRWIRES, PADS, VIAS
 from board_geometry import rounded
 from board_snapshot import OpenBoard, find_board
 from copper_texts import texts_across_nets

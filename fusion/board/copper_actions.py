@@ -23,7 +23,8 @@ from board_copper import (
     point_distance,
     track_copper,
 )
-from board_edit import VIAS, on_layers
+from board_drawing import VIAS
+from board_edit import on_layers
 from board_geometry import rounded, turned
 from editor_commands import at_point, at_points, quoted, within_reach
 from refusals import Refused

@@ -11,7 +11,8 @@ import re
 from board_arguments import bad_args, named, net, number_of, texts
 from board_changes import unexpected
 from board_copper import EVERY_LAYER, ends_of, own_tracks, place_of
-from board_edit import AIRWIRES, PADS, VIAS, on_layers
+from board_drawing import AIRWIRES, PADS, VIAS
+from board_edit import on_layers
 from board_rules import NetClasses
 from editor_commands import at_point, in_mm, quoted
 from refusals import Refused

@@ -11,7 +11,8 @@ from collections import Counter
 from board_arguments import length, number_of, point, rows
 from board_changes import alike, unexpected
 from board_companions import silk_state
-from board_edit import on_layers, xml_of
+from board_drawing import xml_of
+from board_edit import on_layers
 from board_geometry import Placement, arc_or_none
 from eagle_form import layer_called, number
 from editor_commands import at_point, quoted

@@ -2,7 +2,7 @@
 
 handle(app, args, action), by action:
   asked_design           expectDocument or documentName (else the design in front) -> name, documentId, design, and
-                         boardName: the one that files about its board bear
+                         documentName: its board's
   document_info          -> name, kind, productType, saved, modified, path, version, project of the document in front
   render_board_3d        see board_picture.py
   project_files          see design_files.py
@@ -47,7 +47,7 @@ def design_name(app, args):
     design = asked_design(app, args)
     document = handed_out(app, args, next(iter(design.values())))
     board = design.get("board", document)
-    names = {"name": plain_name(document), "documentId": identity(document), "boardName": plain_name(board)}
+    names = {"name": plain_name(document), "documentId": identity(document), "documentName": plain_name(board)}
     return {**names, "design": design_key(board)}  # as answers about the board have it
 
 

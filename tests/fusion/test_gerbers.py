@@ -139,7 +139,7 @@ class Gerbers(CommandsTest):
 
     def test_a_board_that_fusion_did_not_pour_is_refused(self):
         self.open("amp.brd", BOARD)
-        with unittest.mock.patch("zurn_bridge.cam_job.POUR", "WINDOW FIT;"):
+        with unittest.mock.patch.object(gerbers, "pour"):
             self.assertIn("none of the board's pours has copper", self.export()["error"])
 
     def test_copper_outside_the_stack_is_refused(self):

@@ -141,13 +141,13 @@ class Panels(BoardTest):
             with self.subTest(name):
                 self.assertIn(old, board)
                 self.open("amp.brd", board.replace(old, new))
-                self.assertEqual(self.read("board_drawing")["drawing"] == drawing, is_same)
+                self.assertEqual(self.read("board_source")["drawing"] == drawing, is_same)
         self.open("amp.brd", poured([(1, 1, 29, 19, "")]).replace('<attribute name="MPN" value="RC10K"/>', ""))
         self.read("run_drc")
-        self.assertEqual(self.read("board_drawing")["drawing"], drawing, "poured and checked")
+        self.assertEqual(self.read("board_source")["drawing"], drawing, "poured and checked")
 
     def test_find_their_board_by_its_id_or_its_drawing(self):
-        board, drawing = self.board, self.read("board_drawing")["drawing"]
+        board, drawing = self.board, self.read("board_source")["drawing"]
         self.open("panel.brd", BOARD.replace("AMP", "PANEL"))
 
         def found(**of):

@@ -44,7 +44,9 @@ TEST_F(PcbOrder, PutsAllFilesIntoAFolderOfItsOwn) {
   EXPECT_EQ(files(), complete);
 
   ASSERT_EQ(write_file(folder / "thesis.txt", "mine"), "");
+  const std::size_t steps = fusion.asked("addin", "run_modeling_script").size();
   EXPECT_EQ(order()["errorCode"], Json("folder_not_empty"));
+  EXPECT_EQ(fusion.asked("addin", "run_modeling_script").size(), steps) << "before the rule check";
   EXPECT_EQ(files().size(), complete.size() + 1);
 }
 

@@ -6,6 +6,7 @@ import re
 from collections import Counter, defaultdict
 
 from . import eagle_form
+from .board_drawing import board_drawing
 from .fitted_parts import is_fitted, middle_of_pads
 
 
@@ -19,6 +20,9 @@ class Board:
     def __init__(self, xml):
         self._drawing = eagle_form.parse(xml).find("drawing")
         self._board = self._drawing.find("board")
+
+    def drawing(self):
+        return board_drawing(self._board)
 
     def parts(self):
         return [Part(element) for element in self._board.findall("elements/element")]

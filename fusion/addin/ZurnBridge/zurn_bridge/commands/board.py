@@ -1,7 +1,7 @@
 """The board of the design in front, or of the one that documentName or expectDocument names.
 
     board_info     summary {name, componentCount, components [{name, value, package, x, y, rotation, side}], netCount,
-                   copperLayers}
+                   copperLayers}, drawing: another one when anything that is drawn has changed
     detect_layers  layerCount: copper layers
     set_design_rules
                    action "apply" (default): druPath?, a .edru or .dru file; else the JLCPCB rules for its layers
@@ -18,7 +18,7 @@
                    outputPath, layer "top" or "bottom" -> path, dpi: in black and white
     export_cpl     outputPath, side "all", "top" or "bottom", parts? [designators]: no others, fromCaller? true: without
                    a name, only of the board that the caller means (see meant_without_name.py)
-                   -> path, topCount, bottomCount
+                   -> path, topCount, bottomCount, drawing
 """
 
 import csv
@@ -60,11 +60,6 @@ def read(app, args):
     return document, Board(eagle_copy(app, document))
 
 
-def read_for_fab(app, args):
-    document, board = read(app, args)
-    return handed_out(app, args, document, DESIGN), board
-
-
 def board_info(app, args):
     document, board = read(app, args)
     parts = board.parts()
@@ -75,7 +70,7 @@ def board_info(app, args):
         "netCount": board.net_count(),
         "copperLayers": len(board.copper_layers()),
     }
-    return success({"summary": summary})
+    return success({"summary": summary, "drawing": board.drawing()})
 
 
 def detect_layers(app, args):
@@ -168,8 +163,9 @@ def export_cpl(app, args):
     side = arguments.text(args, "side", default="all")
     if side not in ("all", "top", "bottom"):
         raise CommandFailed("side is all, top or bottom.", "bad_args")
-    middles = read_for_fab(app, args)[1].middles()
-    placed = [(part, at) for part, at in middles if part.fitted and side in ("all", part.side)]
+    document, board = read(app, args)
+    handed_out(app, args, document, DESIGN)
+    placed = [(part, at) for part, at in board.middles() if part.fitted and side in ("all", part.side)]
     if isinstance(args.get("parts"), list):
         chosen = set(args["parts"])
         placed = [(part, at) for part, at in placed if part.name in chosen]
@@ -183,7 +179,7 @@ def export_cpl(app, args):
             degrees = f"{round(part.rotation, 3):g}"
             rows.writerow([table_cell(part.name), *lengths, part.side.capitalize(), degrees])
     counts = {f"{one}Count": sum(part.side == one for part, _ in placed) for one in ("top", "bottom")}
-    return success({"path": path, **counts})
+    return success({"path": path, **counts, "drawing": board.drawing()})
 
 
 def table_cell(text):

@@ -13,12 +13,14 @@ import zipfile
 from pathlib import Path
 
 from .. import arguments
-from ..cam_job import BY_HAND, run_cam_job
+from ..cam_job import BY_HAND, pour, run_cam_job
+from ..callers_work import DESIGN
 from ..front_tab import in_front
 from ..host_files import file_stem, move_over
+from ..meant_without_name import handed_out
 from ..open_documents import plain_name
 from ..replies import CommandFailed, success
-from .board import bundled, read, read_for_fab
+from .board import board_document, bundled, read
 
 _DECIMALS = re.compile(rb"%FSLAX\d(\d)")
 _OPERATION = re.compile(rb"(?:X([-+]?\d+))?(?:Y([-+]?\d+))?(?:[IJ][-+]?\d+)*D0?([123])\*")
@@ -28,18 +30,19 @@ _HOLE = re.compile(rb"^[XY][-+]?[\d.]", re.M)
 
 
 def export_gerbers(app, args):
-    document, board = read_for_fab(app, args)
-    job_path = bundled(board.copper_layers(), "cam")
+    document = handed_out(app, args, board_document(app, args), DESIGN)
     zip_path = f"{arguments.output_folder(args)}/{file_stem(plain_name(document))}-gerbers.zip"
-    job = job_for(job_path, board.copper_layers())
     with in_front(app, document):
+        pour(app)
+        board = read(app, args)[1]
+        job_path = bundled(board.copper_layers(), "cam")
+        job = job_for(job_path, board.copper_layers())
         files = written_files(app, job)
-        poured = read(app, args)[1]
     missing = [
         *unfinished(files),
-        *missing_copper(poured, job, files),
-        *missing_openings(poured, job, files),
-        *missing_cuts(poured, job, files),
+        *missing_copper(board, job, files),
+        *missing_openings(board, job, files),
+        *missing_cuts(board, job, files),
     ]
     if missing:
         raise CommandFailed(f"Not all that a fab needs was written: {'; '.join(missing)}.", "export_failed", BY_HAND)
