@@ -149,6 +149,24 @@ class Names(OpenDocumentsTest):
         self.assertEqual(refusal["errorCode"], "open_document_has_changes")
         self.assertTrue(open_documents.identified(self.app, board))
 
+    def test_a_library_gives_way_to_a_design_but_not_to_another_persons(self):
+        """Else closing or saving his library hits a design that he has never seen."""
+        self.open_by_hand("amp.brd", BOARD_FILE)
+        self.open_from("old", "amp.lbr", LIBRARY_FILE)
+
+        def shows():
+            self.ask("activate_document", name="amp")
+            return open_documents.kind_of(self.app.activeDocument)
+
+        self.assertEqual(self.refused("close_document", name="amp")["errorCode"], AMBIGUOUS)  # whose it is isn't known
+        self.caller = "A"
+        self.assertEqual(shows(), "board")
+        callers_work._noted.notes.clear()
+        self.open_from("old", "amp.lbr", LIBRARY_FILE)
+        self.assertEqual(shows(), "library")
+        self.ask("set_design_rules", documentName="amp")  # a library has none
+        self.assertEqual(shows(), "board")
+
     def test_saving_by_the_name_of_another_open_design_is_asked_about(self):
         """His board in front doesn't become the "amp" that the caller means."""
         amp = self.open_saved("amp", "Audio")

@@ -100,8 +100,7 @@ def _of_one_design(app, name, may_be=lambda document: True):
     documents = [document for document in open_tabs(app) if may_be(document)]
     if with_id := [document for document in documents if identity(document) == name]:
         return with_id
-    found = _called(documents, name)
-    found = [document for document in found if is_electronics(app, document)] or found  # others give way to a design
+    found = _without_rivals(app, name, _called(documents, name))
     found = _callers_own(app, name, documents, found) or found
     if not found:
         return []
@@ -115,6 +114,23 @@ def _of_one_design(app, name, may_be=lambda document: True):
 def _called(documents, name):
     exactly = [document for document in documents if plain_name(document) == name]
     return exactly or [document for document in documents if loosely(plain_name(document)) == loosely(name)]
+
+
+def _without_rivals(app, name, found):
+    """Libraries and 3D designs give way to a design, unless the caller has called only them so."""
+    designs = [document for document in found if is_electronics(app, document)]
+    others = [document for document in found if document not in designs]
+    if not (designs and others):
+        return found
+
+    def are_his(documents):
+        return any(last_called(name, kind(app, one), plain_name(one) == name) for one in documents)
+
+    if not are_his(others) or are_his(designs):
+        return designs
+    if not caller_is_one():
+        raise _ambiguous(app, name, found)
+    return others
 
 
 def _callers_own(app, name, documents, found):
