@@ -1,6 +1,7 @@
 #include "bridge/accepted_args.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <set>
 #include <vector>
@@ -52,11 +53,21 @@ void refuse_slip(const VerbSpec& entry, const std::string& name, const Json& arg
 /// An export leaves the design as it is, and may write over the file that it is told.
 bool writes_file(const Json& args) { return args.contains("outputPath") || args.contains("outputDir"); }
 
+/// Whether this holds a word for doing less than a call does: "preview", "planOnly", "what_if".
+bool means_to_try(std::string_view text) {
+  std::string word = ascii_lower(text);
+  std::erase_if(word, [](char c) { return c == '_' || c == '-' || c == ' '; });
+  return word == "dry" || word == "plan" || word == "test" ||
+         std::ranges::any_of(std::array{"dryrun", "preview", "simulat", "only", "whatif", "noop", "pretend"},
+                             [&](const char* part) { return contains(word, part); });
+}
+
 /// Whether the caller says in words of his own that nothing is to be written, if only by a slip.
 bool wants_dry_run(const std::string& name, const Json& args) {
   if (name != "dryRun" && !args["dryRun"].is_null()) return false;  // which says it
-  if (is_one_of(name, {"dry", "preview", "simulate"})) return arg_flag(args, name) == true;
-  if (is_one_of(name, {"apply", "execute", "commit"})) return arg_flag(args, name) == false;
+  if (name == "mode" && means_to_try(args[name].as_text())) return true;
+  if (means_to_try(name) && arg_flag(args, name) == true) return true;
+  if (is_one_of(name, {"apply", "execute", "commit", "confirm", "write"})) return arg_flag(args, name) == false;
   const bool is_meant = name == "dryRun" || !slip_of(name, {"dryRun"}, args).empty();
   return is_meant && exact_flag(args, name) != false;
 }

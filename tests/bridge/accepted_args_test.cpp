@@ -36,6 +36,8 @@ const Case kCases[] = {
     {R"({"side": "top", "layer": "F.Cu"})", R"({"layer":"F.Cu"})", R"(["side"])"},
     {R"({"dryrun": true})", "dryrun is no argument of fusion_draw, so nothing was done. Did you mean dryRun?"},
     {R"({"preview": true})", "preview is no argument of fusion_draw, so nothing was done. Did you mean dryRun?"},
+    {R"({"plan_only": true})", "plan_only is no argument of fusion_draw, so nothing was done. Did you mean dryRun?"},
+    {R"({"mode": "what-if"})", "mode is no argument of fusion_draw, so nothing was done. Did you mean dryRun?"},
     {R"({"apply": false})", "apply is no argument of fusion_draw, so nothing was done. Did you mean dryRun?"},
     {R"({"apply": true})", "{}", R"(["apply"])"},
     {R"({"layer": {"name": "Top", "layer": "F.Cu"}, "net": {"name": "GND"}})", R"({"layer":"F.Cu","net":"GND"})"},
