@@ -200,6 +200,7 @@ class Callers(OpenDocumentsTest):
         ("agent edits Boards/amp, agent closes amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
         ("agent edits Boards/amp, agent closes amp, he opens Old/amp, agent finds amp", "amp", "Boards/amp", "Old/amp"),
         ("agent edits Boards/amp, he closes Boards/amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
+        ("agent edits Boards/amp, agent edits Old/amp, agent closes Old/amp, he opens Old/amp", "amp", *REOPENED),
         # Files, which Fusion may call otherwise
         ("agent loads Boards/amp v2, he opens Old/amp v2", "amp v2", "Boards/amp_v2", AMBIGUOUS),
         ("agent loads Boards/amp v2, agent reads amp v2, agent loads Old/amp v2", "amp v2", "Old/amp_v2", AMBIGUOUS),

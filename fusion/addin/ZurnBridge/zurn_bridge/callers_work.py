@@ -94,9 +94,10 @@ def last_work(app, document, only=None):
 def last_called(name, kind, is_exact):
     """The last note of a document of that kind under this name: what the caller has said, or of his work its own.
 
-    A similar name counts unless a document is called exactly so, as `is_exact` tells.
+    A similar name counts unless a document is called exactly so, as `is_exact` tells. What he has closed himself counts
+    only where nothing else is noted.
     """
-    own = [note for note in _own_notes() if note.kind == kind]
+    own = sorted((note for note in _own_notes() if note.kind == kind), key=lambda note: not note.is_over)
     exactly = [note for note in own if name == (note.word or note.name)]
     similar = [note for note in own if not is_exact and loosely(name) == loosely(note.word or note.name)]
     return next(reversed(exactly or similar), None)
