@@ -7,7 +7,6 @@
 #include <unordered_map>
 
 #include "bridge/common/design_look.h"
-#include "bridge/common/design_views.h"
 #include "core/base/json_copy.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
@@ -201,8 +200,9 @@ Json read_bodies(HandlerContext& context, const DesignLook& look) {
     return failure("no_3d_board", fill("could not switch the design to its 3D PCB: {}", {shown["error"].as_text()}), {},
                    {{"show3d", shown}});
   const Json model_3d = run_module(context, "packages3d/board_bodies.py", "read", named);
-  const Json back = context.addin("show_2d_board", named);
-  close_new_views(context, shown);
+  Json way_back = named;
+  way_back.set("andClose", shown["data"]["openedIds"]);
+  const Json back = context.addin("show_2d_board", way_back);
 
   if (model_3d["success"].is_false())
     return failure("no_3d_board", fill("the 3D read failed: {}", {model_3d["error"].as_text()}), {},

@@ -82,7 +82,10 @@ TEST_F(Bodies, AreReadFromTheBoardsModelWhicheverSideOfTheDesignIsInFront) {
       run("move_parts", R"({"parts": [{"ref": "C1", "x": 35, "y": 25, "rotation": 30}]})")["success"].is_true());
   for (const std::string_view in_front : {"show_2d_board", "show_3d_board"}) {
     program.context().addin(in_front);
+    const auto open_views = [&] { return program.run("get_app_state")["data"]["documents"].size(); };
+    const std::size_t before = open_views();
     const Json reply = run("bodies");
+    EXPECT_EQ(open_views(), before) << "what only this verb has looked at is closed";
     ASSERT_EQ(reply["count"], Json(3u)) << reply;
     EXPECT_EQ(reply["noBody"], Json::array({"J1", "J2", "J3"}));
     EXPECT_TRUE(reply["suspect"].empty());

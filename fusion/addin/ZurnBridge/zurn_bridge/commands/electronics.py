@@ -2,8 +2,9 @@
 
     show_schematic, show_2d_board, show_3d_board
                      documentName? (else the design in front), make? true for a schematic or 2D board that the
-                     design lacks -> activeDocument, documentId, activeWorkspace, productType, openedIds? of the views
-                     that Fusion had to open or make
+                     design lacks; andClose? [documentId] of views that the verb has only looked at, each of which
+                     stays if somebody has worked in it -> activeDocument, documentId, activeWorkspace, productType,
+                     openedIds? of the views that Fusion had to open or make
     electron_run     command: one editor command line, confirm? "yes" or "no", expectDocument? that it is meant for;
                      documentId? of one that comes forward and stays there; fromCaller? true: without a name, only
                      what the caller means is changed (see meant_without_name.py) -> output
@@ -12,13 +13,16 @@
                      -> frames
 """
 
+import contextlib
+
 from .. import arguments, clock, design_views, documents, editor, unsaved_work
 from ..editor_commands import quoted
 from ..front_tab import bring_forward, in_front
 from ..callers_work import note_work
 from ..meant_without_name import works_in_front
 from ..open_documents import BOARD, LIBRARIES, MODEL, SCHEMATIC, open_tabs
-from ..replies import CommandFailed, success
+from ..replies import CommandFailed, Refused, success
+from .application import close_document
 
 FRAME_SECONDS = 0.03
 EDITORS = (SCHEMATIC, BOARD, *LIBRARIES)
@@ -39,8 +43,13 @@ def show_3d_board(app, args):
 
 def show(app, args, kind):
     before = open_tabs(app)
-    with unsaved_work.showing_view(app, design_views.anchor(app, args), kind):
-        up_to_date = design_views.show(app, args, kind)
+    try:
+        with unsaved_work.showing_view(app, design_views.anchor(app, args), kind):
+            up_to_date = design_views.show(app, args, kind)
+    finally:
+        for document_id in args.get("andClose") or []:
+            with contextlib.suppress(Refused):
+                close_document(app, {"documentId": document_id})
     state = {**documents.state(app), **documents.newly_open(app, app.activeDocument, before)}
     return success(state, **({} if up_to_date else {"_hint": NOT_RENEWED}))
 
