@@ -4,6 +4,7 @@
 #include "bridge/boards/board_files.h"
 #include "bridge/checks/engine_checks.h"
 #include "bridge/common/design_files.h"
+#include "bridge/common/design_look.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
@@ -119,8 +120,7 @@ void add_warnings(const designs::BuiltPanel& built, Json& reply) {
 
 Json handle_panelize(const Json& args, HandlerContext& context) {
   // A pour that has no copper yet counts as drawn, which may be up to the edge.
-  live_module_call(context, "pour_for_export", Json::object({{"expectDocument", args["expectDocument"]}}));
-  const Json plan = handle_native_check("panelize", args, context);
+  const Json plan = run_native_check("panelize", args, look_at_poured_board(context, args), context);
   if (!plan["success"].is_true() || args["dryRun"].is_true()) return plan;
   const Json board = read_open_board(args, plan, context);
   const std::string path = panel_path(args, board, plan, context);

@@ -23,6 +23,11 @@ DesignLook look_at_board(HandlerContext& context, const Json& args) {
   return {.board = live_module_call(context, "check_inputs", args)};
 }
 
+DesignLook look_at_poured_board(HandlerContext& context, const Json& args) {
+  const Json request = Json::object({{"expectDocument", args["expectDocument"]}, {"after", "pour"}});
+  return {.board = live_module_call(context, "board_look", request)};
+}
+
 Json board_keys(const DesignLook& look) {
   Json keys = Json::object();
   copy_known(look.board,

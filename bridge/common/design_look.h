@@ -11,7 +11,8 @@ class HandlerContext;
 /// Each half is what Fusion answered for it, a failure included.
 struct DesignLook {
   /// The keys of each board answer, and `board` (the check engine's model), stack, pours, rules and silk. A look at the
-  /// whole design has also parts and drawing, in `board` what is still unconnected, and `drc` where that was asked for.
+  /// whole design has also parts and drawing, in `board` what is still unconnected, and `drc` where that was asked for,
+  /// or why its pours could not be computed.
   Json board;
   /// All parts with their parameters, nets, sheetDrawing, variants. Null where only the board was read.
   Json schematic{};
@@ -30,6 +31,8 @@ struct DesignLook {
 DesignLook look_at_design(HandlerContext& context, const Json& expect_document, const Json& first = Json::object());
 /// For checks of the board alone. `args.expectDocument` names it.
 DesignLook look_at_board(HandlerContext& context, const Json& args);
+/// Once its pours are computed, as they would be for Gerbers: stored ones are shorted by the vias placed since.
+DesignLook look_at_poured_board(HandlerContext& context, const Json& args);
 
 /// What every answer about the board says of it.
 Json board_keys(const DesignLook& look);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "bridge/common/design_files.h"
+#include "bridge/common/design_look.h"
 #include "bridge/common/output_folders.h"
 #include "bridge/common/refusal.h"
 #include "bridge/common/run_engine.h"
@@ -32,7 +33,7 @@ constexpr std::string_view kDxfHint =
 constexpr std::string_view kUnfilledPours =
     "{} pour(s) have no poured copper and are not in the file: fusion_repour, then export again.";
 
-std::string document_name(const Json& board) { return text_member(board, "documentName", "board"); }
+std::string document_name(const DesignLook& look) { return text_member(look.board, "documentName", "board"); }
 
 Json args_with(const Json& args, std::initializer_list<Json::Member> more) {
   Json copy = args;
@@ -40,75 +41,57 @@ Json args_with(const Json& args, std::initializer_list<Json::Member> more) {
   return copy;
 }
 
-/// Writes the text in the engine's result to a file called after the board, and sets the result's `path`. A result
-/// without a text is a failure, and stays as it is.
-Json write_text(HandlerContext& context, const Json& args, const Json& board, const std::string& default_folder,
-                std::string_view extension, Json result) {
+/// Writes the text in the engine's result to a file called after the board, and tells the members `told` of the result.
+/// One without a text is a failure, and the answer as it is.
+Json write_text(HandlerContext& context, const Json& args, const DesignLook& look, const std::string& default_folder,
+                std::string_view extension, const Json& result, std::initializer_list<std::string_view> told) {
   if (!result["text"].is_text()) return result;
-  DesignFiles files(context, board);
+  DesignFiles files(context, look.board);
   const std::string path =
-      fill("{}/{}{}", {files.folder(args, default_folder), safe_file_stem(document_name(board)), extension});
+      fill("{}/{}{}", {files.folder(args, default_folder), safe_file_stem(document_name(look)), extension});
   files.write(path, result["text"].as_text());
-  files.tell(result);
-  result.set("path", path);
-  return result;
-}
-
-/// The pours as they would be made now: stored ones are shorted by the vias placed since.
-Json fresh_pours(HandlerContext& context, const Json& args) {
-  const Json poured = live_module_call(context, "pour_for_export", args);
-  return poured["success"].is_true() ? live_module_call(context, "pour_state", args) : poured;
-}
-
-Json export_ipc2581(HandlerContext& context, const Json& args, const Json& board) {
-  const std::string document = document_name(board);
-  const Json title = args["title"].is_null() ? Json(document) : args["title"];
-  const Json input = Json::object({{"board", board},
-                                   {"stack", live_module_call(context, "layer_stack", args)},
-                                   {"pours", fresh_pours(context, args)},
-                                   {"args", args_with(args, {{"title", title}})}});
-  // The writer would go on without them: a board without its planes, of the usual thickness.
-  for (const std::string_view reading : {"stack", "pours"})
-    if (input[reading]["success"].is_false()) return input[reading];
-  const Json result = write_text(context, args, board, "zurn-ipc2581", ".xml", run_engine("export_ipc2581", input));
-  if (result["path"].is_null()) return result;
-  Json reply = success(
-      {{"mutated", false}, {"documentName", document}, {"documentId", board["documentId"]}, {"path", result["path"]}});
-  for (const std::string_view key : {"format", "mode", "units", "counts", "writtenFrom", "engine", "_hint"})
-    reply.set(key, result[key]);
-  copy_known(result, {"keptCopies"}, reply);
-  reply.merge(result["counts"]);
-  const auto unfilled = std::ranges::count_if(input["pours"]["zones"].items(),
-                                              [](const Json& zone) { return zone["filled"].is_false(); });
-  std::vector<std::string> warnings;
-  if (unfilled > 0) warnings.push_back(fill(kUnfilledPours, {std::to_string(unfilled)}));
-  if (result["warning"].is_text()) warnings.push_back(result["warning"].as_text());
-  if (!warnings.empty()) reply.set("warning", join(warnings, " "));
-  return reply;
-}
-
-Json export_gencad(HandlerContext& context, const Json& args, const Json& board) {
-  const std::string document = document_name(board);
-  const Json result = write_text(context, args, board, "zurn-gencad", ".cad",
-                                 run_engine("export_gencad", Json::object({{"board", board}, {"args", args}})));
-  if (result["path"].is_null()) return result;
-  const Json& counts = result["counts"];
   Json reply = success({{"mutated", false},
-                        {"documentName", document},
-                        {"documentId", board["documentId"]},
-                        {"path", result["path"]},
-                        {"format", "GenCAD 1.4"},
-                        {"units", result["units"]},
-                        {"counts", counts},
-                        {"components", counts["components"]},
-                        {"signals", counts["signals"]},
-                        {"shapes", counts["shapes"]},
-                        {"pads", counts["pads"]},
-                        {"writtenFrom", result["writtenFrom"]},
-                        {"engine", result["engine"]},
-                        {"_hint", kGencadHint}});
-  copy_known(result, {"keptCopies"}, reply);
+                        {"documentName", document_name(look)},
+                        {"documentId", look.board["documentId"]},
+                        {"path", path}});
+  for (const std::string_view key : told) reply.set(key, result[key]);
+  files.tell(reply);
+  copy_known(result, {"warning"}, reply);
   return reply;
+}
+
+/// A writer would go on without its planes.
+void require_board(const DesignLook& look) {
+  if (!look.board["success"].is_true()) throw Refusal{look.board};
+  if (look.board["drc"]["success"].is_false()) throw Refusal{look.board["drc"]};
+}
+
+Json ipc2581_file(const DesignLook& look, const Json& args, HandlerContext& context) {
+  const Json title = args["title"].is_null() ? Json(document_name(look)) : args["title"];
+  const Json& pours = look.board["pours"];
+  Json result = run_engine("export_ipc2581", Json::object({{"board", look.board["board"]},
+                                                           {"stack", look.board["stack"]},
+                                                           {"pours", pours},
+                                                           {"args", args_with(args, {{"title", title}})}}));
+  const auto unfilled =
+      std::ranges::count_if(pours["zones"].items(), [](const Json& zone) { return zone["filled"].is_false(); });
+  if (unfilled > 0)
+    result.set("warning",
+               trim(fill("{} {}", {fill(kUnfilledPours, {std::to_string(unfilled)}), result["warning"].as_text()})));
+  Json reply = write_text(context, args, look, "zurn-ipc2581", ".xml", result,
+                          {"format", "mode", "units", "counts", "writtenFrom", "engine", "_hint"});
+  reply.merge(result["counts"]);
+  return reply;
+}
+
+Json gencad_file(const DesignLook& look, const Json& args, HandlerContext& context) {
+  Json result = run_engine("export_gencad", Json::object({{"board", look.board["board"]}, {"args", args}}));
+  result.merge(Json(result["counts"]));
+  result.set("format", "GenCAD 1.4");
+  result.set("_hint", kGencadHint);
+  return write_text(
+      context, args, look, "zurn-gencad", ".cad", result,
+      {"format", "units", "counts", "components", "signals", "shapes", "pads", "writtenFrom", "engine", "_hint"});
 }
 
 /// Copper and the outline come from the engine, what is printed and drawn besides from the board module.
@@ -134,20 +117,20 @@ void write_dxf_files(DesignFiles& design_files, const std::string& folder, const
   }
 }
 
-Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
+Json dxf_files(const DesignLook& look, const Json& args, HandlerContext& context) {
   if (texts_arg(args, "layers").empty())
     throw BadArgument("layers", "is required: names of board layers, such as Edge.Cuts, F.Cu and F.SilkS");
-  const std::string document = document_name(board);
-  DesignFiles design_files(context, board);
+  const std::string document = document_name(look);
+  DesignFiles design_files(context, look.board);
   const std::string folder = design_files.folder(args, "zurn-board-dxf");
-  const DxfLayers layers(args, live_module_call(context, "layer_stack", args));
+  const DxfLayers layers(args, look.board["stack"]);
   Json files = Json::array(), notes = Json::array(), engine_result;
   if (!layers.engine.empty()) {
-    const Json pours = fresh_pours(context, args);
-    if (pours["success"].is_false()) return pours;  // the writer would go on: copper without its planes
-    engine_result = run_engine(
-        "export_dxf",
-        Json::object({{"board", board}, {"pours", pours}, {"args", args_with(args, {{"layers", layers.engine}})}}));
+    const DesignLook poured = look_at_poured_board(context, args);
+    require_board(poured);
+    engine_result = run_engine("export_dxf", Json::object({{"board", poured.board["board"]},
+                                                           {"pours", poured.board["pours"]},
+                                                           {"args", args_with(args, {{"layers", layers.engine}})}}));
     if (engine_result["errorCode"].is_text()) return engine_result;  // layers that it doesn't know are a note only
     write_dxf_files(design_files, folder, document, engine_result, files);
     if (!engine_result["unknownLayers"].empty())
@@ -171,7 +154,7 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
   Json reply = Json::object({{"success", true},
                              {"mutated", false},
                              {"documentName", document},
-                             {"documentId", board["documentId"]},
+                             {"documentId", look.board["documentId"]},
                              {"files", files},
                              {"poursAsDrawn", engine_result["poursAsDrawn"]},
                              {"notes", notes},
@@ -184,26 +167,34 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
   return reply;
 }
 
-Json writer_export(std::string_view verb, const Json& args, HandlerContext& context) {
-  const Json board = live_module_call(context, "routing_state", args);
-  if (!board["success"].is_true()) return board;
-  Json reply = verb == "export_ipc2581"  ? export_ipc2581(context, args, board)
-               : verb == "export_gencad" ? export_gencad(context, args, board)
-                                         : board_dxf(context, args, board);
-  if (board.contains("copperWarning")) reply.set("copperWarning", board["copperWarning"]);
-  if (board["outlineClosed"].is_false() && reply["success"].is_true()) {
-    const std::string open = fill("Check the board's edge in the file: {}.", {board["outlineProblem"].as_text()});
-    reply.set("warning", reply["warning"].is_text() ? reply["warning"].as_text() + " " + open : open);
-  }
+using Writer = Json (*)(const DesignLook& look, const Json& args, HandlerContext& context);
+
+/// Tells also what is doubtful about any file of this board.
+Json write_board(Writer write, const DesignLook& look, const Json& args, HandlerContext& context) {
+  require_board(look);
+  Json reply = write(look, args, context);
+  copy_known(look.board, {"copperWarning"}, reply);
+  const Json& board = look.board["board"];
+  if (board["outlineClosed"].is_false() && reply["success"].is_true())
+    reply.set("warning", trim(fill("{} Check the board's edge in the file: {}.",
+                                   {reply["warning"].as_text(), board["outlineProblem"].as_text()})));
   return reply;
 }
 
 }  // namespace
 
-Json handle_board_writer_export(std::string_view verb, const Json& args, HandlerContext& context) {
-  try {
-    return writer_export(verb, args, context);
-  } catch (Refusal& refusal) {
-    return std::move(refusal.reply);
-  }
+Json write_ipc2581(const DesignLook& look, const Json& args, HandlerContext& context) {
+  return write_board(ipc2581_file, look, args, context);
+}
+
+Json handle_export_ipc2581(const Json& args, HandlerContext& context) {
+  return write_ipc2581(look_at_poured_board(context, args), args, context);
+}
+
+Json handle_export_gencad(const Json& args, HandlerContext& context) {
+  return write_board(gencad_file, look_at_board(context, args), args, context);
+}
+
+Json handle_board_dxf(const Json& args, HandlerContext& context) {
+  return write_board(dxf_files, look_at_board(context, args), args, context);
 }

@@ -179,7 +179,7 @@ class ManufacturingSet {
   }
 
   Json export_format(const std::string& format) {
-    if (format == "ipc2581") return handle_board_writer_export("export_ipc2581", request_for(format), context_);
+    if (format == "ipc2581") return answer_of([&] { return write_ipc2581(look_, request_for(format), context_); });
     if (format != "odb") return plain_failure(fill("{} is not a format here: odb or ipc2581", {format}));
     Json request = request_for(format);
     request.set("compression", "tgz");

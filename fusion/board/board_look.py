@@ -1,7 +1,8 @@
 """The board as all checks, bills and orders need it, from one copy.
 
     board_look  after? "drc" or "pour", limit? -> what check_inputs and board_bom tell, and the drawing of board_source;
-                in its board also unconnected and splitNets; drc: what run_drc answers, with `after` "drc"
+                in its board also unconnected and splitNets; drc: what run_drc answers, with `after` "drc", or why the
+                board could not be poured
 
 Both pour the board, which may have had no planes before.
 """
@@ -9,8 +10,8 @@ Both pour the board, which may have had no planes before.
 from board_bill import read_bill_parts
 from board_companions import check_inputs
 from board_drawing import board_drawing
-from board_odb import pour_for_export
 from board_snapshot import OpenBoard, find_board
+from cam_job import pour
 from check_actions import drc_answer
 from refusals import Refused
 from rule_checks import drc_findings
@@ -22,9 +23,9 @@ def board_look(app, args):
         if args.get("after") == "drc":
             found = drc_findings(app)
         elif args.get("after") == "pour":
-            pour_for_export(app, args)
+            pour(app)
     except Refused as refused:
-        failed = refused.answer
+        failed = {"mutated": False, **refused.answer}
     board = OpenBoard(app, document)
     return {
         "success": True,

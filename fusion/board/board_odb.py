@@ -1,7 +1,6 @@
 """Exports the board as ODB++, which a CAM job of Fusion writes.
 
-    export_odb       outputDir, compression "tgz" -> path, format, compression, layers, files, nets, camJob
-    pour_for_export  pours anew, as before a CAM job, for files that are written from the board's copy
+    export_odb  outputDir, compression "tgz" -> path, format, compression, layers, files, nets, camJob
 """
 
 import os
@@ -61,11 +60,6 @@ def export_odb(app, args):
         "camJob": _JOB_NAME,
         "_hint": "One archive with layers, drills, nets and parts, which most fabs take in place of Gerbers.",
     }
-
-
-def pour_for_export(app, args):
-    pour(app)
-    return {"success": True, "mutated": False}
 
 
 def _write_tree(app, work):

@@ -12,7 +12,7 @@ from board_bill import read_bill_parts
 from board_dxf import write_dxf
 from board_edit import BoardEdit
 from board_look import board_look
-from board_odb import export_odb, pour_for_export
+from board_odb import export_odb
 from board_reads import READS
 from board_snapshot import OpenBoard, find_board
 from callers_work import note_work
@@ -44,7 +44,6 @@ _JOBS = {
     "board_look": board_look,
     "board_of_panel": board_of_panel,
     "export_odb": export_odb,
-    "pour_for_export": pour_for_export,
 }
 
 

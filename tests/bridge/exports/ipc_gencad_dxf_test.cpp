@@ -4,6 +4,7 @@
 
 #include <tuple>
 
+#include "bridge/common/refusal.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
 #include "tests/bridge/open_design.h"
@@ -110,9 +111,9 @@ TEST_F(WriterExports, WriteEachDxfLayerByWhomeverKnowsIt) {
 }
 
 TEST_F(WriterExports, WriteNoDxfOfCopperWhosePoursCannotBeRead) {
-  HandlerContext context = busy_on("pour_state");
+  HandlerContext context = busy_on("board_look");
   const Json args = Json::object({{"expectDocument", "amp"}, {"outputDir", folder}, {"layers", Json::array({"F.Cu"})}});
-  EXPECT_EQ(handle_board_writer_export("board_dxf", args, context)["error"], Json("busy"));
+  EXPECT_EQ(answer_of(handle_board_dxf, args, context)["error"], Json("busy"));
 }
 
 TEST_F(WriterExports, TellOfCopperOutsideTheStack) {
@@ -137,10 +138,8 @@ TEST_F(WriterExports, SayThatTheEdgeIsOpen) {
 
 TEST_F(WriterExports, LeaveNoPlaneOutOfIpc2581Unsaid) {
   const Json args = Json::object({{"expectDocument", "amp"}, {"outputDir", folder}});
-  for (const char* reading : {"layer_stack", "pour_state"}) {
-    HandlerContext context = busy_on(reading);
-    EXPECT_EQ(handle_board_writer_export("export_ipc2581", args, context)["error"], Json("busy")) << reading;
-  }
+  HandlerContext context = busy_on("board_look");
+  EXPECT_EQ(answer_of(handle_export_ipc2581, args, context)["error"], Json("busy"));
   EXPECT_FALSE(export_with("export_ipc2581").contains("warning"));
 
   const auto export_plane = [&](const std::string& layer) {
