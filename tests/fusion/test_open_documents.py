@@ -15,6 +15,7 @@ AMBIGUOUS = "ambiguous_document"
 ASKED = ["document_not_named"] * 2
 REOPENED = ["Boards/amp", AMBIGUOUS]
 PSU = ["Boards/psu"] * 2
+OWN = ["Boards/amp"] * 2
 OLD = ["Old/amp"] * 2
 
 
@@ -201,6 +202,7 @@ class Callers(OpenDocumentsTest):
         ("agent edits Boards/amp, agent closes amp, he opens Old/amp, agent finds amp", "amp", "Boards/amp", "Old/amp"),
         ("agent edits Boards/amp, he closes Boards/amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
         ("agent edits Boards/amp, agent edits Old/amp, agent closes Old/amp, he opens Old/amp", "amp", *REOPENED),
+        ("agent edits Boards/amp, agent reads amp, agent edits Old/amp, agent saves Old/amp as amp 4", "amp", *OWN),
         # Files, which Fusion may call otherwise
         ("agent loads Boards/amp v2, he opens Old/amp v2", "amp v2", "Boards/amp_v2", AMBIGUOUS),
         ("agent loads Boards/amp v2, agent reads amp v2, agent loads Old/amp v2", "amp v2", "Old/amp_v2", AMBIGUOUS),
@@ -229,9 +231,9 @@ class Callers(OpenDocumentsTest):
         ("he opens Boards/psu, agent opens Boards/amp, agent misses psu", None, "Boards/amp", "Boards/amp"),
         ("he opens Boards/psu, agent edits Boards/amp, he closes Boards/amp", None, *ASKED),
         ("he opens Boards/amp, agent reads amp, he opens Old/amp", None, *ASKED),
-        ("he opens Boards/amp, agent reads amp, he opens Old/amp, he shows Boards/amp", None, *["Boards/amp"] * 2),
+        ("he opens Boards/amp, agent reads amp, he opens Old/amp, he shows Boards/amp", None, *OWN),
         ("he opens Old/amp, agent opens Boards/amp, agent closes Boards/amp", None, ASKED[0], "Old/amp"),
-        ("agent opens Boards/amp, agent closes amp, he opens Boards/amp", None, *["Boards/amp"] * 2),
+        ("agent opens Boards/amp, agent closes amp, he opens Boards/amp", None, *OWN),
         ("he opens Boards/amp, agent opens Boards/psu, agent shows amp", None, "Boards/amp", "Boards/amp"),
     )
 
@@ -323,7 +325,7 @@ class Callers(OpenDocumentsTest):
     def agent_saves(self, design):
         name, _, new_name = design.partition(" as ")
         place = {"name": new_name, "folderPath": f"Saved by {self.caller or 'several'}"} if new_name else {}
-        self.ask("save_to_cloud", documentName=name, **place)
+        self.ask("save_to_cloud", documentName=self.called(name), **place)
 
     def agent_misses(self, design):
         """A save that is refused."""

@@ -94,10 +94,14 @@ def last_work(app, document, only=None):
 def last_called(name, kind, is_exact):
     """The last note of a document of that kind under this name: what the caller has said, or of his work its own.
 
-    A similar name counts unless a document is called exactly so, as `is_exact` tells. What he has closed himself counts
-    only where nothing else is noted.
+    A similar name counts unless a document is called exactly so, as `is_exact` tells. What he has closed himself, or
+    saved under another name, counts only where nothing else is noted.
     """
-    own = sorted((note for note in _own_notes() if note.kind == kind), key=lambda note: not note.is_over)
+
+    def is_called_so_still(note):
+        return not note.is_over and (note.word is None or note.name == note.first_name)
+
+    own = sorted((note for note in _own_notes() if note.kind == kind), key=is_called_so_still)
     exactly = [note for note in own if name == (note.word or note.name)]
     similar = [note for note in own if not is_exact and loosely(name) == loosely(note.word or note.name)]
     return next(reversed(exactly or similar), None)
