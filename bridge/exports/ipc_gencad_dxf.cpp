@@ -86,7 +86,7 @@ Json ipc2581_file(const DesignLook& look, const Json& args, HandlerContext& cont
 
 Json gencad_file(const DesignLook& look, const Json& args, HandlerContext& context) {
   Json result = run_engine("export_gencad", Json::object({{"board", look.board["board"]}, {"args", args}}));
-  result.merge(Json(result["counts"]));
+  result.merge(result["counts"]);
   result.set("format", "GenCAD 1.4");
   result.set("_hint", kGencadHint);
   return write_text(

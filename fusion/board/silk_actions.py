@@ -45,13 +45,14 @@ def apply_silkscreen(edit, args):
     lines = [line for ref, target in wanted.items() for line in _lines(texts[ref], target)]
     edit.run(lines)
     results = _check(edit, wanted)
+    now = _labels(edit.board)
     return {
         "applied": len(wanted),
         "failed": 0,
         "results": results,
         "smashed": smashed,
         "commands": len(smashed) + len(lines),
-        "after": [{"ref": ref, **_labels(edit.board)[ref]["name"]} for ref in wanted],
+        "after": [{"ref": ref, **now[ref]["name"]} for ref in wanted],
     }
 
 
