@@ -125,6 +125,12 @@ bool is_open_end(const SchPart& part) {
           is_one_of(designator_prefix(part.designator), {"D", "F", "FB", "L"}));
 }
 
+/// P0.26, PA10, IO25: designers label a controller's ports so, also those that they don't use.
+bool is_named_like_port(const SchNet& net) {
+  static const RE2 names(R"((?i)P\d+[._]\d+|P[A-K]\d+|(?:GP)?IO_?\d+)");
+  return RE2::FullMatch(net.name, names);
+}
+
 /// As "U1.8". The sheets don't tell what a module joins, nor that a supply pin without a symbol is on the net of its
 /// name.
 std::set<std::string> pads_joined_on(const BoardModel& board) {
@@ -142,7 +148,7 @@ void add_open_pins(const Schematic& schematic, const BoardModel* board, Json::Ar
   std::set<std::string> not_fitted;
   for (const BomRecord& part : bom_records(schematic.sheet_parts(), {}).records)
     if (part.dnp) not_fitted.insert(part.designator);
-  std::vector<std::string> supplies, ends, others;
+  std::vector<std::string> supplies, ends, alone, others;
   for (const auto& [key, pin] : schematic.pins()) {
     const SchPart& part = schematic.parts().at(pin.designator);
     const bool is_joined = (pin.net && pin.net->nodes.size() > 1) || joined.contains(pin.label());
@@ -156,6 +162,8 @@ void add_open_pins(const Schematic& schematic, const BoardModel* board, Json::Ar
       ends.push_back(text);
     else if (!pin.net)
       others.push_back(text);
+    else if (!is_named_like_port(*pin.net))
+      alone.push_back(fill("{} on {}", {text, pin.net->name}));
   }
   const auto add = [&](std::string_view what, const std::vector<std::string>& pins, std::string_view hint) {
     if (pins.empty()) return;
@@ -164,6 +172,7 @@ void add_open_pins(const Schematic& schematic, const BoardModel* board, Json::Ar
   };
   add("A supply or ground pin is joined to nothing: {}", supplies, kNeededHint);
   add("One end of a part is joined to nothing: {}", ends, kNeededHint);
+  add("Alone on its net, misspelt or forgotten: {}", alone, {});
   add("On no net: {}", others, {});  // one of them may be a net that was forgotten
 }
 

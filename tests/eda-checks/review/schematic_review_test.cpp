@@ -229,6 +229,10 @@ const Case kFaultCases[] = {
      {"GND: U1.4 J1.2 R1.1"},
      {"A supply or ground pin is joined to nothing: U1.1 VDDIO", "One end of a part is joined to nothing: R1.2 B",
       "On no net: J1.1 VDD, U1.2 A"}},
+    {"a misspelt net beside spare ports",
+     {"U1 | 1 SDA io, 2 SCL io, 3 PA10 io, 4 X io", "J1 | 1 1 pas, 2 2 pas"},
+     {"SDA1: U1.1", "SDA: J1.1", "SCL: U1.2 J1.2", "PA10: U1.3"},
+     {"Alone on its net, misspelt or forgotten: J1.1 1 on SDA, U1.1 SDA on SDA1", "On no net: U1.4 X"}},
 };
 
 TEST(schematic_review, TellsWhatIsWrongWithEachBoardMadeOfIt) {
