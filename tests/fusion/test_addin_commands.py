@@ -141,6 +141,12 @@ class Electronics(CommandsTest):
         refusal = self.refused("electron_run", command="RATSNEST;", expectDocument=project)
         self.assertEqual([one["kind"] for one in refusal["candidates"]], ["schematic", "board"])
 
+    def test_a_command_that_the_schematic_refuses_leads_to_the_board(self):
+        self.open("amp.brd", BOARD_FILE)
+        board = self.id_in_front()
+        self.open("amp.sch", SCHEMATIC_FILE)
+        self.assertIn(board, self.refused("electron_run", command="RIPUP;", expectDocument="amp")["_hint"])
+
     def test_a_failed_command_leaves_the_users_questions_alone(self):
         self.open("amp.sch", SCHEMATIC_FILE)
         with mock.patch.object(self.app, "executeTextCommand", wraps=self.app.executeTextCommand) as typed:

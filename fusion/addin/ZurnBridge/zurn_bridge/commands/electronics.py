@@ -17,10 +17,11 @@ import contextlib
 
 from .. import arguments, clock, design_views, documents, editor, unsaved_work
 from ..editor_commands import quoted
+from ..design_documents import design_of
 from ..front_tab import bring_forward, in_front
 from ..callers_work import note_work
 from ..meant_without_name import works_in_front
-from ..open_documents import BOARD, LIBRARIES, MODEL, SCHEMATIC, open_tabs
+from ..open_documents import BOARD, LIBRARIES, MODEL, SCHEMATIC, identity, kind_of, open_tabs
 from ..replies import CommandFailed, Refused, success
 from .application import close_document
 
@@ -69,7 +70,22 @@ def electron_run(app, args):
     with documents.named_in_front(app, args, EDITORS):
         editor.require_editor(app)
         with works_in_front(app, args, editor.changes_design(line)), in_front(app, app.activeDocument):
-            return success({"output": editor.run(app, line, confirm) or ""})
+            try:
+                return success({"output": editor.run(app, line, confirm) or ""})
+            except RuntimeError as error:
+                if not (hint := other_editor(app, app.activeDocument)):
+                    raise
+                raise CommandFailed(str(error), "fusion_refused", hint, exception="RuntimeError") from error
+
+
+def other_editor(app, document):
+    """For a refused command: a schematic and its board share their name, and each knows commands of its own."""
+    design = design_of(app, document)
+    others = [design[kind] for kind in (SCHEMATIC, BOARD) if kind in design and design[kind] != document]
+    if not others:
+        return None
+    own, other = kind_of(document), kind_of(others[0])
+    return f"The {own} was in front and got this. For the {other}, pass documentId \"{identity(others[0])}\"."
 
 
 def show_editor(app, args):
