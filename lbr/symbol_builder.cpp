@@ -79,7 +79,7 @@ void check_pin(const PinEntry& pin) {
 PinEntry read_pin(const std::vector<std::string>& fields) {
   const auto offset = parse_number(fields[3], true);
   if (!offset) throw LbrError::refused(fill("pin {}: \"{}\" is no offset in mil", {fields[0], fields[3]}));
-  return {{fields[0]}, fields[1], lower(fields[2]), *offset * kMmPerMil, false};
+  return {split(fields[0], " "), fields[1], lower(fields[2]), *offset * kMmPerMil, false};
 }
 
 PinsByPart read_pin_text(const std::string& list) {
@@ -102,15 +102,18 @@ PinsByPart read_pin_text(const std::string& list) {
   return parts;
 }
 
-/// As lbr_read_component tells them.
+/// As lbr_read_component tells them, or with their pads' `number` as footprints have it.
 PinsByPart read_pin_rows(const Json& request) {
   PinsByPart parts;
   for_each_row(request, "pins", [&](const Json& row) {
-    check_members(row, {"des", "name", "side", "offsetMil", "part", "electrical", "hidden", "pin", "gate"});
+    check_members(row,
+                  {"des", "number", "pad", "name", "side", "offsetMil", "part", "electrical", "hidden", "pin", "gate"});
     const std::optional<double> offset = exact_number(row, "offsetMil");
     if (!offset) throw BadArgument("offsetMil", "is missing: how far down or to the right the pin is on its side");
-    PinEntry pin{split(text_arg(row, "des"), " "), required_text_arg(row, {"name", "pin"}),
-                 lower(text_arg(row, "side")), *offset * kMmPerMil, flag_arg(row, "hidden")};
+    const std::optional<std::string> pads = arg_str(row, {"des", "number", "pad"});
+    if (!pads) throw BadArgument("des", "is missing: the number of the pin's pad, or \"\" for none");
+    PinEntry pin{split(*pads, " "), required_text_arg(row, {"name", "pin"}), lower(text_arg(row, "side")),
+                 *offset * kMmPerMil, flag_arg(row, "hidden")};
     check_pin(pin);
     const auto direction = static_cast<std::size_t>(count_arg(row, "electrical", kPinDirections.size()));
     if (direction < kPinDirections.size()) pin.direction = kPinDirections[direction];

@@ -93,6 +93,16 @@ TEST(lbr_create_symbol, KeepsPinNamesApart) {
             "1:G$1.gnd;2:G$1.GND@2;3:G$1.GND@3;4:G$1.Gnd@4");
 }
 
+TEST(lbr_create_symbol, JoinsPinsToTheirPads) {
+  EXPECT_EQ(build_pins("3,VIN,left,100;2 4,VOUT,right,100").pinmap(), "3:G$1.VIN;2:G$1.VOUT;4:G$1.VOUT");
+  const auto build_row = [](const char* pad) {
+    return build(
+        *parse_json(fill(R"({"name": "X", "pins": [{{}"name": "A", "side": "left", "offsetMil": 100}]})", {pad})));
+  };
+  EXPECT_EQ(build_row(R"("number": "2 4", )").pinmap(), "2:G$1.A;4:G$1.A");
+  EXPECT_EQ(build_row("").error, "pins[0].des is missing: the number of the pin's pad, or \"\" for none");
+}
+
 TEST(lbr_create_symbol, KeepsGatesAndSymbolsApart) {
   EXPECT_EQ(build_pins("1,A,left,0,1;2,B,left,0,3").gates(), "A=X_A@0 C=X_C@35.56");
   // The sixteenth part has the letter of the power gate.
