@@ -84,8 +84,8 @@ class BoardEdit:
             self.read()  # it may have broken off between typing and reading
             self.undo(f"{type(error).__name__}: {error}")
 
-    def undo(self, why):
-        """Puts the board back as it was, and ends the action with a failure."""
+    def undo(self, why, **more):
+        """Puts the board back as it was, and ends the action with a failure that tells `more`."""
         edited = design_state(self.board)
         if edited == design_state(self.before):
             self._fail(f"{why}; Fusion made no change, so nothing was undone")
@@ -98,7 +98,7 @@ class BoardEdit:
             undone += steps
             if design_state(self.read()) == design_state(self.before):
                 self._pour_again()
-                self._fail(f"{why}; every command was undone")
+                self._fail(f"{why}; every command was undone", **more)
         self._repeat("REDO;", undone)
         state = "left in place" if design_state(self.read()) == edited else "in an unknown state"
         self._fail(
@@ -107,8 +107,8 @@ class BoardEdit:
             mutated=True,
         )
 
-    def _fail(self, why, mutated=False):
-        raise Refused("readback_mismatch", why, mutated=mutated, **self.board.keys)
+    def _fail(self, why, mutated=False, **more):
+        raise Refused("readback_mismatch", why, mutated=mutated, **self.board.keys, **more)
 
     def _pour_again(self):
         """UNDO leaves the pours as they were computed round what is gone now."""

@@ -7,6 +7,7 @@ A track runs on the layer of its stops; a via comes where two stops one after th
 Pours are no obstacles, as Fusion pours them round the new copper. But a route that cuts one of them in two is undone.
 """
 
+import json
 import math
 from dataclasses import dataclass, field
 
@@ -77,15 +78,16 @@ def draw(edit, tracks, vias, end_pads):
     copper += [piece for via in vias for piece in new_via_copper(via, edit.board.rules)]
     refuse_conflicts(Clearances(edit.board).conflicts(copper, pads_copper(edit.board.model, end_pads)))
     crossed = _crossed_pours(edit.board, copper)
-    pieces_before = _pieces(edit, crossed) if crossed else {}
+    pads_before = _apart(edit, crossed) if crossed else {}
     edit.run(track_lines(edit.board, tracks) + via_lines(edit.board, vias))
     wrong = unexpected(edit.before.model, edit.board.model, {"tracks": tracks, "vias": vias})
     if wrong:
         edit.undo(wrong[0].upper() + wrong[1:])
     if crossed:
-        for name, count in _pieces(edit, crossed).items():
-            if count > pieces_before[name]:
-                edit.undo(f"The route splits the pour of {name}: its pads would lie on {count} separate pieces")
+        for name, pads in _apart(edit, crossed).items():
+            if len(pads) > max(len(pads_before[name]), 1):
+                why = f"The route splits the pour of {name}: its pads would lie on {len(pads)} separate pieces"
+                edit.undo(why, _hint=_how_to_join(name, pads, pads_before[name]))
 
 
 def refuse_conflicts(conflicts):
@@ -100,11 +102,17 @@ def refuse_conflicts(conflicts):
         )
 
 
-def _pieces(edit, nets):
-    """On how many pieces of copper the pads of these nets lie, once the pours go round all that is there by now."""
+def _apart(edit, nets):
+    """A pad of each separate piece of these nets, once the pours go round all that is there by now."""
     edit.pour()
-    split = {entry["net"]: entry["pieces"] for entry in edit.board.connections["splitNets"]}
-    return {name: split.get(name, 1) for name in nets}
+    split = {entry["net"]: entry["pads"] for entry in edit.board.connections["splitNets"]}
+    return {name: split.get(name, []) for name in nets}
+
+
+def _how_to_join(name, pads, pads_before):
+    cut_off = next((pad for pad in pads[1:] if pad not in pads_before), pads[1])
+    ends = json.dumps({"net": name, "from": cut_off, "to": pads[0]})
+    return f"Join {name} by a track of its own first, as fusion_plan_route {ends} plans it. Then plan this route again."
 
 
 def _crossed_pours(board, copper):

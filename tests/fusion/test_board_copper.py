@@ -125,6 +125,7 @@ class RouteNet(BoardTest):
         answer = self.act("route_net", **cut)
         self.assertEqual((answer["errorCode"], answer["mutated"]), ("readback_mismatch", False), answer)
         self.assertIn("splits the pour of GND", answer["error"])
+        self.assertIn('fusion_plan_route {"net": "GND", "from": ', answer["_hint"])
         self.assertEqual(len(self.read("routing_state")["tracks"]), 1)
         self.read("route_net", **route(at(20, 1), at(20, 15), net="OUT_P"))
 
