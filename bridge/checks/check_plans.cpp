@@ -228,8 +228,6 @@ Json move_designators(CheckRun& run, Json result) {
 Json write_net_classes(CheckRun& run, Json result) {
   if (!result["success"].is_true() || !run.args["apply"].is_true()) return result;
   const Json document = Json::object({{"expectDocument", run.args["expectDocument"]}});
-  const Json known = live_module_call(run.context, "net_classes", document);
-  if (!known["success"].is_true()) return known;
   Json written = Json::array(), skipped = Json::array();
   bool applied = false;
   for (const Json& net_class : result["applyArgs"]["net_classes"].items()) {
@@ -237,7 +235,7 @@ Json write_net_classes(CheckRun& run, Json result) {
       skipped.push_back(Json::object({{"name", net_class["name"]}, {"why", kNothingToHold}}));
       continue;
     }
-    Json rule = rule_beside(known["classes"], net_class);
+    Json rule = rule_beside(run.look.board["rules"]["classes"], net_class);
     if (rule["nets"].empty()) {
       skipped.push_back(Json::object({{"name", net_class["name"]}, {"why", kClassedAlready}}));
       continue;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "bridge/common/board_edge.h"
+#include "bridge/common/design_look.h"
 #include "bridge/common/design_views.h"
 #include "bridge/common/open_designs.h"
 #include "bridge/documents/project_rename.h"
@@ -124,7 +125,6 @@ Json render_board_3d(const Json& args, HandlerContext& context) {
 Json count_of(const Json& list) { return list.is_array() ? Json(list.size()) : Json(); }
 
 Json board_summary(const Json& board) {
-  if (!board["success"].is_true()) return Json::object({{"error", board["error"]}});
   return Json::object({
       {"layers", board["copperLayers"]},
       {"parts", count_of(board["components"])},
@@ -133,9 +133,9 @@ Json board_summary(const Json& board) {
   });
 }
 
-Json class_names(const Json& answer) {
+Json class_names(const Json& classes) {
   Json names = Json::array();
-  for (const Json& net_class : answer["classes"].items()) names.push_back(net_class["name"]);
+  for (const Json& net_class : classes.items()) names.push_back(net_class["name"]);
   return names;
 }
 
@@ -154,10 +154,9 @@ Json read_sheets(HandlerContext& context, const Json& design) {
 BoardFacts read_board(HandlerContext& context, const Json& design) {
   const Json board = open_document_of_kind(design, "board");
   if (board.is_null()) return {Json::object({{"error", "The design has no board open"}})};
-  const Json named = Json::object({{"expectDocument", design["documentId"]}});
-  const Json state = live_module_call(context, "routing_state", named);
-  const Json classes = live_module_call(context, "net_classes", named);
-  return {board_summary(state), class_names(classes)};
+  const Json read = look_at_board(context, Json::object({{"expectDocument", design["documentId"]}})).board;
+  if (!read["success"].is_true()) return {Json::object({{"error", read["error"]}})};
+  return {board_summary(read["board"]), class_names(read["rules"]["classes"])};
 }
 
 Json project_info(const Json& args, HandlerContext& context) {

@@ -118,16 +118,9 @@ class NetClasses:
         return next((row["widthMm"] for row in self.rows if row["number"] == self._of_net.get(net, 0)), 0.0)
 
     def table(self):
-        """Each class with its width and its distances from all of them, in the same order."""
+        """The rows, each with its distances from all of them, in the same order."""
         numbers = [row["number"] for row in self.rows]
-        return [
-            {
-                "nets": row["nets"],
-                "widthMm": row["widthMm"],
-                "apartMm": [self._apart_mm[row["number"], number] for number in numbers],
-            }
-            for row in self.rows
-        ]
+        return [{**row, "apartMm": [self._apart_mm[row["number"], number] for number in numbers]} for row in self.rows]
 
 
 def _clearance_of_classes(one, other):
