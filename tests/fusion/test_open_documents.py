@@ -1,6 +1,7 @@
 """Which document a caller's name means, which documents are one design, and that a verb's steps stay with it."""
 
 import pathlib
+import time
 import unittest
 from unittest import mock
 
@@ -8,7 +9,14 @@ from commands_support import BOARD_FILE, CommandsTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import hub_designs
-from zurn_bridge import callers_work, design_documents, meant_by_name, meant_without_name, open_documents
+from zurn_bridge import (
+    callers_work,
+    callers_work_file,
+    design_documents,
+    meant_by_name,
+    meant_without_name,
+    open_documents,
+)
 from zurn_bridge.refusals import Refused
 
 AMBIGUOUS = "ambiguous_document"
@@ -196,6 +204,8 @@ class Callers(OpenDocumentsTest):
         ("he opens Boards/amp, agent reads Boards/amp, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
         ("agent edits Boards/amp, he closes Boards/amp, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
         ("agent edits Boards/amp, he closes Boards/amp, he opens Old/amp, he opens Boards/amp", "amp", *REOPENED),
+        ("agent edits Boards/amp, agent restarts Fusion, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
+        ("agent edits Boards/amp, he loses Fusion, he opens Old/amp, he opens Boards/amp", "amp", *REOPENED),
         ("agent edits Boards/amp, agent closes amp, he opens Old/amp", "amp", AMBIGUOUS, "Old/amp"),
         ("agent opens Boards/amp, he opens Old/amp, agent closes Boards/amp", "amp", AMBIGUOUS, "Old/amp"),
         ("agent edits Boards/amp, agent closes amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
@@ -230,6 +240,8 @@ class Callers(OpenDocumentsTest):
         ("he opens Boards/psu, agent opens Boards/amp, agent closes amp", None, "Boards/psu", "Boards/psu"),
         ("he opens Boards/psu, agent opens Boards/amp, agent misses psu", None, "Boards/amp", "Boards/amp"),
         ("he opens Boards/psu, agent edits Boards/amp, he closes Boards/amp", None, *ASKED),
+        ("agent edits Boards/amp, agent restarts Fusion, he opens Boards/psu", None, *ASKED),
+        ("agent edits Boards/amp, he sleeps since, he opens Boards/psu", None, *["Boards/psu"] * 2),
         ("he opens Boards/amp, agent reads amp, he opens Old/amp", None, *ASKED),
         ("he opens Boards/amp, agent reads amp, he opens Old/amp, he shows Boards/amp", None, *OWN),
         ("he opens Old/amp, agent opens Boards/amp, agent closes Boards/amp", None, ASKED[0], "Old/amp"),
@@ -290,6 +302,22 @@ class Callers(OpenDocumentsTest):
         for document in self.documents(design):
             if document.isValid:
                 document.close(False)
+
+    def he_loses(self, fusion):
+        """A crash, after which it starts again."""
+        for tab in open_documents.open_tabs(self.app):
+            if tab.isValid:
+                tab.close(False)
+        callers_work._noted.notes.clear()
+        callers_work_file.read()
+
+    def he_sleeps(self, since):
+        with mock.patch.object(callers_work, "now", lambda: time.time() + 13 * 3600):
+            self.he_loses("Fusion")
+
+    def agent_restarts(self, fusion):
+        self.ask("close_all_documents", save=True)
+        self.he_loses(fusion)
 
     def agent_opens(self, design):
         self.ask("open_by_urn", urn=self.file(design).id)

@@ -6,18 +6,21 @@ somebody else has closed stays, and is meant again once it was opened again from
 no work any more, but his word still doesn't mean a namesake.
 
 meant_by_name.py and meant_without_name.py tell by it which document he means. For the add-in and for the modules that
-are sent to it, which bring this file along.
+are sent to it, which bring this file along. The add-in keeps it beyond Fusion's end (callers_work_file.py).
 """
 
+import ast
 import contextlib
-import types
+import dataclasses
 
+from .clock import now
 from .design_documents import design_of, is_electronics, place_of
 from .kept_in_fusion import kept_in_fusion
 from .open_documents import file_of, identity, kind_of, loosely, open_tabs, opened_from, plain_name
 
 DESIGN, LIBRARY = "design", "library"
 _MOST_NOTES = 500
+_HOURS_BEYOND_FUSION = 12  # Yesterday's work troubles nobody.
 
 _noted = kept_in_fusion(
     "callers_work",
@@ -26,9 +29,23 @@ _noted = kept_in_fusion(
 )
 
 
+@dataclasses.dataclass
+class _Note:
+    hour: int  # in which it was made, since 1970
+    caller: str
+    word: str | None  # None for work
+    first_name: str  # what it was called when he gave it that word
+    name: str
+    kind: str
+    documents: list  # ids
+    place: tuple | None  # as place_of() tells
+    file: dict | None  # what opens it again
+    is_over: bool = False  # he has closed it himself
+
+
 @contextlib.contextmanager
-def step_of(app, caller):
-    """Around one step."""
+def step_of(app, caller, ends_fusion=False):
+    """Around one step. What Fusion's end closes is still his work."""
     _noted.caller = caller
     before = {identity(tab): tab for tab in open_tabs(app)}
     _follow(before)
@@ -36,7 +53,7 @@ def step_of(app, caller):
         yield
     finally:
         closed = [document_id for document_id, tab in before.items() if not tab.isValid]
-        if closed:
+        if closed and not ends_fusion:
             _forget(lambda note: not note.is_over and _has_any(note, closed) and not _still_open(app, note))
         _noted.caller = ""
 
@@ -125,15 +142,30 @@ def kind(app, document):
     return DESIGN if is_electronics(app, document) else kind_of(document)
 
 
+def as_text():
+    """All notes, for from_text() in another Fusion."""
+    return repr([vars(note) for note in _noted.notes])
+
+
+def from_text(text):
+    """Raises for a text that isn't as_text(). In a Fusion that has notes, they are newer."""
+    notes = [_Note(**note) for note in ast.literal_eval(text)]
+    _noted.notes[:] = _noted.notes or [note for note in notes if _hour() - note.hour <= _HOURS_BEYOND_FUSION]
+
+
+def _hour():
+    return int(now() // 3600)
+
+
 def _note(app, document, word):
     design = [document, *design_of(app, document).values()]
     name = plain_name(document)
-    return types.SimpleNamespace(
+    return _Note(
+        hour=_hour(),
         caller=_noted.caller,
-        word=word,  # None for work
-        first_name=name,  # what it was called when he gave it that word
+        word=word,
+        first_name=name,
         name=name,
-        is_over=False,  # he has closed it himself
         kind=kind(app, document),
         documents=[identity(one) for one in design],
         **_whereabouts(map(_told, design)),

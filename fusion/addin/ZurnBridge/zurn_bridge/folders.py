@@ -43,10 +43,15 @@ def note_rescue(what):
         file.write(to_json(line) + "\n")
 
 
+def state_folder():
+    """For what outlives Fusion, and is no user's."""
+    local = os.environ.get("LOCALAPPDATA") or os.path.join(home(), "AppData", "Local")
+    return os.path.join(local, "Zurn", "Velquin")
+
+
 def journal_folder():
     """Where the program keeps the journal of mechanical operations."""
-    local = os.environ.get("LOCALAPPDATA") or os.path.join(home(), "AppData", "Local")
-    return os.path.join(local, "Zurn", "Velquin", "mechanical")
+    return os.path.join(state_folder(), "mechanical")
 
 
 def write_to_disk(file, value):

@@ -8,7 +8,7 @@ also take calledAs: what the caller calls the document, though Fusion may open a
 import contextlib
 import traceback
 
-from .. import callers_work, front_tab, opened_by_verbs, verb_steps
+from .. import callers_work, callers_work_file, front_tab, opened_by_verbs, verb_steps
 from ..argument_values import telling_ignored
 from ..design_documents import design_of
 from ..meant_without_name import other_one_meant
@@ -77,7 +77,7 @@ def answer(command, app, args, caller=""):
     """`turn` tells of which verb the command is a step; every command takes it."""
     with verb_steps.step_of(args.get("turn")):
         before = app.activeDocument
-        with noting(app, caller):
+        with noting(app, caller, ends_fusion=command is application.close_all_documents):
             reply = outcome(command, app, args)
             if command in OPENS:
                 note_shown(app, reply, called_as=args.get("calledAs"))
@@ -142,10 +142,10 @@ def finish(app, caller, work):
 
 
 @contextlib.contextmanager
-def noting(app, caller):
+def noting(app, caller, ends_fusion=False):
     """Around a step: its caller means what comes up meanwhile, unless that is more than one design."""
     before = {identity(tab): tab for tab in open_tabs(app)}
-    with callers_work.step_of(app, caller):
+    with callers_work.step_of(app, caller, ends_fusion):
         try:
             yield
         finally:
@@ -156,6 +156,7 @@ def noting(app, caller):
                 is_view = len(design) > len(new)  # of what was open
                 if not (is_view or opened_by_verbs.is_made(new[0])):
                     callers_work.note_work(app, new[0])
+    callers_work_file.write()
 
 
 def note_shown(app, reply, is_named=True, called_as=None):
