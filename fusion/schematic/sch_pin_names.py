@@ -3,8 +3,10 @@
 A pin goes by its own name: VIN, or 3.3V. Where that could mean another pin as well, its gate stands before it: G$2.B of
 a double transistor. Before either can stand the part: Q2.G$2.B.
 Digits are a pad's number first. Any other word is a pin's name first: a jack's pad GND can be its switch contact.
+Last, one word of a pin's name does: SCK for PB1(SCK).
 """
 
+import re
 from collections import Counter
 
 from refusals import the_one
@@ -51,6 +53,7 @@ def fitting(pins, name):
         lambda pin: low in (shown_name(pin["pin"]), shown_name(_with_gate(pin))),
         on_pads,
         lambda pin: name.startswith(f"{pin['gate']}.") and name.removeprefix(f"{pin['gate']}.") in _pads(pin),
+        lambda pin: low in _words(pin["pin"]),
     )
     for fits in readings:
         if found := [pin for pin in pins if fits(pin)]:
@@ -64,6 +67,12 @@ def _pads(pin):
 
 def _with_gate(pin):
     return f"{pin['gate']}.{pin['pin']}"
+
+
+def _words(name):
+    """RESET of !RESET, SCK and PB1 of PB1(SCK), V+ of P$V+; no mere numbers."""
+    words = (word.strip("!~#\\ ").removeprefix("p$") for word in re.split("[()/]", shown_name(name)))
+    return {word for word in words if word and not word.isdigit()}
 
 
 def shown_name(name):

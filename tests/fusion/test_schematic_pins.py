@@ -33,6 +33,7 @@ LIBRARY, PARTS, INSTANCES = library(
         "J1": {"1": {"GND": "SLEEVE", "SW": "GND", "PWR": "TIP"}},  # a jack: the pad GND is its switch
         "J2": {"1": {"1": "2", "2": "1"}},
         "U3": {"1": {"VIN": "1", "GND": "4 9", "3.3V": "5", "VSS@1": "6", "VSS@2": "7", "EN@X": "8"}},
+        "U4": {"1": {"!RESET": "1", "PB1(SCK)": "2", "P$V+": "3", "RX/SDA": "4", "TX/SDA": "5", "INT/2": "6"}},
     }
 )
 
@@ -77,6 +78,12 @@ class Pins(SchematicTest):
             ("U3.VSS", ["VSS@1", "VSS@2"]),
             ("U3.VSS@2", "U3.VSS@2", "7"),
             ("U3.EN", "U3.EN@X", "8"),
+            ("U4.reset", "U4.!RESET", "1"),
+            ("U4.SCK", "U4.PB1(SCK)", "2"),
+            ("U4.V+", "U4.P$V+", "3"),
+            ("U4.SDA", ["RX/SDA", "TX/SDA"]),
+            ("U4.2", "U4.PB1(SCK)", "2"),
+            ("U4.7", []),
         ]
         for written, pin, *pad in cases:
             with self.subTest(written):
