@@ -111,12 +111,28 @@ Json without_rows(const VerbSpec& entry, const std::string& name, const Json& va
   return names;
 }
 
+/// Attributes as {name: value}. Answers list them as rows {name, value, ...}; one alone means its attribute, too.
+Json as_attributes(const std::string& argument, const Json& value) {
+  const auto is_row = [](const Json& row) { return row["name"].is_text() && row.contains("value"); };
+  const Json::Array rows = is_row(value) ? Json::Array{value} : value.items();
+  if (rows.empty() || !std::ranges::all_of(rows, is_row)) return value;
+  Json attributes = Json::object();
+  for (const Json& row : rows) {
+    const std::string& name = row["name"].as_text();
+    if (attributes.contains(name) && attributes[name] != row["value"])
+      throw BadArgument(argument, fill("has two values for {}: pass the one that you mean, as {name: value}", {name}));
+    attributes.set(name, row["value"]);
+  }
+  return attributes;
+}
+
 /// Null for a flag that is neither true nor false.
 Json as_read(const VerbSpec& entry, const Json& args, const std::string& name) {
   const Json& id = args[name]["documentId"];  // in the rows by which answers list documents
   if (id.is_text() && first_name(entry, name) == first_name(entry, "documentId")) return id;
   if (is_document_name(name)) return arg_str(args, name) ? Json(*arg_str(args, name)) : Json();
   const bool is_true_or_false = is_flag(entry, name) || name == "foreground";  // which no entry has to list
+  if (help_text(entry, first_name(entry, name)).starts_with("{name: value}")) return as_attributes(name, args[name]);
   if (!is_true_or_false) return without_rows(entry, name, args[name]);
   const std::optional<bool> flag =
       std::ranges::count(kProtecting, name) ? exact_flag(args, name) : arg_flag(args, name);

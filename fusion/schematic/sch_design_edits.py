@@ -56,6 +56,8 @@ def _parameters(given, expected):
         given = {name.strip(): value.strip() for name, _, value in pairs}
     if given is None:
         return {}
+    if isinstance(given, dict) and {"name", "value"} <= given.keys():  # a row of an answer, in an op of a batch
+        given = {str(given["name"]): given["value"]}
     if not isinstance(given, dict) or any(isinstance(value, (dict, list)) for value in given.values()):
         sfail("bad_args", expected)
     if any(not name.strip() for name in given):

@@ -11,7 +11,8 @@ namespace {
 const VerbSpec kEntry = *parse_json(R"({"name": "fusion_draw", "input": {
   "expectDocument": "the board", "documentId": {"sameAs": "expectDocument"}, "dryRun": {"flag": "true only plans"},
   "fit": {"flag": "true shows all"}, "net": "a net", "signal": {"sameAs": "net"}, "layer": "a layer",
-  "side": {"sameAs": "layer", "whichWins": true}, "width": "in mm"}})");
+  "side": {"sameAs": "layer", "whichWins": true}, "width": "in mm",
+  "params": "{name: value}"}})");
 
 struct Case {
   const char* args;
@@ -41,6 +42,11 @@ const Case kCases[] = {
     {R"({"apply": false})", "apply is no argument of fusion_draw, so nothing was done. Did you mean dryRun?"},
     {R"({"apply": true})", "{}", R"(["apply"])"},
     {R"({"layer": {"name": "Top", "layer": "F.Cu"}, "net": {"name": "GND"}})", R"({"layer":"F.Cu","net":"GND"})"},
+    {R"({"params": {"MPN": "A", "VALUE": 1}})", R"({"params":{"MPN":"A","VALUE":1}})"},
+    {R"({"params": {"name": "MPN", "value": "A"}})", R"({"params":{"MPN":"A"}})"},
+    {R"({"params": [{"name": "MPN", "value": "A", "hidden": true}, {"name": "REV", "value": "2"}]})",
+     R"({"params":{"MPN":"A","REV":"2"}})"},
+    {R"({"params": [{"name": "MPN", "value": "A"}, {"name": "MPN", "value": "B"}]})", "params has two values for MPN"},
     {R"({"widht": 1})", "widht is no argument of fusion_draw, so nothing was done. Did you mean width?"},
     {R"({"nte": "GND"})", "nte is no argument of fusion_draw, so nothing was done. Did you mean net?"},
     {R"({"widht": 1, "width": 2})", R"({"width":2})", R"(["widht"])"},
