@@ -13,7 +13,3 @@ Json handle_silkscreen_prep(const Json& args, HandlerContext& context);
 /// The first of both, on a board that was just read; and how the silkscreen is on one that was read since.
 Json move_designators_off_pads(HandlerContext& context, const DesignLook& look, const Json& args);
 void add_silkscreen_now(HandlerContext& context, const DesignLook& look, const Json& args, Json& summary);
-
-/// The loose wires, texts, circles and rectangles on the silkscreen that lie wholly
-/// outside the box around the outline: [{kind, x, y}]. `board_source` is EAGLE XML.
-Json silk_outside_board(const Json& outline, std::string_view board_source);

@@ -7,19 +7,21 @@ from board_rules import CLEARANCES, DesignRules, NetClasses
 from eagle_form import number
 
 _SILK_SIDES = {"21": "top", "25": "top", "22": "bottom", "26": "bottom"}
+_LOOSE_SILK = ("wire", "text", "circle", "rectangle")
 
 
 def check_inputs(drawing, model=None):
     """All that the check engine reads. `drawing` is the element around the board; `model` saves reading it again."""
     board = drawing.find("board")
+    model = model or board_model(board)
     rules = design_rules(board)
     return {
-        "board": model or board_model(board),
+        "board": model,
         "stack": layer_stack(drawing),
         "pours": pour_state(board),
         "rules": {**rules, **copper_rules(board)},
         "routeLimits": route_limits(board, rules),
-        "silk": silk_state(board),
+        "silk": {**silk_state(board), "outsideBoard": silk_outside(board, model["outline"])},
         "netlist": netlist(board),
     }
 
@@ -152,6 +154,25 @@ def silk_state(board):
         elif side and shape.tag == "text":
             texts.append(_label(shape, shape.text or "", Placement.of(shape), side))
     return {"components": [_silk_part(part) for part in read_parts(board)], "lines": lines, "texts": texts}
+
+
+def silk_outside(board, outline):
+    """The loose silkscreen that lies wholly outside the box round the outline; None without one."""
+    if not outline:
+        return None
+    left, low, right, top = bounds(outline)
+    outside = []
+    for shape in board.iterfind("plain/*"):
+        if shape.tag in _LOOSE_SILK and shape.get("layer") in ("21", "22"):
+            radius, ends = number(shape, "radius"), ("1", "2") if shape.get("x1") else ("",)
+            xs, ys = ([number(shape, axis + end) for end in ends] for axis in "xy")
+            if not _meet(xs, radius, left, right) or not _meet(ys, radius, low, top):
+                outside.append({"kind": shape.tag, "x": xs[0], "y": ys[0]})
+    return outside
+
+
+def _meet(places, radius, start, end):
+    return min(places) - radius <= end and max(places) + radius >= start
 
 
 def _silk_part(part):

@@ -319,6 +319,22 @@ class Companions(unittest.TestCase):
         self.assertTrue(part["name"]["shown"])
         self.assertFalse(part["comment"]["shown"])
 
+    def test_loose_silk_outside_the_board_is_listed(self):
+        cases = {  # the board reaches from 0 to 20 and 10
+            '<wire x1="-5" y1="2" x2="-1" y2="4" width="0.1" layer="21"/>': True,
+            '<wire x1="-5" y1="2" x2="1" y2="4" width="0.1" layer="21"/>': False,
+            '<wire x1="-5" y1="5" x2="25" y2="5" width="0.1" layer="21"/>': False,
+            '<circle x="22" y="5" radius="1" width="0.1" layer="22"/>': True,
+            '<circle x="22" y="5" radius="3" width="0.1" layer="22"/>': False,
+            '<text x="5" y="11" size="1" layer="21">A &lt;draft></text>': True,
+            '<text x="5" y="11" size="1" layer="51">documentation</text>': False,
+            '<rectangle x1="21" y1="11" x2="22" y2="12" layer="21"/>': True,
+        }
+        for shape, is_outside in cases.items():
+            with self.subTest(shape):
+                self.assertEqual(len(board(plain=SQUARE + shape)["silk"]["outsideBoard"]), is_outside)
+        self.assertIsNone(board(plain="")["silk"]["outsideBoard"])
+
     def test_revision_changes_with_copper_only(self):
         wire = '<signal name="A"><wire x1="0" y1="0" x2="4" y2="0" width="{}" layer="1"/></signal>'
         silk = '<wire x1="0" y1="0" x2="4" y2="0" width="0.1" layer="21"/>'
