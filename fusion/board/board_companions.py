@@ -152,7 +152,7 @@ def silk_state(board):
             ends = {name: number(shape, name) for name in ("x1", "y1", "x2", "y2")}
             lines.append({**ends, "width": number(shape, "width"), "side": side})
         elif side and shape.tag == "text":
-            texts.append(_label(shape, shape.text or "", Placement.of(shape), side))
+            texts.append(silk_text(shape))
     return {"components": [_silk_part(part) for part in read_parts(board)], "lines": lines, "texts": texts}
 
 
@@ -173,6 +173,11 @@ def silk_outside(board, outline):
 
 def _meet(places, radius, start, end):
     return min(places) - radius <= end and max(places) + radius >= start
+
+
+def silk_text(shape):
+    """The row of a loose text."""
+    return _label(shape, shape.text or "", Placement.of(shape), _SILK_SIDES.get(shape.get("layer")))
 
 
 def _silk_part(part):

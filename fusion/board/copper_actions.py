@@ -89,10 +89,11 @@ def _is_same_hole(one, other):
     """
     if one["net"] != other["net"] or math.dist(place_of(one), place_of(other)) > _SAME_PLACE_MM:
         return False
-    if other["layers"] != one["layers"] or abs(other["drill"] - one["drill"]) > 0.001:
+    if other["layers"] != one["layers"] or any(abs(other[name] - one[name]) > 0.001 for name in ("size", "drill")):
         raise Refused(
             "place_taken",
-            f"At {place_of(one)} {one['net']} has another via, with a drill of {other['drill']} mm. None was placed",
+            f"At {place_of(one)} {one['net']} has another via, of {other['size']} mm with a drill of {other['drill']} "
+            "mm. None was placed",
             _hint="fusion_remove_items takes it away.",
         )
     return True

@@ -2,7 +2,8 @@
 
     apply_silkscreen  names [{ref, x, y, size?, rotation?}] -> applied, failed, results, smashed, commands, after
                       x, y: where the designator's text begins, at its foot
-    remove_graphics   items [{kind "wire", "text", "circle" or "rectangle", x, y, layer?}] -> removed
+    remove_graphics   items [{kind "wire", "text", "circle" or "rectangle", x, y, layer?}], or lines and texts as
+                      silk_state lists them -> removed
                       loose drawing on the silkscreen; x and y are its first
 """
 
@@ -10,7 +11,7 @@ from collections import Counter
 
 from board_arguments import length, number_of, point, rows
 from board_changes import alike, unexpected
-from board_companions import silk_state
+from board_companions import silk_state, silk_text
 from board_drawing import xml_of
 from board_edit import on_layers
 from board_geometry import Placement, arc_or_none
@@ -18,8 +19,9 @@ from eagle_form import layer_called, number
 from editor_commands import at_point, quoted
 from refusals import Refused
 
-_SILK_LAYERS = ("21", "22")
+_SILK_LAYERS = ("21", "22", "25", "26")
 _OF_LISTED_LABEL = ("name", "text", "pattern", "side", "body", "box", "shown", "comment", "smashed")
+_OF_LISTED_SHAPE = ("x1", "y1", "x2", "y2", "width", "side", "text", "size", "rotation", "box")
 _KINDS = ("wire", "text", "circle", "rectangle")
 
 
@@ -112,7 +114,7 @@ def _check(edit, wanted):
 def remove_graphics(edit, args):
     loose = [shape for shape in edit.board.content.iterfind("plain/*") if shape.tag in _KINDS]
     chosen = []
-    items = rows(args, "items", "kind", "x", "y", "layer")
+    items = [_item(row) for row in rows(args, "items", "kind", "x", "y", "layer", listed=_OF_LISTED_SHAPE)]
     for row in items:
         shape = _named_shape(edit.board, loose, row, items)
         chosen.append(shape)
@@ -125,6 +127,13 @@ def remove_graphics(edit, args):
     return {"removed": len(chosen)}
 
 
+def _item(row):
+    """With its kind and its place also where silk_state has listed it."""
+    if row.get("x1") is not None:
+        return {"kind": "wire", "x": row["x1"], "y": row.get("y1"), **row}
+    return {"kind": "text", **row} if row.get("text") is not None else row
+
+
 def _named_shape(board, loose, row, items):
     """The one that the row names. Where several begin there, `items` must name them all."""
     layers = (str(layer_called(board.drawing, row["layer"])),) if row.get("layer") else _SILK_LAYERS
@@ -132,15 +141,23 @@ def _named_shape(board, loose, row, items):
     found = [
         shape
         for shape in loose
-        if shape.tag == row.get("kind") and shape.get("layer") in layers and alike(_first_place(shape), place)
+        if shape.tag == row.get("kind") and shape.get("layer") in layers and _is_at(shape, place, row)
     ]
     if not found:
         raise Refused("no_such_item", f"There is no loose {row.get('kind')} at {list(place)} on the silkscreen")
-    names = ("kind", "x", "y", "layer")
+    names = ("kind", "x", "y", "x2", "y2", "layer")
     same_rows = [one for one in items if all(one.get(name) == row.get(name) for name in names)]
     if len({xml_of(shape) for shape in found}) > 1 and len(same_rows) < len(found):
         raise Refused("ambiguous", f"{len(found)} {row['kind']}s begin at {list(place)}: name them all, or none")
     return found[0]
+
+
+def _is_at(shape, place, row):
+    if shape.tag == "text":
+        listed = silk_text(shape)
+        return alike(_first_place(shape), place) or alike((listed["x"], listed["y"]), place)
+    ends_there = row.get("x2") is None or alike((number(shape, "x2"), number(shape, "y2")), (row["x2"], row.get("y2")))
+    return alike(_first_place(shape), place) and ends_there
 
 
 def _first_place(shape):

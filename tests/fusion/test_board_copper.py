@@ -242,7 +242,8 @@ class ViasAndTracks(BoardTest):
         again = self.read("place_vias", vias=[via, {**via, "y": 6}, {**via, "y": 6}])
         self.assertEqual((again["applied"], again["alreadyThere"]), (1, 2))
         self.assertEqual(self.read("place_vias", vias=[via])["mutated"], False)
-        self.assertEqual(self.refuse("place_vias", vias=[{**via, "drill": 0.4}]), "place_taken")
+        for other in ({"drill": 0.4}, {"size": 1.2}):
+            self.assertEqual(self.refuse("place_vias", vias=[{**via, **other}]), "place_taken")
 
     def test_vias_that_can_not_be(self):
         via = {"net": "GND", "x": 20, "y": 3, "size": 0.6, "drill": 0.3}

@@ -243,6 +243,14 @@ class Silkscreen(BoardTest):
         silk = self.read("silk_state")
         self.assertEqual((silk["lines"], silk["texts"]), ([], []))
 
+    def test_loose_drawing_is_removed_as_it_is_listed(self):
+        loose = """<wire x1="-5" y1="1" x2="-3" y2="1" width="0.1" layer="21"/><wire x1="-5" y1="1" x2="-5" y2="4"
+width="0.1" layer="21"/><text x="9" y="9" size="1" layer="25" align="center">A</text>"""
+        self.open("amp.brd", BOARD.replace("<plain>", "<plain>" + loose))
+        silk = self.read("silk_state")
+        self.read("remove_graphics", items=[silk["lines"][1], *silk["texts"]])
+        self.assertEqual(self.read("silk_state")["lines"], silk["lines"][:1])
+
 
 if __name__ == "__main__":
     unittest.main()
