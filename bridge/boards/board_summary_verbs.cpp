@@ -109,7 +109,8 @@ const std::vector<LayerPreset>& layer_presets() {
   static const std::vector<LayerPreset> presets = {{"drill", {20, 44, 45}},
                                                    {"assembly_top", {20, 21, 25, 27, 51}},
                                                    {"assembly_bottom", {20, 22, 26, 28, 52}},
-                                                   {"fabrication", {20, 44, 45, 46, 47, 51, 52}}};
+                                                   {"fabrication", {20, 44, 45, 46, 47, 51, 52}},
+                                                   {"outline", {20}}};
   return presets;
 }
 
@@ -129,7 +130,6 @@ Json list_presets(HandlerContext& context) {
   if (answer["success"].is_false()) return answer;
   Json& presets = answer.member("data").member("presets");
   for (const LayerPreset& preset : layer_presets()) presets.set(preset.name, layers_text(preset.layers));
-  presets.set("outline", layers_text({20}));
   return answer;
 }
 
@@ -141,14 +141,18 @@ bool is_copper_name(std::string_view text) {
   return inner >= 1 && inner <= 62 && digits == std::to_string(inner);
 }
 
-/// "48" and 48 as numbers. Copper gets its name, whatever its board calls it besides: only the board knows whether its
-/// bottom is 16 or 304.
+/// "outline" and other presets as their layers, "48" and 48 as numbers. Copper gets its name, whatever its board calls
+/// it besides: only the board knows whether its bottom is 16 or 304.
 Json named_layers(HandlerContext& context, const Json& args) {
   Json named = Json::array();
   const Json& layers = args["layers"];
   const Json list = layers.is_array() ? layers : Json::array({layers});
   for (const Json& layer : list.items()) {
     std::string text(trim(layer.as_text()));
+    if (const std::vector<int>* preset = layer_kind_numbers(text)) {
+      for (const int one : *preset) named.push_back(one);
+      continue;
+    }
     const Json number = layer.is_integer() ? layer : Json(parse_integer(text.starts_with('+') ? text.substr(1) : text));
     if (number.is_null() && !is_copper_name(text))
       text = eda::board_layer_of(live_module_call(context, "layer_stack", args), text);

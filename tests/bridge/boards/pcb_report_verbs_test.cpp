@@ -78,7 +78,7 @@ TEST_F(BoardInNumbers, PicturesOfLayers) {
   EXPECT_TRUE(drill["path"].as_text().ends_with("/zurn-board-layers/drill.png")) << drill;
   EXPECT_GT(drill["widthPx"].as_int(), 0);
   const std::string path = path_text(fusion.home() / "top.png");
-  EXPECT_EQ(run_with(Json::object({{"outputPath", path}, {"layers", Json::array({"Top", "B.Cu ", " 48", 20})}}),
+  EXPECT_EQ(run_with(Json::object({{"outputPath", path}, {"layers", Json::array({"Top", "B.Cu ", " 48", "outline"})}}),
                      "render_board_layers")["preset"],
             Json("custom"));
   EXPECT_TRUE(std::filesystem::exists(path));
