@@ -26,6 +26,8 @@ _KINDS = ("wire", "text", "circle", "rectangle")
 
 
 def apply_silkscreen(edit, args):
+    if args.get("names") == []:  # of a plan that moves nothing
+        return {"applied": 0, "failed": 0, "results": [], "smashed": [], "commands": 0, "after": [], "mutated": False}
     labels = _labels(edit.board)
     wanted = {}
     for row in rows(args, "names", "ref", "x", "y", "size", "rotation", listed=_OF_LISTED_LABEL):

@@ -215,6 +215,7 @@ class Silkscreen(BoardTest):
         self.assertEqual([self.label(ref)["side"] for ref in ("R1", "R3")], ["top", "bottom"])
         again = self.read("apply_silkscreen", names=names)
         self.assertEqual(again["commands"], 0)
+        self.assertEqual(self.read("apply_silkscreen", names=[])["mutated"], False)
 
     def test_refusals(self):
         good = {"ref": "R1", "x": 4, "y": 12}
