@@ -2,8 +2,10 @@
 // which can also come from the open board.
 
 #include "bridge/common/refusal.h"
+#include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/clock.h"
@@ -123,6 +125,24 @@ Json file_netlist(const std::string& path, const Json& args) {
                                       {"elapsedMs", milliseconds_since(started)}}));
 }
 
+/// `expect` with the pads of pins that the caller has given by name, as sch_connect takes them.
+Json in_pads(const Json& expect, const Json& document, HandlerContext& context) {
+  Json pins = Json::array();
+  for (const auto& [net, list] : expect.members())
+    for (const std::string& pin : text_items(list)) pins.push_back(pin);
+  const Json meant = run_sch_verb(context, "pads_of", Json::object({{"expectDocument", document}, {"pins", pins}}));
+  Json known = Json::object();
+  for (const auto& [net, list] : expect.members()) {
+    Json pads = Json::array();
+    for (const std::string& pin : text_items(list)) {
+      const Json& its_pads = meant["pads"][pin];
+      for (const Json& pad : its_pads.is_array() ? its_pads.items() : Json::Array{pin}) pads.push_back(pad);
+    }
+    known.set(net, pads);
+  }
+  return known;
+}
+
 /// Fusion keeps board and schematic in sync, so the board's nets are the circuit's.
 Json board_netlist(const Json& args, HandlerContext& context) {
   Json answer = live_module_call(context, "netlist", args);
@@ -130,7 +150,11 @@ Json board_netlist(const Json& args, HandlerContext& context) {
   if (!answer["success"].is_true() || !asks_more) return answer;
   const NetMap nets = designs::read_nets(answer["nets"]);
   for (const char* own : {"success", "nets", "netCount", "_hint"}) answer.erase(own);
-  return handle_netlist(nets, args, answer);
+  Json compared = handle_netlist(nets, args, answer);
+  if (!compared["ok"].is_false()) return compared;
+  Json in_numbers = args;
+  in_numbers.set("expect", in_pads(args["expect"], answer["documentId"], context));
+  return handle_netlist(nets, in_numbers, answer);
 }
 
 Json netlist(const Json& args, HandlerContext& context) {

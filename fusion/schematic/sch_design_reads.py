@@ -13,6 +13,7 @@ from sch_arguments import number_of, pick_sheet
 from sch_drawing import sheet_drawing
 from sch_geometry import at, rounded
 from sch_library import named
+from sch_pin_names import pads_called
 from sch_products import bought_otherwise
 from sch_reading import sfail
 from sch_sheet import pins_on
@@ -246,7 +247,19 @@ def part_parameters(design, args):
     return {"names": [{"name": n, "parts": c} for n, c in sorted(counts.items(), key=lambda row: (-row[1], row[0]))]}
 
 
+def pads_of(design, args):
+    """{word: the pads that it means, as U1.4}, for pins written as U1.VIN; what isn't understood is left out."""
+    found = {}
+    for word in args["pins"]:
+        part, _, name = word.partition(".")
+        if part in design.lib.parts:
+            pins = design.lib.pins(design.lib.parts[part]).values()
+            found[word] = [f"{part}.{pad}" for pad in pads_called(pins, name)]
+    return {"pads": {word: pads for word, pads in found.items() if pads}}
+
+
 DESIGN_READS = {
+    "pads_of": pads_of,
     "part_parameters": part_parameters,
     "sch_hierarchy": sch_hierarchy,
     "schematic_data": schematic_data,

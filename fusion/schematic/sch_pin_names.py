@@ -61,6 +61,15 @@ def fitting(pins, name):
     return []
 
 
+def pads_called(pins, name):
+    """The numbers of the pads that a name means: one pad by its own, else all those of the pin that it fits alone."""
+    on_pad = [pin for pin in pins if name in _pads(pin)]
+    if on_pad and on_pad[0]["pin"] != name:
+        return [name]
+    found = on_pad or fitting(pins, name)
+    return sorted(_pads(found[0])) if len(found) == 1 else []
+
+
 def _pads(pin):
     return set((pin["number"] or "").split())
 

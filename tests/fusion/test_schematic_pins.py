@@ -96,6 +96,11 @@ class Pins(SchematicTest):
                     self.assertEqual(failed["code"], "ambiguous_pin" if pin else "pin_not_found")
                     self.assertEqual([one["pin"] for one in failed.get("candidates", [])], pin)
 
+    def test_a_pin_stands_for_its_pads(self):
+        """But a pad stands for itself: J1.GND is the jack's switch."""
+        meant = {"U3.GND": ["U3.4", "U3.9"], "U3.4": ["U3.4"], "U4.SCK": ["U4.2"], "J1.GND": ["J1.GND"]}
+        self.assertEqual(self.verb("pads_of", pins=[*meant, "U4.SDA", "X9.1"])["pads"], meant)
+
     def test_the_answers_names_lead_back(self):
         for pin in self.verb("sch_pins")["pins"]:
             with self.subTest(pin["name"], ref=pin["ref"]):
