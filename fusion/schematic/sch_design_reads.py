@@ -144,6 +144,7 @@ def _component(design, part, placed, args):
         "xMm": gates[0]["at"][0],
         "yMm": gates[0]["at"][1],
         "rotation": gates[0]["rotation"],
+        "mirrored": gates[0]["mirrored"],
         "value": lib.label(part),  # as the board and its bill have it
         "product": lib.product_name(part),
     }

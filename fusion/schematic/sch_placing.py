@@ -1,25 +1,26 @@
 """The edit that places library parts.
 
-  sch_place_part   symbol, library (or libraryPath), footprint?, device?, designator?, rotation?, x?, y? (mil; or
-                   xMm?, yMm?), partId?, comment? -> designator, libref, device, footprint, value, numbers,
-                   atMil, pins, footprints, alsoFits (for other voltages), numbersDropped, pinsOnOtherNets, gatesToPlace
+  sch_place_part   symbol, library (or libraryPath), footprint?, device?, designator?, x?, y? (mil; or xMm?, yMm?),
+                   rotation?, mirrored?, partId?, comment? (or value?); gates?, params? of a part that was listed
+                   -> designator, libref, device, footprint, value, numbers, atMil, pins, footprints,
+                   alsoFits (for other voltages), numbersDropped, pinsOnOtherNets, gatesToPlace
 """
 
 import math
 import re
 from xml.etree.ElementTree import Element
 
-from argument_values import whole_number_in
-from board_geometry import bounds
+from argument_values import flag_in, whole_number_in
+from board_geometry import Placement, bounds
 from editor_commands import at_point, confirmed, quoted
 from sch_arguments import lengths_of, number_of, require, text_of
 from sch_compare import same_cover
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
 from sch_drawing import outline_points
 from sch_extent import text_corners
-from sch_geometry import MIL, at
+from sch_geometry import MIL, at, same, shifted
 from sch_library import named, pin_side, transform
-from sch_order_numbers import order_numbers
+from sch_order_numbers import order_numbers, same_value
 from sch_products import attributes_after, dropped, give, meant_value, value_command
 from sch_reading import sfail
 from sch_room import GRID, Room
@@ -28,6 +29,8 @@ from sch_sheet_reads import frame_of
 from sch_shorts import Groups, is_given_name
 
 _FROM_EDGES = 25.4  # mm
+_PLACE = ("x", "y", "xMm", "yMm")
+_TURNS = "rotation is 0, 90, 180 or 270"
 _FARTHEST = 1950  # mm; beyond 2 m Fusion drops a part without a word, and its name stays unusable
 _WIRE_IT = (
     "Then wire it: fusion_sch_connect {expectDocument, connections:[{designator, pin, net}]}. Fusion adds it to the "
@@ -37,22 +40,27 @@ _WIRE_IT = (
 
 def sch_place_part(edit, args):
     require(args, "symbol")
-    lib, wanted, comment = edit.before.lib, str(args.get("designator") or ""), text_of(args.get("comment"))
+    lib, wanted, comment = edit.before.lib, str(args.get("designator") or ""), _comment(args)
     placed = lib.parts.get(wanted)
     device = Device(library_source(lib, args), args, comment, placed)
     value = meant_value(device.name, comment)
-    gate = _gate(device, 1 if args.get("partId") is None else args["partId"])
+    gate = _gate(device, args, gates_placed(edit.before, wanted))
     adds_gate = placed is not None and device.is_of(placed) and gate not in gates_placed(edit.before, wanted)
+    stood = next((row for row in _listed_gates(args) if row["gate"] == gate), None)
+    if stood:
+        args = _placed_as(stood, args)
+        edit.args = args  # they tell the sheet
     name = wanted if adds_gate else _designator(lib.parts, wanted, device.deviceset.get("prefix") or "U")
+    turn = _turn(args)
     point = _point(edit, device, gate, args, {">NAME": name, ">VALUE": value or device.product.value})
     # Without a gate, Fusion begins with the first.
     typed_gate = gate if adds_gate or gate != device.gates[0].get("name") else None
-    edit.commands = [_add_command(device, name, typed_gate, args, point)]
+    edit.commands = [_add_command(device, name, typed_gate, turn, point)]
     if adds_gate:
         value = value or placed.get("value", "")
         has, due = lib.attributes(placed), attributes_after(lib, placed, {"VALUE": value})
     else:
-        has, due = device.product.attributes, device.product.attributes_with(value)
+        has, due = _attributes(device.product, value, args.get("params"))
         edit.commands += device.commands_after(name)
         if value:
             edit.commands.append(value_command(name, value))
@@ -70,13 +78,67 @@ def sch_place_part(edit, args):
         return edit.plan(**answer)
     load(edit.app, edit.before.document, device.source)
     answer["designator"] = name = _add(edit, name, typed_gate, device, adds_gate)
+    if _new_instance(edit, name).rot != turn:
+        edit.undo(f"{name} did not read back with the turn {turn}")
     give(edit, name, value or device.product.value, due)
     # A pin that comes to lie on a wire is connected with it, without a question.
-    if joined := [pin_name(pin) for pin in _new_pins(edit, name) if pin["net"]]:
+    stands_as_listed = stood and same(point, stood["at"]) and turn == _turn(stood)
+    if not stands_as_listed and (joined := [pin_name(pin) for pin in _new_pins(edit, name) if pin["net"]]):
         answer["pinsOnOtherNets"] = joined
     if lies_on := Room(edit.now).under(name):
         answer["liesOn"] = lies_on
     return edit.reply(**answer, **_gates_to_place(edit.after, name, device))
+
+
+def _comment(args):
+    """The value that is meant. Listed parts have it twice, or else the component's name and the product's."""
+    comment, value = text_of(args.get("comment")), text_of(args.get("value"))
+    if value in ("", comment, args.get("product")):
+        return comment
+    if comment not in ("", args.get("symbol")):
+        sfail("bad_args", "comment and value say different things: pass one of them")
+    return value
+
+
+def _listed_gates(args):
+    """The `gates` of a part as schematic_data lists it."""
+    gates = args.get("gates") or []
+    if not isinstance(gates, list) or not all(isinstance(row, dict) and {"gate", "at"} <= row.keys() for row in gates):
+        sfail("bad_args", "gates is [{gate, at, rotation, mirrored, sheet}], as fusion_schematic_data lists them")
+    return gates
+
+
+def _placed_as(stood, args):
+    """The arguments for a listed gate. What the part's row says beside its gates is said of the first one.
+
+    Where that was changed, the others go along.
+    """
+    first = _listed_gates(args)[0]
+    x, y = stood["at"]
+    if any(args.get(name) is not None for name in _PLACE):
+        asked = lengths_of(args, ("x", "y"), 1000)
+        x, y = (own + new - old for own, new, old in zip(stood["at"], asked, first["at"]))
+    turned = {}
+    if args.get("rotation") is not None:
+        by = number_of(args, "rotation", _TURNS) - number_of(first, "rotation", _TURNS, 0)
+        turned = {"rotation": (number_of(stood, "rotation", _TURNS, 0) + by) % 360}
+    if args.get("mirrored") in (None, first.get("mirrored")):
+        turned["mirrored"] = stood.get("mirrored")
+    sheet = stood.get("sheet") if args.get("sheet") is None else args["sheet"]
+    rest = {name: value for name, value in args.items() if name not in _PLACE}
+    return {"rotation": stood.get("rotation"), **rest, "xMm": x, "yMm": y, "sheet": sheet, **turned}
+
+
+def _attributes(product, value, params):
+    """(what the part would have, what it is to have): its product's, and over them those that a listed part had.
+
+    Where its value was changed, the order numbers are those of the old one.
+    """
+    had = {name.upper(): text_of(text) for name, text in params.items()} if isinstance(params, dict) else {}
+    due = product.attributes_with(value) | had
+    if value and had.get("VALUE") and not same_value(had["VALUE"], value):
+        due = {name: text for name, text in due.items() if name not in order_numbers(had)}
+    return product.attributes | had, due
 
 
 def _add(edit, name, gate, device, adds_gate):
@@ -107,8 +169,13 @@ def _add(edit, name, gate, device, adds_gate):
 
 
 def _point(edit, device, gate, args, words):
-    if all(args.get(name) is None for name in ("x", "y", "xMm", "yMm")):
-        return _free_spot(edit, device, gate, args, words)
+    """Where the gate comes to stand. `words` is what its symbol's texts will say, {placeholder: text}."""
+    element = named(device.deviceset, "gates/gate", gate)
+    symbol = named(device.source.element, "symbols/symbol", element.get("symbol"))
+    symbol = Element("symbol") if symbol is None else symbol  # of a damaged library
+    outline = _outline(symbol, Element("instance", x="0", y="0", rot=_turn(args)), words)
+    if all(args.get(name) is None for name in _PLACE):
+        return _free_spot(edit, *outline)
     point = lengths_of(args, ("x", "y"), 1000)
     if any(abs(length) > _FARTHEST for length in point):
         sfail(
@@ -116,18 +183,17 @@ def _point(edit, device, gate, args, words):
             "Fusion cannot place a part this far out (past about 2 m it drops it silently and the name stays "
             "unusable): keep x and y within 76770 mil",
         )
+    others = [pin["at"] for pin in edit.sheet.pins if pin["ref"] == words[">NAME"]]
+    if any(same(shifted(pin["at"], point), other) for pin in outline[1] for other in others):
+        return _free_spot(edit, *outline)  # the call for the part's other gate, posted again
     return point
 
 
-def _free_spot(edit, device, gate, args, words):
-    """Where the gate's symbol touches nothing; `words` is what its texts will say, {placeholder: text}.
+def _free_spot(edit, box, pins):
+    """Where a symbol with that outline touches nothing.
 
     That is near the sheet's lower left corner, or beside a frame that is full.
     """
-    element = named(device.deviceset, "gates/gate", gate)
-    symbol = named(device.source.element, "symbols/symbol", element.get("symbol"))
-    symbol = Element("symbol") if symbol is None else symbol  # of a damaged library
-    box, pins = _outline(symbol, Element("instance", x="0", y="0", rot=f"R{_rotation(args)}"), words)
     frame, room = frame_of(edit.before, edit.sheet), Room(edit.sheet)
     left, bottom, right, top = frame["rect"] if frame else (0, 0, math.inf, math.inf)
     spot = room.free_spot(box, pins, _inward(left, bottom), (left, bottom, right, top))
@@ -174,6 +240,13 @@ def _gates_to_place(snapshot, name, device):
     }
 
 
+def _new_instance(edit, name):
+    """The placement of the gate that was placed."""
+    before = {(one.get("part"), one.get("gate")) for one in edit.sheet.instances}
+    new = [one for one in edit.now.instances if one.get("part") == name and (name, one.get("gate")) not in before]
+    return Placement.of(new[0])
+
+
 def _new_pins(edit, name):
     """Of the gate that was placed."""
     before = {(one.get("part"), one.get("gate")) for one in edit.sheet.instances}
@@ -198,23 +271,30 @@ def check_designator(name):
         sfail("bad_args", f"designator {name!r} has characters EAGLE does not take")
 
 
-def _gate(device, part_id):
+def _gate(device, args, placed):
+    """The one that `partId` names, else the first; of a listed part the first one of it that isn't placed."""
+    part_id = args.get("partId")
+    if part_id is None:
+        names = [gate.get("name") for gate in device.gates]
+        listed = [row["gate"] for row in _listed_gates(args) if row["gate"] in names]
+        return next((gate for gate in listed if gate not in placed), names[0])
     number = whole_number_in(part_id)
     if number is None or not 1 <= number <= len(device.gates):
         sfail("bad_args", f"partId {part_id}: {device.name} has {len(device.gates)} gate(s)")
     return device.gates[number - 1].get("name")
 
 
-def _add_command(device, name, gate, args, point):
+def _add_command(device, name, gate, turn, point):
     words = [quoted(word) for word in (device.reference, name, gate) if word]
-    return confirmed("YES", f"ADD {' '.join(words)} R{_rotation(args)} {at_point(point)}")
+    return confirmed("YES", f"ADD {' '.join(words)} {turn} {at_point(point)}")
 
 
-def _rotation(args):
-    rotation = number_of(args, "rotation", "rotation is 0, 90, 180 or 270", 0)
+def _turn(args):
+    """As ADD takes it: R90, or MR90."""
+    rotation = number_of(args, "rotation", _TURNS, 0)
     if rotation not in (0, 90, 180, 270):
-        sfail("bad_args", "rotation is 0, 90, 180 or 270")
-    return int(rotation)
+        sfail("bad_args", _TURNS)
+    return Placement(degrees=rotation, mirrored=flag_in(args.get("mirrored")) is True).rot
 
 
 def _check_named_wires(edit, pins):

@@ -60,6 +60,33 @@ class Placing(PartsTest):
         self.verb("sch_connect", connections=[{"designator": "U7", "pin": "V+", "net": "VCC"}])
         self.assertEqual(self.refusal("sch_place_part", **amplifier, partId=2), "designator_taken")
 
+    def test_a_deleted_part_comes_back_as_it_was_listed(self):
+        """Gate by gate: U1 has a mirrored one. R3 is on the second sheet."""
+        for name, times in ("U1", 2), ("R1", 1), ("R3", 1):
+            with self.subTest(name):
+                row, pins = self.part(name), self.verb("sch_pins", refs=name)["pins"]
+                self.verb("sch_edit", edits=[{"designator": name, "action": "delete"}])
+                for _ in range(times):
+                    answer = self.verb("sch_place_part", **row, symbol=row["libReference"])
+                    self.assertNotIn("pinsOnOtherNets", answer)
+                self.assertEqual((self.part(name), self.verb("sch_pins", refs=name)["pins"]), (row, pins))
+
+    def test_a_listed_part_with_something_changed(self):
+        row = self.part("R1")
+        place = {**row, "symbol": "R", "designator": "R9", "xMm": 76.2, "yMm": 15.24, "rotation": 90, "value": "47k"}
+        self.assertEqual(self.refusal("sch_place_part", **place), "bad_args")  # its comment says 10k
+        self.verb("sch_place_part", **place | {"comment": "47k"})
+        now = self.part("R9")
+        self.assertEqual([now[key] for key in ("xMm", "yMm", "rotation", "value")], [76.2, 15.24, 90, "47k"])
+
+    def test_the_call_for_a_gate_posted_again_for_the_other(self):
+        """Both look the same."""
+        twins = SCHEMATIC.replace('name="P" symbol="POWER"', 'name="P" symbol="AMP"')
+        self.open("twins.sch", twins.replace('pin="V+"', 'pin="IN"').replace('pin="GND@1"', 'pin="OUT"'))
+        amplifier = {"library": "chips", "symbol": "LMV321", "designator": "U7", "x": 5000, "y": 4000}
+        first, second = (self.verb("sch_place_part", **amplifier, partId=gate) for gate in (1, 2))
+        self.assertNotEqual(first["atMil"], second["atMil"])
+
     def test_what_is_refused_before_fusion_hears_of_it(self):
         brackets = self.library("brackets.lbr", ('device name="-0603"', 'device name="-0603(1608)"'))
         cases = [
