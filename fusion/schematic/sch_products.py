@@ -36,6 +36,7 @@ _KIND = re.compile(
 )
 # What a connector, switch, jumper or test point is for.
 _WITH_LABELS = ("J", "JP", "X", "CN", "CON", "P", "S", "SW", "SJ", "TP")
+_NAMED_BY_FORM = ("R", "C", "L", *_WITH_LABELS)
 _LABEL = re.compile(r"[+-]?\b(?:\d[\d.]* ?V\d?(?:[AD]C)?|I[23][CS]|RS-?\d{3})\b", re.IGNORECASE)
 _HINT = "Pass `device` as one of these has it; `footprint` alone does where only one is left."
 
@@ -327,7 +328,8 @@ def attributes_after(lib, part, wanted):
     numbers = order_numbers(has)
     are_of_library = bool(numbers) and numbers.items() <= still_its_own.items()
     # The library's numbers buy its product, whatever somebody has called the part.
-    bought_as = product_value if are_of_library and new_value != value else value
+    is_its_product = are_of_library or bool(product_value) and _says_purpose(value)
+    bought_as = product_value if is_its_product and new_value != value else value
     # Who gives a number, too, only describes what it buys.
     new = says if order_numbers(wanted) else rated_value(says, due, has)
     lost = _lost(has | {"VALUE": bought_as}, wanted | {"VALUE": new}, description(names, still_its_own), name)
@@ -372,7 +374,8 @@ def _lost(has, wanted, called, name):
     if _says_purpose(new) or old == name and not may_name_product(new):
         wanted = {**wanted, "VALUE": old}
     elif old == name:
-        called = " ".join([called, *re.findall(r"\b[^\W\d_]{3,}\b", new)])
+        words = re.sub(r"\S*\d\S*", " ", new)  # but for the ADJ of an AMS1117-ADJ, which is its rating
+        called = " ".join([called, *re.findall(r"\b[^\W\d_]{3,}\b", words)])
     return numbers_lost(has, wanted, called)
 
 
@@ -392,8 +395,13 @@ def _without_labels(value, prefix, footprint):
 
 
 def takes_any_value(deviceset):
-    """As a resistor does. 78* names its products by their ratings, whatever else one may call them."""
-    return deviceset is not None and deviceset.get("uservalue") == "yes" and "*" not in deviceset.get("name")
+    """As a resistor does. 78* names its products by their ratings, whatever else one may call them.
+
+    A TPS63900 is bought by its name, also where a library lets it have values. CONN_10X2 only tells its form.
+    """
+    if deviceset is None or deviceset.get("uservalue") != "yes" or "*" in deviceset.get("name"):
+        return False
+    return deviceset.get("prefix", "").upper() in _NAMED_BY_FORM or not may_name_product(deviceset.get("name"))
 
 
 def _bought_value(component, attributes):

@@ -17,7 +17,7 @@ from sch_library import attributes_of
 from sch_order_numbers import is_order_number, is_quantity, may_name_product, order_numbers, same_value
 from sch_pin_names import fitting
 from sch_placing import new_parts
-from sch_products import dropped, give, meant_value, product_of
+from sch_products import attributes_after, dropped, give, meant_value, product_of
 from sch_reading import sfail
 from sch_rewiring import bring_nets, moved_nets, pins_on_pins
 from sch_routes import same_net
@@ -56,7 +56,7 @@ def sch_swap_part(edit, args):
     found = heirs(old, device.pins(), device.is_component_of(part) or _work_either_way(old, lib, part, device))
     if found.without and lib.is_supply(part):
         sfail("not_supported", f"{name} names its net: delete it, and place {device.name} there")
-    due, kept = _attributes_due(lib, part, device, value, names_of(args.get("keepParams")))
+    has, due, kept = _attributes_due(lib, part, device, value, names_of(args.get("keepParams")))
     answer = {
         "designator": name,
         "now": {
@@ -73,7 +73,7 @@ def sch_swap_part(edit, args):
         **device.told_others(),
         **_other_volts(product_of(lib, part), device),
         "kept": kept | ({"value": value} if value else {}),
-        **dropped(device.product.attributes, due),
+        **dropped(has, due),
         "joinedBy": found.by,
     }
     edit.commands = [confirmed("YES", f"REPLACE {quoted(name)} {quoted(device.reference)}")]
@@ -176,10 +176,10 @@ def _check_nets(edit, name, pins, found):
 
 
 def _attributes_due(lib, part, device, value, wanted):
-    """What the part is to have, and what of it the caller keeps.
+    """(what the part would have, what it is to have, what of it the caller keeps).
 
     Order numbers are the new product's; what else somebody noted on the part stays, as that it isn't fitted. A part
-    that is this product already keeps all that it has.
+    that is this product already keeps all that it has, but for the order numbers of another value.
     """
     before = lib.attributes(part)
     missing = [name for name in wanted if not before.get(name.upper())]
@@ -189,9 +189,12 @@ def _attributes_due(lib, part, device, value, wanted):
     kept = {name.upper(): before[name.upper()] for name in wanted}
     own, product = attributes_of(part), device.product
     if device.is_of(part) and product.attributes == lib.product_attributes(part):
-        return before, kept | order_numbers(own)
+        is_same = not value or value == lib.given_value(part)
+        due = before if is_same else attributes_after(lib, part, {"VALUE": value}) | kept
+        own = {name: text for name, text in order_numbers(own).items() if due.get(name) == text}
+        return before, due, kept | own
     own = {name: text for name, text in own.items() if not is_order_number(name)}
-    return product.attributes_with(value) | own | kept, kept
+    return product.attributes, product.attributes_with(value) | own | kept, kept
 
 
 # Telling

@@ -301,6 +301,8 @@ class Ordering(ProductsTest):
             ("U12", "12V REG", {"MPN": "L7812"}, {}),
             ("U12", "12V", {"MPN": "L7812"}, None),
             ("U12", "5V REG", {}, {"MPN": "L7812"}),
+            ("U12", "7812", {"MPN": "L7812"}, {}),
+            ("U12", "78-ADJ", {}, {"MPN": "L7812"}),
             ("R1", "10k", {}, None),
         ]
         for name, value, numbers, dropped in cases:
@@ -382,6 +384,16 @@ class Ordering(ProductsTest):
         self.verb("sch_place_part", library="supplies", symbol="78*05?", device="78L05D", designator="U9", y=4000)
         self.verb("sheet_params", designators="U9", params={"MPN": "78L05ABD"})
         for value, numbers in [("78L05", {"MPN": "78L05ABD"}), ("78L12", {})]:
+            self.verb("sheet_params", designators="U9", params={"VALUE": value})
+            self.assertEqual(self.bought_as("U9"), (value, numbers))
+
+    def test_a_component_named_for_a_product_is_bought_by_its_name(self):
+        """Whatever value its library lets it have."""
+        free = SUPPLIES.replace('"RADIO-32" prefix="U"', '"TPS63900" prefix="U" uservalue="yes"').replace("R32D", "")
+        self.open("free.sch", SCHEMATIC.replace("<libraries>", f"<libraries>{free}"))
+        self.verb("sch_place_part", library="supplies", symbol="TPS63900", designator="U9", y=4000)
+        for value, numbers in [("MAIN", {"LCSC": "C9"}), ("TPS63900", {"LCSC": "C9"}), ("TPS63901", {})]:
+            self.verb("sheet_params", designators="U9", params={"LCSC": "C9"})
             self.verb("sheet_params", designators="U9", params={"VALUE": value})
             self.assertEqual(self.bought_as("U9"), (value, numbers))
 

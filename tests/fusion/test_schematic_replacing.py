@@ -206,6 +206,11 @@ class Regulators(ProductsTest):
                 self.verb("sheet_params", designators="U9", params=given)
                 self.swap_for_itself_and_another()
 
+    def test_the_same_product_with_another_value_has_no_numbers_of_the_old_one(self):
+        numbers = {"MPN": "RC0603"}
+        answer = self.verb("sch_swap_part", library="parts", symbol="R", designator="R1", value="22k")
+        self.assertEqual((self.bought_as("R1"), answer["numbersDropped"]), (("22k", {}), numbers))
+
     def test_the_same_product_again_keeps_the_parts_value(self):
         self.regulator()
         self.type("VALUE U9 MAIN;")
