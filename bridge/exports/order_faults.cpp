@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <map>
 #include <set>
 #include <string>
 #include <vector>
@@ -13,8 +14,10 @@
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/context.h"
+#include "eda-checks/base/net_names.h"
 #include "eda-checks/fabrication/board_faults.h"
 #include "eda-checks/fabrication/panel_faults.h"
+#include "eda-checks/review/circuit_faults.h"
 
 namespace {
 
@@ -52,6 +55,28 @@ std::vector<std::string> open_pads(const Json& board) {
   for (const Json& pad : board["pads"].items())
     if (pad["net"].as_text().empty() && wired.contains(pad["ref"].as_text())) pads.push_back(pad["key"].as_text());
   return pads;
+}
+
+/// [pad, net] of those that nothing else is on the net of.
+Json lonely_pads(const Json& board) {
+  std::map<std::string, std::set<std::string>> nets;
+  for (const Json& pad : board["pads"].items()) nets[pad["net"].as_text()].insert(pad["key"].as_text());
+  Json lonely = Json::array();
+  for (const auto& [net, pads] : nets)
+    if (!net.empty() && pads.size() == 1 && !eda::is_port_name(net))
+      lonely.push_back(Json::array({*pads.begin(), net}));
+  return lonely;
+}
+
+/// Where no schematic tells it.
+void add_open_pads(const Json& board, BoardFaults& found) {
+  const Json& copies = board["panel"]["copies"];
+  std::vector<std::string> lonely;
+  for (const Json& pad : eda::said_once(lonely_pads(board), copies).items())
+    lonely.push_back(fill("{} on {}", {pad[0].as_text(), pad[1].as_text()}));
+  if (!lonely.empty()) found.notes.push_back(fill(eda::kAloneOnNet, {join(lonely, ", ")}));
+  const Json open_ends = eda::said_once(open_pads(board), copies);
+  if (!open_ends.empty()) found.notes.push_back("On no net: " + join(text_items(open_ends), ", "));
 }
 
 /// Somebody may have corrected the board's file, or its schematic's, and not opened it again.
@@ -165,7 +190,6 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& fa
   const Json& placed = look.drawn().board["board"];
   const Json placement = run_engine("placement_check", Json::object({{"board", placed}}));
   found.add(eda::placement_faults(placed, eda::said_once(placement, placed["panel"]["copies"])));
-  if (const Json open_ends = eda::said_once(open_pads(board), board["panel"]["copies"]); is_alone && !open_ends.empty())
-    found.notes.push_back("On no net: " + join(text_items(open_ends), ", "));
+  if (is_alone) add_open_pads(board, found);
   return fab;
 }

@@ -64,4 +64,9 @@ bool is_supply_name(std::string_view net, int capacitor_count) {
          has_digit_before_v(name) || capacitor_count >= 2;
 }
 
+bool is_port_name(std::string_view net) {
+  static const RE2 names(R"((?i)P\d+[._]\d+|P[A-K]\d+|(?:GP)?IO_?\d+)");
+  return RE2::FullMatch(net, names);
+}
+
 }  // namespace eda

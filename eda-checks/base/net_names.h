@@ -21,4 +21,7 @@ bool is_power_net(std::string_view net);
 /// decoupling capacitors to ground.
 bool is_supply_name(std::string_view net, int capacitor_count);
 
+/// P0.26, PA10, IO25: designers label a controller's ports so, also those that they don't use.
+bool is_port_name(std::string_view net);
+
 }  // namespace eda

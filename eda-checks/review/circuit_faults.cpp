@@ -125,12 +125,6 @@ bool is_open_end(const SchPart& part) {
           is_one_of(designator_prefix(part.designator), {"D", "F", "FB", "L"}));
 }
 
-/// P0.26, PA10, IO25: designers label a controller's ports so, also those that they don't use.
-bool is_named_like_port(const SchNet& net) {
-  static const RE2 names(R"((?i)P\d+[._]\d+|P[A-K]\d+|(?:GP)?IO_?\d+)");
-  return RE2::FullMatch(net.name, names);
-}
-
 /// As "U1.8". The sheets don't tell what a module joins, nor that a supply pin without a symbol is on the net of its
 /// name.
 std::set<std::string> pads_joined_on(const BoardModel& board) {
@@ -162,7 +156,7 @@ void add_open_pins(const Schematic& schematic, const BoardModel* board, Json::Ar
       ends.push_back(text);
     else if (!pin.net)
       others.push_back(text);
-    else if (!is_named_like_port(*pin.net))
+    else if (!is_port_name(pin.net->name))
       alone.push_back(fill("{} on {}", {text, pin.net->name}));
   }
   const auto add = [&](std::string_view what, const std::vector<std::string>& pins, std::string_view hint) {
@@ -172,7 +166,7 @@ void add_open_pins(const Schematic& schematic, const BoardModel* board, Json::Ar
   };
   add("A supply or ground pin is joined to nothing: {}", supplies, kNeededHint);
   add("One end of a part is joined to nothing: {}", ends, kNeededHint);
-  add("Alone on its net, misspelt or forgotten: {}", alone, {});
+  add(kAloneOnNet, alone, {});
   add("On no net: {}", others, {});  // one of them may be a net that was forgotten
 }
 

@@ -7,6 +7,8 @@
 
 namespace eda {
 
+constexpr const char* kAloneOnNet = "Alone on its net, misspelt or forgotten: {}";
+
 /// As `board_fault` makes them: parts the wrong way round, and pins that nothing is joined to, those that a part needs
 /// first. `board` may be null: it knows what modules join, which the sheets don't tell.
 Json::Array circuit_faults(const Schematic& schematic, const BoardModel* board);

@@ -420,4 +420,7 @@ TEST_F(OrderFaults, WhatIsRightOrAGuessIsNone) {
   EXPECT_TRUE(alone["ready"].is_true()) << alone["issues"];
   for (const char* note : {"compared with no schematic", "On no net: K2.2"})
     EXPECT_TRUE(contains(json_text(alone["notes"]), note)) << alone["notes"];
+  const char* misspelt = R"(<signal name="SGI"><contactref element="K2" pad="2"/></signal><signal name="SIG">)";
+  const Json notes = order({{R"(<signal name="SIG">)", misspelt}}, {}, false)["notes"];
+  EXPECT_TRUE(contains(json_text(notes), "Alone on its net, misspelt or forgotten: K2.2 on SGI")) << notes;
 }
