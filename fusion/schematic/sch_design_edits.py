@@ -13,7 +13,7 @@ from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_design_reads import assembly_variants
 from sch_editor import show_sheet
-from sch_order_numbers import is_quantity
+from sch_order_numbers import is_value
 from sch_products import attribute_command, attributes_after, dropped, meant_value, value_command
 from sch_reading import sfail
 from sch_sheet import Sheet, all_sheets, sheets_with
@@ -93,7 +93,7 @@ def sheet_params(edit, args):
             lost.append({"designator": name, **numbers})
     told = {"orderedAnew": lost} if lost else {}
     hints = [_ORDERED_ANEW] if lost else []
-    if not values and is_quantity(wanted.get("COMMENT", "")):
+    if not values and is_value(wanted.get("COMMENT", "")):
         hints.append(_COMMENT)
     if hints:
         told["_hint"] = " ".join(hints)

@@ -174,6 +174,12 @@ def is_quantity(text):
     return has_letter and bool(words) and all(_is_number(word) for word, _ in words)
 
 
+def is_value(text):
+    """Whether it is what parts are bought by, as 22k and AMS1117-5.0 are, and no note or mere rating."""
+    is_type = may_name_product(text) and len(text.split()) == 1
+    return (is_quantity(text) or is_type) and not all(re.fullmatch(LEFT_OUT, "".join(word)) for word in _words(text))
+
+
 def ratings_in(text):
     """{(number, unit)} of the volts, watts, percent ... that it says."""
     return {(float(number), unit) for number, unit in _words(text) if unit}

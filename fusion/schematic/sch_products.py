@@ -15,6 +15,7 @@ from sch_library import attributes_of, full_device_name
 from sch_order_numbers import (
     description,
     is_quantity,
+    is_value,
     may_name_product,
     means_the_same,
     numbers_lost,
@@ -30,8 +31,8 @@ from sch_reading import sfail
 _QUANTITY = re.compile(r"[\d.]+[PNUMKG]?(?:OHM|F|H)(?![A-Z])", re.IGNORECASE)
 # Words that tell products apart. Others, such as Boot, say what a part is for.
 _KIND = re.compile(
-    r"(?<![A-Z])(?:red|green|blue|yellow|orange|amber|white|violet|RGB|NPN|PNP|[NP]MOS|[NP]-?(?:ch|channel|fet)|[NP]TC)"
-    r"(?![A-Z])",
+    r"(?<![A-Z])(?:red|green|blue|yellow|orange|amber|white|violet|RGB|NPN|PNP|[NP]MOS|[NP]-?(?:ch|channel|fet)|[NP]TC"
+    r"|ADJ(?:ustable)?)(?![A-Z])",
     re.IGNORECASE,
 )
 # What a connector, switch, jumper or test point is for.
@@ -308,20 +309,23 @@ def meant_value(component, text):
 def attributes_after(lib, part, wanted):
     """{name: text} of a part that is given these attributes; VALUE among them is its value, and no attribute.
 
-    Order numbers of another product go. With the library's own value, the library's are right again.
+    Order numbers of another product go. With the library's own value, the library's are right again. A new COMMENT that
+    is a value, as the bill's column of that name, means another product as well, though the part isn't called so.
     """
     has, of_product, name = lib.attributes(part), lib.product_attributes(part), lib.product_name(part)
+    deviceset = lib.deviceset(part)
     names = _all_names(name, part.get("technology") or "")
     product_value = _bought_value(part.get("deviceset", ""), of_product)
-    if not product_value and (order_numbers(of_product) or not takes_any_value(lib.deviceset(part))):
+    is_generic = takes_any_value(deviceset) and not _has_other_digits(wanted.get("VALUE", ""), name)
+    if not product_value and (order_numbers(of_product) or not is_generic):
         product_value = name
     no_value = ("", name, part.get("deviceset"))  # reads have the component's name as the `comment` of such a part
     value = part.get("value", "")
     value = product_value if value in no_value else value
-    new_value = wanted.get("VALUE", value)
+    is_comment = "VALUE" not in wanted and is_value(wanted.get("COMMENT", ""))
+    new_value = wanted["COMMENT"] if is_comment else wanted.get("VALUE", value)
     new_value = product_value if new_value in no_value else new_value
     due = has | {key: text for key, text in wanted.items() if key != "VALUE"}
-    deviceset = lib.deviceset(part)
     prefix = "" if deviceset is None else deviceset.get("prefix", "")
     says, said = (_without_labels(text, prefix, lib.package(part)) for text in (new_value, value))
     still_its_own = {key: text for key, text in of_product.items() if has.get(key) == text}
@@ -337,6 +341,8 @@ def attributes_after(lib, part, wanted):
         lost = numbers.keys() - wanted.keys()  # a generic part that is nothing to buy any more
     for key in lost:
         due[key] = ""
+    if is_comment:
+        return due
     of_product = of_product | {"VALUE": product_value}
     called = description(names, of_product)
     was_other = _lost(of_product, {"VALUE": rated_value(said, has, of_product)}, called, name)
@@ -368,15 +374,23 @@ def bought_otherwise(lib, part):
 def _lost(has, wanted, called, name):
     """numbers_lost, where words that only say what a part is for say nothing: a switch called Boot is the same switch.
 
-    The VALUE of a product without one is its `name`, of which a new value may say more, as "5V REG" does of a 7805.
+    The VALUE of a product without one is its `name`, to which a new value may add a word, as "5V REG" does to a 7805.
+    What is written in one with a type, as ADJ in AMS1117-ADJ, is no such word: it tells the type's products apart.
     """
     old, new = has["VALUE"], wanted["VALUE"]
-    if _says_purpose(new) or old == name and not may_name_product(new):
+    if _says_purpose(new) and not _has_other_digits(new, f"{name} {old}"):
         wanted = {**wanted, "VALUE": old}
     elif old == name:
-        words = re.sub(r"\S*\d\S*", " ", new)  # but for the ADJ of an AMS1117-ADJ, which is its rating
-        called = " ".join([called, *re.findall(r"\b[^\W\d_]{3,}\b", words)])
+        words = re.findall(r"(?<!\S)[^\W\d_]{3,}(?!\S)", new)
+        called = " ".join([called, *(word for word in words if not _KIND.search(word))])
     return numbers_lost(has, wanted, called)
+
+
+def _has_other_digits(value, names):
+    """As MQ-4 has than MQ-3, and ATMEGA8 than ATMEGA328P: another type of the same family."""
+    types = re.findall(r"(?<![^\W_])([^\W\d_]{2,})[-_ ]?(\d+)", value.upper())
+    known = [(re.findall(f"{family}[-_ ]?(\\d+)", names.upper()), digits) for family, digits in types]
+    return any(others and digits not in others for others, digits in known)
 
 
 def _says_purpose(value):
@@ -397,11 +411,12 @@ def _without_labels(value, prefix, footprint):
 def takes_any_value(deviceset):
     """As a resistor does. 78* names its products by their ratings, whatever else one may call them.
 
-    A TPS63900 is bought by its name, also where a library lets it have values. CONN_10X2 only tells its form.
+    A TPS63900 is bought by its name, also where a library lets it have values. CONN_10X2 and LED0603 only tell a form.
     """
     if deviceset is None or deviceset.get("uservalue") != "yes" or "*" in deviceset.get("name"):
         return False
-    return deviceset.get("prefix", "").upper() in _NAMED_BY_FORM or not may_name_product(deviceset.get("name"))
+    is_type = re.search(r"[A-Z](?!0\d0\d)\d\d", deviceset.get("name").upper())
+    return deviceset.get("prefix", "").upper() in _NAMED_BY_FORM or not is_type
 
 
 def _bought_value(component, attributes):

@@ -14,7 +14,7 @@ from sch_devices import Device, library_source, load, not_loaded, refuse_other_v
 from sch_geometry import same
 from sch_heirs import heirs
 from sch_library import attributes_of
-from sch_order_numbers import is_order_number, is_quantity, may_name_product, order_numbers, same_value
+from sch_order_numbers import is_order_number, is_quantity, may_name_product, order_numbers, ratings_in, same_value
 from sch_pin_names import fitting
 from sch_placing import new_parts
 from sch_products import attributes_after, dropped, give, meant_value, product_of
@@ -135,7 +135,9 @@ def _value_that_stays(lib, part, device):
     if is_products_own:
         is_value = same_value(old.value, new.bought_value) or is_quantity(old.value) or not may_name_product(old.value)
         return old.value if not new.value and is_value else ""
-    return "" if old.is_called(value) and not new.is_called(value) else value
+    limits = ratings_in(value)
+    is_old_rating = bool(limits and new.value) and limits <= old.limits and not limits <= new.limits
+    return "" if is_old_rating or old.is_called(value) and not new.is_called(value) else value
 
 
 def _quantity_for(deviceset, lib, part):

@@ -95,6 +95,7 @@ SUPPLIES = f"""<library name="supplies">
 {_device("-D", "DPAK", ("1K", {}), ("10K", {}))}
 </devices></deviceset>
 {"".join(_of_any_value(f"{name}_{prefix}") for name in ("ANY", "NEW") for prefix in "RCQDU")}
+{"".join(map(_of_any_value, ("TPS63900_U", "MQ-3_U", "LED0603_D", "C0603_C")))}
 </devicesets></library>"""
 
 
@@ -327,6 +328,66 @@ class Ordering(ProductsTest):
                 for value in values[1:]:
                     self.verb("sheet_params", designators="R1", params={"VALUE": value})
                 self.assertEqual(self.bought_as("R1")[1], {"MPN": "OWN"} if keeps else {})
+
+    def test_a_part_that_is_called_another_product_is_not_bought_as_its_own(self):
+        cases = [  # the component and its product, what a part that has a number is called, whether it keeps the number
+            ("LDO", "LDO-3.3V", "LDO-ADJ", False),
+            ("LDO", "LDO-3.3V", "adjustable", False),
+            ("LDO", "LDO-3.3V", "3.3V REG", True),
+            ("LDO", "LDO-3.3V", "LDO regulator", True),
+            # Whatever their parts may be called, these are bought by their names.
+            ("TPS63900_U", None, "TPS63901", False),
+            ("TPS63900_U", None, "LM2596", False),
+            ("TPS63900_U", None, "TPS63900-MUR", False),
+            ("TPS63900_U", None, "TPS63900", True),
+            ("TPS63900_U", None, "Main supply", True),
+            ("MQ-3_U", None, "MQ-4", False),
+            ("MQ-3_U", None, "MQ-3", True),
+            ("MQ-3_U", None, "Sensor 2", True),
+            ("LED0603_D", None, "Green", True),
+            ("C0603_C", None, "100nF", True),
+        ]
+        for row, (component, device, value, keeps) in enumerate(cases):
+            with self.subTest(component=component, value=value):
+                name = f"X{row}"
+                part = {"library": "supplies", "symbol": component, "device": device, "designator": name}
+                self.verb("sch_place_part", **part, x=1000 * row, y=4000)
+                self.verb("sheet_params", designators=name, params={"MPN": "OWN"})
+                self.verb("sch_edit", edits=[{"designator": name, "action": "comment", "text": value}])
+                self.assertEqual(self.bought_as(name)[1], {"MPN": "OWN"} if keeps else {})
+
+    def test_a_part_that_stays_its_product_keeps_the_numbers_of_its_value_alone(self):
+        part = {"library": "supplies", "symbol": "ANY_C", "designator": "C9"}
+        self.verb("sch_place_part", **part, comment="1uF", y=4000)
+        numbers = {"MPN": "CL10", "LCSC": "C15849"}
+        self.verb("sheet_params", designators="C9", params=numbers)
+        for value, left, told in [(None, numbers, None), ("1000nF", numbers, None), ("10uF", {}, numbers)]:
+            with self.subTest(value):
+                answer = self.verb("sch_swap_part", **part, value=value)
+                self.assertEqual((self.bought_as("C9")[1], answer.get("numbersDropped")), (left, told))
+
+    def test_a_rating_of_the_old_product_goes_with_it(self):
+        capacitor = {"library": "supplies", "symbol": "10UF", "designator": "C9"}
+        self.verb("sch_place_part", **capacitor, device="-6.3V", comment="10uF/6.3V", y=4000)
+        self.verb("sch_swap_part", **capacitor, device="-25V")
+        self.assertEqual(self.bought_as("C9"), ("10uF", {"MPN": "C-25"}))
+
+    def test_the_bills_column_for_the_value_orders_nothing_by_the_old_ones_number(self):
+        cases = [  # what R1, a 10k, is given; the numbers that it has then
+            ({"Comment": "10 kOhm"}, {"MPN": "OWN"}),
+            ({"Comment": "see note 3"}, {"MPN": "OWN"}),
+            ({"Comment": "16V"}, {"MPN": "OWN"}),
+            ({"Comment": "22k"}, {}),
+            ({"Comment": "22k", "LCSC": "C22"}, {"LCSC": "C22"}),
+        ]
+        for given, numbers in cases:
+            with self.subTest(given):
+                self.verb("sheet_params", designators="R1", params={"VALUE": "10k", "MPN": "OWN", "LCSC": ""})
+                self.verb("sheet_params", designators="R1", params=given)
+                self.assertEqual(self.bought_as("R1"), ("10k", numbers))
+        self.verb("sch_place_part", library="supplies", symbol="RES", designator="R9", comment="4.7k", x=4000, y=4000)
+        self.verb("sheet_params", designators="R9", params={"Comment": "1k"})  # the library's
+        self.assertEqual(self.bought_as("R9"), ("4.7k", {}))
 
     def test_what_a_connector_is_called_says_nothing_of_it_but_for_a_type(self):
         self.verb("sch_place_part", library="supplies", symbol="PINS", designator="J9", y=4000)
