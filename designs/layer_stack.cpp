@@ -17,11 +17,7 @@ constexpr std::pair<std::string_view, double> kMmPerUnit[] = {
 
 std::optional<double> thickness_mm(std::string_view layerdef) {
   const std::optional<MarkupElement> material = find_markup(layerdef, "material");
-  const std::string text = material ? markup_attr(material->start_tag, "thickness") : std::string();
-  for (const auto& [unit, factor] : kMmPerUnit)
-    if (text.ends_with(unit))
-      if (const auto number = parse_float(text.substr(0, text.size() - unit.size()))) return *number * factor;
-  return std::nullopt;
+  return material ? length_mm(markup_attr(material->start_tag, "thickness")) : std::nullopt;
 }
 
 std::optional<double> sum(std::optional<double> a, std::optional<double> b) {
@@ -29,6 +25,13 @@ std::optional<double> sum(std::optional<double> a, std::optional<double> b) {
 }
 
 }  // namespace
+
+std::optional<double> length_mm(std::string_view text) {
+  for (const auto& [unit, factor] : kMmPerUnit)
+    if (text.ends_with(unit))
+      if (const auto number = parse_float(text.substr(0, text.size() - unit.size()))) return *number * factor;
+  return std::nullopt;
+}
 
 std::vector<StackLayer> layer_stack(std::string_view board_text) {
   const std::optional<MarkupElement> stack = find_markup(board_text, "layerstackup");

@@ -15,6 +15,9 @@ struct StackLayer {
   std::optional<double> dielectric_mm;  // of all that lies between it and the next copper
 };
 
+/// What a board's file writes with its unit, such as 0.3mm or 40mil.
+std::optional<double> length_mm(std::string_view text);
+
 /// From top to bottom; empty for a board without such a stack, as EAGLE writes them.
 std::vector<StackLayer> layer_stack(std::string_view board_text);
 

@@ -11,6 +11,7 @@
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "designs/board_xml.h"
+#include "designs/layer_stack.h"
 #include "designs/panel_names.h"
 #include "designs/panel_outline.h"
 #include "lbr/error.h"
@@ -242,8 +243,9 @@ void find_parts_on_next_copy(const LbrElement& board, const Json& plan, const Lb
   }
 }
 
-/// A pour may be drawn beyond the board's edge, which cuts its copper off. A panel has no edge at the tabs, so there
-/// its corners are drawn back, where all its sides are upright or level.
+/// A pour may be drawn beyond the board's edge, which cuts its copper off. A panel has no edge at the tabs, nor round
+/// copies that aren't cut, so its corners are drawn back to where its copper ends on the board, if all its sides are
+/// upright or level.
 void keep_on_board(LbrElement& pour, LbrBox edge) {
   LbrElement* outline = lbr_find_child(pour.children, "polygonoutlineobjects");
   const auto corners = lbr_children(outline ? *outline : pour, "vertex");
@@ -269,8 +271,11 @@ void keep_on_board(LbrElement& pour, LbrBox edge) {
   }
 }
 
-void keep_pours_on_board(LbrElement& board, const LbrBox& edge) {
+void keep_pours_on_board(LbrElement& board, LbrBox edge) {
   if (edge.empty()) return;
+  for (const LbrElement& rule : lbr_contents(board, "designrules"))
+    if (lbr_name(rule) == "mdCopperDimension")
+      edge.widen(-length_mm(lbr_attr_text(rule.attributes, "value")).value_or(0));
   for (LbrElement& signal : board_section(board, "signals").children)
     for (const char* pour : {"polygon", "polygonpour"})
       for (LbrElement& one : lbr_children(signal, pour)) keep_on_board(one, edge);

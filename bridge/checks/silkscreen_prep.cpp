@@ -14,6 +14,10 @@ constexpr std::string_view kHint =
     "clip them on one board, and the fab's CAM clips silkscreen at mask openings (JLCPCB does). silkOutsideBoard lists "
     "loose silk off the board for fusion_remove_graphics.";
 
+constexpr std::string_view kOfPanel =
+    "The designators of a panel stay as its board has them: run fusion_silkscreen_prep on that, and fusion_panelize "
+    "makes the panel anew.";
+
 Json plan_only(Json args) {
   args.set("dryRun", true);
   return args;
@@ -57,6 +61,10 @@ Json move_designators_off_pads(HandlerContext& context, const DesignLook& look, 
                                {"before", designators_on_pads_count(before)},
                                {"engine", before["engine"]}});
   copy_known(before, {"documentName", "documentId"}, summary);
+  if (!before["onPadsBefore"].empty() && !look.board["board"]["panel"].is_null()) {
+    summary.set("note", kOfPanel);  // only the first copy's are still its parts' own
+    return summary;
+  }
   const Json request = only_those_on_pads(args, before);
   if (args["moveText"].is_false() || args["dryRun"].is_true() || request["refs"].empty()) return summary;
   Json moved = run_native_check("silk_designators", request, look, context);

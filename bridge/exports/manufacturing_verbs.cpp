@@ -23,6 +23,7 @@
 #include "bridge/schematic/design_bill.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
+#include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"
@@ -114,6 +115,7 @@ class ManufacturingSet {
       add_silkscreen_now(context_, look_, Json::object({{"expectDocument", document_}}), silkscreen_);
     Json& record = steps.set("silkPrep", Json::object());
     for (const std::string_view key : {"moved", "before", "after", "stillOnPads"}) record.set(key, silkscreen_[key]);
+    copy_known(silkscreen_, {"note"}, record);
   }
 
   /// Looks at the design as it goes into the files.

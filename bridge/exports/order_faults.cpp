@@ -107,6 +107,19 @@ void add_panel_change(const Json::Array& open, const DesignLook& look, BoardFaul
   if (now["success"].is_false()) found.add_failed("panel", now);
   if (now["drawing"].is_text() && now["drawing"] != made_of["drawing"])
     found.add_issue("panel", fill("{} was changed after this panel was made of it.", {name}), kPanelAnewHint);
+  else
+    found.add(eda::copy_faults(look.board["board"], now["board"]));
+}
+
+/// Copies that nothing cuts apart have no edge on the panel; whoever cuts them later finds that of the board.
+void add_edge_of_copies(HandlerContext& context, const DesignLook& look, const Json& fab_args, Json& fab) {
+  if (!look.of || !look.board["board"]["panel"]["onePlate"].is_true()) return;
+  const Json of_board = run_native_check("fab_check", fab_args, *look.of, context);
+  const auto is_at_edge = [](const Json& finding) { return finding["limit"] == Json("minEdgeClearance"); };
+  if (std::ranges::any_of(fab["outsideLimits"].items(), is_at_edge)) return;
+  for (const Json& finding : of_board["outsideLimits"].items())
+    if (is_at_edge(finding))
+      fab.member("outsideLimits").push_back(eda::on_first_copy(finding, look.board["board"]["panel"]));
 }
 
 }  // namespace
@@ -164,6 +177,7 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& fa
   const Json compared = compare_designs(look);
   const Json review = run_native_check("schematic_review", named, look, context);
   Json fab = run_native_check("fab_check", fab_args, look, context);
+  add_edge_of_copies(context, look, fab_args, fab);
 
   const bool is_alone = look.has_no_schematic();
   const auto add_if_failed = [&](std::string_view check, const Json& answer) {

@@ -3,7 +3,12 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <initializer_list>
+#include <map>
+#include <set>
 #include <string>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 #include "core/base/members.h"
@@ -24,6 +29,12 @@ constexpr const char* kOutlineLeftOut =
 constexpr std::string_view kShapeHint =
     "Order the board itself, and the fab's own panel of it. Or give the board straight edges, and panelize it again.";
 constexpr std::string_view kAnewHint = "fusion_panelize makes the panel anew.";
+constexpr std::string_view kOtherParts = "Not all copies in the panel have these parts as its board has them: {}";
+constexpr std::string_view kOtherTracks = "Not all copies in the panel have the tracks and vias of its board: {}";
+constexpr std::string_view kMoreTracks =
+    "The panel has tracks or vias that its board lacks, perhaps in one copy alone, of {}";
+constexpr std::string_view kCorrectHint =
+    "What is changed on a panel is changed in one copy: correct the board, and fusion_panelize makes the panel anew.";
 constexpr double kSamePlace = 0.05;  // mm
 
 /// Whether two places on the panel are one on its board.
@@ -34,14 +45,105 @@ bool is_one_place(const Json& a, const Json& b, const Json& panel) {
   });
 }
 
-/// What was found on the board, at its place on the panel's first copy.
+/// A part, or a piece of copper.
+struct Piece {
+  std::string what;
+  std::vector<double> places;  // x, y of one point or two
+};
+
+/// By part, or by net. What is copied stands under the name of its original.
+using Pieces = std::map<std::string, std::vector<Piece>>;
+
+/// `points` are the members that have x and y; an empty one is the row itself. `keys` tell what it is.
+void add_pieces(const Json& rows, std::string_view name, const Json& originals,
+                std::initializer_list<std::string_view> points, std::initializer_list<std::string_view> keys,
+                Pieces& pieces) {
+  for (const Json& row : rows.items()) {
+    Piece piece;
+    for (const std::string_view key : keys) piece.what += json_text(row[key]) + " ";
+    for (const std::string_view point : points)
+      for (const char* axis : {"x", "y"}) piece.places.push_back((point.empty() ? row : row[point])[axis].as_double());
+    const Json &own = row[name], &original = originals[own.as_text()];
+    pieces[(original.is_text() ? original : own).as_text()].push_back(std::move(piece));
+  }
+}
+
+Pieces parts_of(const Json& board, const Json& originals) {
+  Pieces parts;
+  add_pieces(board["components"], "ref", originals, {""}, {"rotation", "side", "pattern", "value"}, parts);
+  return parts;
+}
+
+Pieces copper_of(const Json& board, const Json& originals) {
+  Pieces copper;
+  add_pieces(board["tracks"], "net", originals, {"start", "end"}, {"layer", "width"}, copper);
+  add_pieces(board["arcs"], "net", originals, {"center"}, {"layer", "width"}, copper);
+  add_pieces(board["vias"], "net", originals, {"position"}, {"size", "drill"}, copper);
+  return copper;
+}
+
+std::int64_t copies_on(const Json& mark) { return mark["rows"].as_int() * mark["cols"].as_int(); }
+
+struct Differences {
+  std::vector<std::string> changed, more;
+};
+
+/// What the board has and some copy lacks, and what the panel has besides.
+Differences compare_copies(const Pieces& panel, const Pieces& board, const Json& mark) {
+  const std::int64_t copies = copies_on(mark);
+  const auto pair = [&](const char* key) { return std::array{mark[key][0].as_double(), mark[key][1].as_double()}; };
+  const auto shift = pair("firstShift"), pitch = pair("pitchMm");
+  const auto is_copy = [&](const Piece& one, const Piece& original) {
+    if (one.what != original.what || one.places.size() != original.places.size()) return false;
+    for (std::size_t i = 0; i < one.places.size(); ++i) {
+      const double way = one.places[i] - original.places[i] - shift[i % 2];
+      if (!(std::abs(std::remainder(way, pitch[i % 2])) < kSamePlace)) return false;
+    }
+    return true;
+  };
+  Differences found;
+  for (const auto& [name, originals] : board) {
+    const auto known = panel.find(name);
+    const std::vector<Piece> pieces = known == panel.end() ? std::vector<Piece>() : known->second;
+    const auto is_everywhere = [&](const Piece& original) {
+      return std::ranges::count_if(pieces, [&](const Piece& one) { return is_copy(one, original); }) >= copies;
+    };
+    if (!std::ranges::all_of(originals, is_everywhere))
+      found.changed.push_back(name);
+    else if (std::ssize(pieces) > copies * std::ssize(originals))
+      found.more.push_back(name);
+  }
+  return found;
+}
+
+}  // namespace
+
 Json on_first_copy(Json found, const Json& panel) {
   const Json &at = found["at"], &shift = panel["firstShift"];
   found.set("at", Json::array({at[0].as_double() + shift[0].as_double(), at[1].as_double() + shift[1].as_double()}));
   return found;
 }
 
-}  // namespace
+Json::Array copy_faults(const Json& panel, const Json& board) {
+  const Json& mark = panel["panel"];
+  Json::Array faults;
+  const auto add = [&](Severity severity, std::string_view what, const std::vector<std::string>& of) {
+    if (!of.empty()) faults.push_back(board_fault("panel", severity, fill(what, {some_of(of, ", ")}), kCorrectHint));
+  };
+  add(Severity::error, kOtherParts, compare_copies(parts_of(panel, mark["copies"]), parts_of(board, {}), mark).changed);
+
+  Pieces copper = copper_of(board, {});
+  std::set<std::string> copied;
+  for (const auto& [net, original] : mark["nets"].members()) copied.insert(original.as_text());
+  // Nets without pads have no trace of their originals.
+  const bool is_alone = copies_on(mark) == 1;
+  std::erase_if(copper,
+                [&](const auto& net) { return net.first.empty() || !(is_alone || copied.contains(net.first)); });
+  const Differences differences = compare_copies(copper_of(panel, mark["nets"]), copper, mark);
+  add(Severity::error, kOtherTracks, differences.changed);
+  add(Severity::warning, kMoreTracks, differences.more);
+  return faults;
+}
 
 Json::Array panel_faults(const Json& panel) {
   Json::Array faults;

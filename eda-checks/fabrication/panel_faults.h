@@ -8,6 +8,13 @@ namespace eda {
 /// As board_faults.h has them: a broken rule of the fab is an error, and its advice a warning. None for a null `panel`.
 Json::Array panel_faults(const Json& panel);
 
+/// Whether the panel's copies are still its board's, as they were when it was made: a correction that is made on the
+/// panel changes one of them. What the panel has besides is told, too; parts, such as fiducials, are its own. Both are
+/// models of the check engine.
+Json::Array copy_faults(const Json& panel, const Json& board);
+
+/// What was found on the board, at its place on the panel's first copy.
+Json on_first_copy(Json found, const Json& panel);
 /// What is found of a part is found of all its copies, and said once. `names` has the originals of copied names, as the
 /// panel's `copies` for parts and its `nets` do: they take the copies' place, and of equal rows one stays.
 Json said_once(Json found, const Json& names);

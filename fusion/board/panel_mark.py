@@ -28,5 +28,8 @@ def _copied_nets(board, copies):
         for signal in board.findall("signals/signal")
         for contact in signal.findall("contactref")
     }
-    joined = {net: net_of.get((copies.get(part), pad)) for (part, pad), net in net_of.items()}
-    return {net: original for net, original in joined.items() if original and original != net}
+    return {
+        net: original
+        for (part, pad), net in net_of.items()
+        if (original := net_of.get((copies.get(part), pad))) and original != net
+    }

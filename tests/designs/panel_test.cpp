@@ -91,7 +91,8 @@ TEST(build_panel, NeedsShiftsAndASize) {
 TEST(build_panel, TellsWhatWouldLieOnTheNeighbours) {
   LbrElement board = lbr_parse(
       "<eagle><board><plain><text x='30' y='5' layer='21'>draft</text><text x='30' y='5' layer='51'>note</text></plain>"
-      "<signals><signal name='GND'><contactref element='R1' pad='1'/>"
+      "<designrules><param name='mdCopperDimension' value='0.3mm'/></designrules><signals><signal "
+      "name='GND'><contactref element='R1' pad='1'/>"
       "<polygon layer='1'><vertex x='10' y='0'/><vertex x='23' y='0'/><vertex x='20' y='9'/></polygon>"
       "<polygon layer='16'><vertex x='10' y='0'/><vertex x='20' y='0'/><vertex x='20' y='9'/></polygon>"
       "<polygon layer='2' width='0.2'><vertex x='9' y='-1'/><vertex x='21' y='-1'/><vertex x='21' y='12'/>"
@@ -100,7 +101,7 @@ TEST(build_panel, TellsWhatWouldLieOnTheNeighbours) {
       *parse_json(R"({"boardMm": [10, 9], "boardsAt": [[5, 5]], "copyShift": [[-5, 5]], "panelMm": [20, 19]})");
   EXPECT_EQ(build_panel(board, plan).beyond_board,
             (std::set<std::string>{"polygon of GND on layer 1", "text on layer 21"}));
-  EXPECT_TRUE(contains(lbr_to_xml(board), R"(<vertex x="14.9" y="13.9")")) << "drawn back: " << lbr_to_xml(board);
+  EXPECT_TRUE(contains(lbr_to_xml(board), R"(<vertex x="14.6" y="13.6")")) << "drawn back: " << lbr_to_xml(board);
 }
 
 TEST(build_panel, CopiesWhatOnlyFusionWrites) {

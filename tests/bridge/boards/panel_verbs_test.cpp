@@ -205,6 +205,14 @@ TEST_F(PanelOfADesign, HasItsBoardsIssues) {
   EXPECT_EQ(ordered["issues"], run("jlcpcb_order", R"({"lcscMissing": []})")["issues"]);
 }
 
+TEST_F(PanelOfADesign, IsCorrectedOnItsBoard) {
+  const Json prepared = run_on_panel("silkscreen_prep");
+  EXPECT_TRUE(prepared["mutated"].is_false() && prepared["note"].is_text()) << prepared;
+  ASSERT_TRUE(run_on_panel("remove_parts", R"({"refs": ["R1"]})")["success"].is_true());
+  const Json ordered = run_on_panel("jlcpcb_order", R"({"lcscMissing": []})");
+  EXPECT_TRUE(contains(json_text(ordered["issues"]), "as its board has them: R1")) << ordered["issues"];
+}
+
 TEST_F(PanelOfADesign, IsPlannedWithItsCopperPoured) {
   const std::string pour = R"(<signal name="GND"><polygon width="0.2" layer="1"><vertex x="0" y="0"/>)"
                            R"(<vertex x="40" y="0"/><vertex x="40" y="30"/><vertex x="0" y="30"/></polygon>)";

@@ -37,4 +37,44 @@ TEST(panel_faults, AnErrorIsTheSameInAllCopiesAndApprovedWithIt) {
   }
 }
 
+TEST(panel_faults, ThePanelsCopiesAreItsBoards) {
+  const Json board = json(
+      "{'components': [{'ref': 'R1', 'x': 2, 'y': 3, 'rotation': 90}],"
+      " 'tracks': [{'net': 'SIG', 'layer': 'F.Cu', 'width': 0.2, 'start': {'x': 2, 'y': 3}, 'end': {'x': 4, 'y': 3}}],"
+      " 'vias': [{'net': 'SIG', 'size': 0.6, 'drill': 0.3, 'position': {'x': 4, 'y': 3}}]}");
+  // Two copies side by side; their names are the only ones with a 2.
+  const std::string panel =
+      "{'panel': {'rows': 1, 'cols': 2, 'firstShift': [5, 5], 'pitchMm': [12, 10], 'copies': {'R2': 'R1'},"
+      "  'nets': {'SIG2': 'SIG'}},"
+      " 'components': [{'ref': 'R1', 'x': 7, 'y': 8, 'rotation': 90}, {'ref': 'R2', 'x': 19, 'y': 8, 'rotation': 90},"
+      "  {'ref': 'FID', 'x': 1, 'y': 1}],"
+      " 'tracks': [{'net': 'SIG', 'layer': 'F.Cu', 'width': 0.2, 'start': {'x': 7, 'y': 8}, 'end': {'x': 9, 'y': 8}},"
+      "  {'net': 'SIG2', 'layer': 'F.Cu', 'width': 0.2, 'start': {'x': 19, 'y': 8}, 'end': {'x': 21, 'y': 8}},"
+      "  {'net': '', 'layer': 'F.Cu', 'width': 1, 'start': {'x': 1, 'y': 1}, 'end': {'x': 1, 'y': 1}}],"
+      " 'vias': [{'net': 'SIG', 'size': 0.6, 'drill': 0.3, 'position': {'x': 9, 'y': 8}},"
+      "  {'net': 'SIG2', 'size': 0.6, 'drill': 0.3, 'position': {'x': 21, 'y': 8}}]}";
+  struct Case {
+    const char *name, *here, *instead, *severity, *of;
+  };
+  for (const Case& c :
+       {Case{"as it was made", "", "", nullptr, ""},
+        {"a part less", "{'ref': 'R2', 'x': 19, 'y': 8, 'rotation': 90},", "", "error", "R1"},
+        {"a part moved", "'ref': 'R1', 'x': 7", "'ref': 'R1', 'x': 7.5", "error", "R1"},
+        {"a part turned", "'y': 8, 'rotation': 90}, {'ref': 'R2'", "'y': 8, 'rotation': 0}, {'ref': 'R2'", "error",
+         "R1"},
+        {"a wider track", "'width': 0.2, 'start': {'x': 19", "'width': 0.8, 'start': {'x': 19", "error", "SIG"},
+        {"a smaller hole", "'drill': 0.3, 'position': {'x': 9", "'drill': 0.2, 'position': {'x': 9", "error", "SIG"},
+        {"one more via", "'vias': [",
+         "'vias': [{'net': 'SIG', 'size': 0.6, 'drill': 0.3, 'position': {'x': 11, 'y': 8}}, ", "warning", "SIG"}}) {
+    SCOPED_TRACE(c.name);
+    const std::string changed = c.severity ? replace_all(panel, c.here, c.instead) : panel;
+    ASSERT_EQ(c.severity != nullptr, changed != panel);
+    const Json::Array faults = copy_faults(json(changed), board);
+    ASSERT_EQ(faults.size(), c.severity ? 1u : 0u);
+    if (!c.severity) continue;
+    EXPECT_EQ(faults[0]["severity"], Json(c.severity));
+    EXPECT_TRUE(faults[0]["message"].as_text().ends_with(c.of)) << faults[0];
+  }
+}
+
 }  // namespace eda
