@@ -147,6 +147,16 @@ class Electronics(CommandsTest):
         self.open("amp.sch", SCHEMATIC_FILE)
         self.assertIn(board, self.refused("electron_run", command="RIPUP;", expectDocument="amp")["_hint"])
 
+    def test_a_layer_of_the_board_tells_that_the_designs_board_is_meant(self):
+        self.open("amp.brd", BOARD_FILE)
+        self.open("amp.sch", SCHEMATIC_FILE)
+        schematic = self.id_in_front()
+        edge = "LAYER 20; LINE 0 (0mm 0mm) (9mm 0mm);"
+        self.ask("electron_run", command=edge, expectDocument="amp")
+        self.assertEqual(self.id_in_front(), schematic)
+        for names in ({}, {"expectDocument": schematic}):
+            self.refused("electron_run", command=edge, **names)
+
     def test_a_failed_command_leaves_the_users_questions_alone(self):
         self.open("amp.sch", SCHEMATIC_FILE)
         with mock.patch.object(self.app, "executeTextCommand", wraps=self.app.executeTextCommand) as typed:

@@ -1,6 +1,7 @@
 """Command lines that callers and the add-in's own commands give to Fusion's electronics editors."""
 
 import os
+import re
 
 from . import documents
 from .editor_commands import quoted
@@ -49,6 +50,12 @@ def changes_design(line):
     """Whether any of its commands does more than look. They may be shortened."""
     names = [command.split(" ", 1)[0].upper() for command in commands_of(line)]
     return not all(len(name) > 2 and any(look.startswith(name) for look in LOOKS) for name in names)
+
+
+def draws_on_board(line):
+    """Whether it chooses one of the layers 1 to 60, which schematics have switched off."""
+    layers = [re.fullmatch(r"LAY\w*\s+(\d+)", command, re.IGNORECASE) for command in commands_of(line)]
+    return any(layer and int(layer[1]) <= 60 for layer in layers)
 
 
 def commands_of(line):

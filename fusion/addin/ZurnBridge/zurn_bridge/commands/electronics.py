@@ -21,7 +21,7 @@ from ..design_documents import design_of
 from ..front_tab import bring_forward, in_front
 from ..callers_work import note_work
 from ..meant_without_name import works_in_front
-from ..open_documents import BOARD, LIBRARIES, MODEL, SCHEMATIC, identity, kind_of, open_tabs
+from ..open_documents import BOARD, LIBRARIES, MODEL, SCHEMATIC, identity, kind_of, open_tabs, product_type
 from ..replies import CommandFailed, Refused, success
 from .application import close_document
 
@@ -69,13 +69,22 @@ def electron_run(app, args):
         )
     with documents.named_in_front(app, args, EDITORS):
         editor.require_editor(app)
-        with works_in_front(app, args, editor.changes_design(line)), in_front(app, app.activeDocument):
+        with works_in_front(app, args, editor.changes_design(line)), in_front(app, meant_view(app, args, line)):
             try:
                 return success({"output": editor.run(app, line, confirm) or ""})
             except RuntimeError as error:
                 if not (hint := other_editor(app, app.activeDocument)):
                     raise
                 raise CommandFailed(str(error), "fusion_refused", hint, exception="RuntimeError") from error
+
+
+def meant_view(app, args, line):
+    """A schematic and its board share their name: a layer that only boards draw on tells that the board is meant."""
+    document = app.activeDocument
+    by_name = args.get("expectDocument") not in (None, identity(document))
+    if by_name and product_type(document) == SCHEMATIC and editor.draws_on_board(line):
+        return design_of(app, document).get(BOARD, document)
+    return document
 
 
 def other_editor(app, document):
