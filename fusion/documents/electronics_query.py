@@ -36,6 +36,8 @@ def handle(app, args, action):
     except Refused as refused:
         return refused.answer
     rows = list(instances(drawing) if kind == "schematic" else elements(drawing))
+    if fields:
+        fields = list(dict.fromkeys([*fields, *(f"{field}Mm" for field in fields if field in ("x", "y"))]))
     items = [{field: row.get(field) for field in fields} if fields else row for row in rows[: max(limit, 0)]]
     return {"success": True, **told(documents[kind]), "items": items, "total": len(rows)}
 

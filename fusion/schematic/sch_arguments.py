@@ -72,6 +72,22 @@ def pin_word(said):
     return f"{part}.{said['gate']}.{pin}" if said.get("gate") else f"{part}.{pin}"
 
 
+def listed(said, number):
+    """(identifier, net) of what is meant on the sheet of that number: by a row of sch_items, or by the former alone.
+
+    The same identifier can mean something else on another sheet.
+    """
+    if not isinstance(said, dict):
+        return text_of(said), None
+    if whole_number_in(said.get("sheet")) not in (None, number):
+        sfail(
+            "bad_args",
+            f"{said.get('id')} is on sheet {said['sheet']}, and sheet {number} is meant here: post what is on each "
+            "sheet in a call of its own",
+        )
+    return text_of(said.get("id")), said.get("net")
+
+
 def rows_of(value, expected, members=None):
     """A list of objects with something in it, or one alone; other members than these are ignored.
 
@@ -144,14 +160,16 @@ def _sheet_described_as(sheets, wanted):
 
 
 def _sheet_with_what_is_named(sheets, args):
-    """The number of the first sheet with all parts that the call names, else with any of them.
+    """The number of the sheet that listed rows tell, else of the first one with all parts that the call names.
 
-    Where it names no parts, the same with nets. Without either it is 1.
+    Else with any of them. Where it names no parts, the same with nets. Without either it is 1.
     """
     rows = [args]
     for value in args.values():
-        if isinstance(value, list):
-            rows += [row for row in value if isinstance(row, dict)]
+        rows += [row for row in (value if isinstance(value, list) else [value]) if isinstance(row, dict)]
+    told = {whole_number_in(row.get("sheet")) for row in rows} - {None}
+    if len(told) == 1:  # as sch_items has it in its rows
+        return told.pop()
     named = {name.split(".")[0] for row in rows for key in _PART_KEYS for name in names_of(row.get(key))}
     named |= {pin_word(row).split(".")[0] for row in rows if "." in text_of(row.get("pin"))}
     names_on = _parts_on

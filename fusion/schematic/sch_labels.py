@@ -9,7 +9,7 @@ from typing import NamedTuple
 
 from editor_commands import at_point, confirmed, quoted
 from refusals import several_fit
-from sch_arguments import each_of, number_of, point_of, refuse_all, rows_of
+from sch_arguments import each_of, listed, number_of, point_of, refuse_all, rows_of
 from sch_compare import same_cover
 from sch_geometry import rounded, same, shifted
 from sch_reading import sfail
@@ -37,7 +37,7 @@ class _Change(NamedTuple):
 
 def sch_edit_label(edit, args):
     expected = "edits is [{net, id or at; moveTo or by; rotation?; rename?}]"
-    edits = rows_of(args.get("edits"), expected, ("net", "id", "at", "moveTo", "by", "rotation", "rename"))
+    edits = rows_of(args.get("edits"), expected, ("net", "id", "at", "moveTo", "by", "rotation", "rename", "sheet"))
     staying = list(edit.sheet.labels)
     new_name_of_line = {}  # {(name, whether it is a bus): its new name}
     planned, failed = each_of(
@@ -79,6 +79,7 @@ def _planned(edit, staying, new_name_of_line, row):
 
     `new_name_of_line` gets the new name that the row gives to their nets and buses.
     """
+    listed(row, edit.sheet.number)
     labels = _named_labels(staying, row)
     new = str(row.get("rename") or "").strip()
     moves = any(row.get(key) is not None for key in ("moveTo", "by", "rotation"))

@@ -88,6 +88,7 @@ def sch_edit(edit, args):
         return _Planned(part, gates[0].sheet, row)
 
     rows = rows_of(args.get("edits"), "edits is [{designator, action, ...}]")
+    rows = [_with_new_value(edit.before.lib, row) if row.get("action") == "comment" else row for row in rows]
     rows = [in_own_words(row, ("designator", "action", *_MEMBERS.get(row.get("action"), ()))) for row in rows]
     for row in rows:
         if members := _MEMBERS.get(row.get("action")):
@@ -123,6 +124,21 @@ def sch_edit(edit, args):
     if joined := _joined_pins(edit, parts):
         answer["pinsOnOtherNets"] = joined
     return edit.reply(**answer)
+
+
+def _with_new_value(lib, row):
+    """Listed parts have their value twice: the one that was changed is the new one."""
+    part = lib.parts.get(row.get("designator"))
+    if part is None or row.get("text") is not None:
+        return row
+    listed = {"comment": part.get("value") or part.get("deviceset"), "value": lib.label(part)}
+    said = {name: text_of(row[name]) for name in listed if row.get(name) is not None}
+    new = {text for name, text in said.items() if text != listed[name]}
+    if len(new) > 1:
+        sfail("bad_args", f"{row['designator']}: comment and value say different things: pass one of them")
+    if not new:
+        return row
+    return {"text": new.pop(), **{name: value for name, value in row.items() if name not in listed}}
 
 
 def _check(edit, parts, planned):

@@ -1,6 +1,7 @@
 """The edit that puts another product in a part's stead.
 
-  sch_swap_part    designator, symbol, library (or libraryPath), footprint?, device?, value?, keepComment?, keepParams?
+  sch_swap_part    designator, symbol, library (or libraryPath), footprint?, device?, value?, keepComment?, keepParams?,
+                   nets? and numbers? (as `was` has them, to take a replacement back)
                    -> now, was, kept, alsoFits, ratedVolts {was, now}, numbersDropped, joinedBy, pins [{pin, number,
                    was, net}], lostConnections, oldPinsNotOnNew, newPinsNotOnOld, pinsJoined, wiresCut,
                    pinsOnPins [{pin, on}]
@@ -54,9 +55,12 @@ def sch_swap_part(edit, args):
         )
     old = [pin for pin in edit.sheet.pins if pin["ref"] == name]
     found = heirs(old, device.pins(), device.is_component_of(part) or _work_either_way(old, lib, part, device))
+    found = _with_nets(found, args.get("nets"))
     if found.without and lib.is_supply(part):
         sfail("not_supported", f"{name} names its net: delete it, and place {device.name} there")
     has, due, kept = _attributes_due(lib, part, device, value, names_of(args.get("keepParams")))
+    if isinstance(args.get("numbers"), dict):
+        due = due | order_numbers({name.upper(): text_of(text) for name, text in args["numbers"].items()})
     answer = {
         "designator": name,
         "now": {
@@ -67,6 +71,7 @@ def sch_swap_part(edit, args):
         "was": {
             **{key: part.get(key, "") for key in _PART_KEYS},
             "numbers": order_numbers(lib.attributes(part)),
+            "nets": {pin["pin"]: pin["net"] for pin in old if pin["net"]},
             "device": lib.product_name(part),  # the variant alone could mean another rating when it is posted back
             "product": lib.product_name(part),
         },
@@ -89,6 +94,16 @@ def sch_swap_part(edit, args):
     meeting = [{"pin": pin, "on": other} for pin, other in pins_on_pins(edit, name, found).items()]
     told = {**answer, **_connections(name, old, found, pins), "wiresCut": cut, "pinsOnPins": meeting}
     return edit.reply(**told, _hint=_HINT + _ASIDE if meeting else _HINT)
+
+
+def _with_nets(found, nets):
+    """The heirs, where the caller says what is on which pin: {pin: net}."""
+    if not nets:
+        return found
+    if not isinstance(nets, dict) or not nets.keys() <= found.nets.keys():
+        sfail("bad_args", f"nets is {{pin: net}}, with the new part's pins: {', '.join(found.nets)[:300]}")
+    without = [pin for pin in found.without if pin["net"] not in nets.values()]
+    return found._replace(nets=found.nets | nets, without=without)
 
 
 def _new_device(source, args, value, lib, part):

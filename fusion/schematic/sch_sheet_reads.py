@@ -42,7 +42,7 @@ def sch_items(design, sheet, args):
     unknown = [kind for kind in kinds if kind not in _KINDS]
     if unknown:
         sfail("bad_args", f"kinds has {', '.join(unknown)}: the kinds are {', '.join(_KINDS)}")
-    found = {kind: _KINDS[kind](design, sheet) for kind in kinds}
+    found = {kind: [{**row, "sheet": sheet.number} for row in _KINDS[kind](design, sheet)] for kind in kinds}
     return {**found, "counts": {kind: len(rows) for kind, rows in found.items()}}
 
 
@@ -74,6 +74,7 @@ def _labels(design, sheet):
         {
             "id": label.id,
             "text": label.net,
+            "net": label.net,
             "kind": "global" if label.xref == "yes" else "local",
             "at": rounded(label.at),
             "rotation": degrees(label.element),

@@ -12,11 +12,11 @@ from collections import Counter
 
 from editor_commands import at_point, confirmed, in_mm, quoted
 from refusals import several_fit
-from sch_arguments import names_of, number_of, point_of, rows_of, text_of
+from sch_arguments import listed, number_of, point_of, rows_of, text_of
 from sch_compare import changed_aspects, junction_rows, label_rows, same_cover, text_rows
 from sch_geometry import NEAR, middle, rounded, same
 from sch_reading import sfail
-from sch_routes import points_of
+from sch_routes import points_of, same_net
 from sch_sheet import point_id, wire_id
 from sch_shorts import Groups, is_given_name, net_at
 
@@ -122,6 +122,8 @@ def _crossing(nets):
 
 def _junction_named(sheet, name):
     """The point of the junction with that identifier, or at that point; None without one."""
+    if isinstance(name, dict) and name.get("id"):
+        name, _ = listed(name, sheet.number)
     if isinstance(name, str):
         return next((point for point in junction_rows(sheet) if point_id("junction", point) == name), None)
     wanted = point_of(name, "remove is [junction identifier or [x, y]]")
@@ -166,11 +168,16 @@ def sch_delete_wire(edit, args):
 
 def _named_wires(sheet, args):
     """The wires that `ids`, `from` with `to`, and `at` name, and the names that match none."""
-    ids = names_of(args.get("ids"))
+    ids = args.get("ids") or []
+    ids = [listed(one, sheet.number) for one in (ids if isinstance(ids, list) else [ids])]
     if args.get("from") is not None or args.get("to") is not None:
         expected = "from and to are the wire's ends, [x, y] in mm"
-        ids.append(wire_id("wire", point_of(args.get("from"), expected), point_of(args.get("to"), expected)))
-    named = [(name, [wire for wire in sheet.wires if wire.id == name]) for name in ids]
+        ends = point_of(args.get("from"), expected), point_of(args.get("to"), expected)
+        ids.append((wire_id("wire", *ends), None))
+    named = [
+        (name, [wire for wire in sheet.wires if wire.id == name and (not net or same_net(wire.net, str(net)))])
+        for name, net in ids
+    ]
     if args.get("at") is not None:
         point = point_of(args["at"], "at is [x, y] in mm")
         named.append((f"at {point[0]:g},{point[1]:g}", [wire for wire in sheet.wires if wire.passes(point)]))

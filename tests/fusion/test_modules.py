@@ -132,7 +132,7 @@ class ElectronicsQuery(ModulesTest):
     def test_placed_parts_of_schematic_and_board(self):
         self.open("amp.sch", SCHEMATIC_FILE)
         answer = self.query(entity="Instance", fields=["name", "value", "x", "package"], limit=1)
-        self.assertEqual(answer["items"], [{"name": "R1", "value": "10k", "x": 20.32, "package": "0603"}])
+        self.assertEqual(answer["items"], [{"name": "R1", "value": "10k", "x": 20.32, "xMm": 20.32, "package": "0603"}])
         self.assertEqual(answer["total"], 2)
         self.assertEqual(self.query(entity="Element")["errorCode"], "no_board")
         self.assertEqual(self.query(entity="Wire")["errorCode"], "bad_args")

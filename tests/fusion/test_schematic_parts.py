@@ -252,6 +252,14 @@ class Parts(PartsTest):
             x, y = (length * 0.0254 for length in self.verb("sch_place_part", library="parts", symbol="R")["atMil"])
             self.assertTrue(left < x < -420 and -900 < y < -684, (x, y))
 
+    def test_of_a_listed_part_the_value_that_was_changed_counts(self):
+        for change, value in ({"value": "1k"}, "1k"), ({"comment": "2k"}, "2k"), ({}, "2k"), ({"value": ""}, "R"):
+            with self.subTest(change):
+                self.verb("sch_edit", edits=[{**self.part("R1"), **change, "action": "comment"}])
+                self.assertEqual(self.part("R1")["comment"], value)
+        both = {**self.part("R1"), "value": "3k", "comment": "4k", "action": "comment"}
+        self.assertEqual(self.refusal("sch_edit", edits=[both]), "bad_args")
+
     def test_a_value_is_only_taken_away_on_request(self):
         self.assertEqual(self.refusal("sch_edit", edits=[{"designator": "R2", "action": "comment"}]), "bad_args")
         self.verb("sch_edit", edits=[{"designator": "R1", "action": "comment", "text": 0}])

@@ -92,14 +92,12 @@ class SheetReads(SchematicTest):
         items = self.verb("sch_items")
         self.assertEqual(items["wires"][0]["id"], "wire:25.4,50.8,35.56,50.8")
         self.assertEqual(items["buses"][0]["bus"], "D[0..3]")
-        self.assertEqual(
-            items["busEntries"],
-            [{"id": "entry:27.94,22.86,30.48,20.32", "net": "D0", "at": [30.48, 20.32], "end": [27.94, 22.86]}],
-        )
+        entry = {"id": "entry:27.94,22.86,30.48,20.32", "net": "D0", "at": [30.48, 20.32], "end": [27.94, 22.86]}
+        self.assertEqual(items["busEntries"], [{**entry, "sheet": 1}])
         self.assertEqual((items["labels"][0]["text"], items["labels"][0]["kind"]), ("OUT", "global"))
 
     def test_a_supply_symbol_tells_its_net_and_what_it_says(self):
-        ground = {"id": "power:GND1", "ref": "GND1", "net": "GND", "text": "GND", "at": [88.9, 63.5]}
+        ground = {"id": "power:GND1", "ref": "GND1", "net": "GND", "text": "GND", "at": [88.9, 63.5], "sheet": 1}
         self.assertEqual(self.verb("sch_items", kinds=["powerPorts"])["powerPorts"], [ground])
         self.type("NAME 'AGND' (88.9mm 66mm);")  # the symbol goes on saying GND
         self.assertEqual(self.verb("sch_items", kinds=["powerPorts"])["powerPorts"], [{**ground, "net": "AGND"}])

@@ -180,6 +180,18 @@ class Regulators(ProductsTest):
                 if rows:
                     self.verb("sch_connect", connections=rows)
 
+    def test_a_replacement_is_taken_back_with_its_nets_and_numbers(self):
+        self.regulator()
+        self.verb("sheet_params", designators="U9", params={"LCSC": "C1"})
+        pins, bought = self.verb("sch_pins", refs="U9", connections=False)["pins"], self.bought_as("U9")
+        names = [('"IN"', '"VI"'), ('"OUT"', '"VO"')]
+        swap = {"designator": "U9", "library": self.others(*names), "symbol": "REG", "device": "-5"}
+        was = self.verb("sch_swap_part", **swap)["was"]
+        answer = self.verb("sch_swap_part", designator="U9", symbol=was["deviceset"], **was)
+        self.assertEqual(answer["lostConnections"], [])
+        self.assertEqual(self.verb("sch_pins", refs="U9", connections=False)["pins"], pins)
+        self.assertEqual(self.bought_as("U9"), bought)
+
     def test_the_new_product_has_its_own_value_and_numbers(self):
         attributes = {"LCSC": "C1", "DNP": "1"}
         own = {"PROD_ID": "IC-33", "DNP": "1"}

@@ -5,7 +5,7 @@ R1 has its pins at (15.24, 50.8) and (25.4, 50.8), R2 at (35.56, 50.8) and (45.7
 
 import unittest
 
-from schematic_support import SchematicTest
+from schematic_support import SCHEMATIC, SchematicTest
 
 
 def _overlap(box, symbol):
@@ -54,6 +54,24 @@ class Junctions(WiringTest):
 
 
 class Wires(WiringTest):
+    def test_what_is_listed_on_a_sheet_is_meant_there(self):
+        """The first sheet has a wire, a label and a junction at the same places."""
+        line = '<wire x1="25.4" y1="50.8" x2="35.56" y2="50.8" width="0.1524" layer="91"/>'
+        label = '<label x="30.48" y="50.8" size="1.778" layer="95"/><junction x="30.48" y="50.8"/>'
+        other = f'<net name="FAR" class="0"><segment>{line}{label}</segment></net><net name="VIN" class="0">'
+        twins = SCHEMATIC.replace('<net name="VIN" class="0">', other).replace(line, line + label, 1)
+        self.open("twins.sch", twins)
+        first, second = (self.verb("sch_items", sheet=sheet) for sheet in (1, 2))
+        mid, far = first["wires"][0], next(row for row in second["wires"] if row["net"] == "FAR")
+        self.assertEqual(mid["id"], far["id"])
+        self.assertEqual(self.refusal("sch_delete_wire", ids=[mid, far]), "bad_args")
+        self.assertEqual(self.refusal("sch_delete_wire", ids=[{**far, "sheet": 1}]), "not_found")  # of another net
+        self.verb("sch_junction", remove=second["junctions"])
+        label = next(row for row in second["labels"] if row["net"] == "FAR")
+        self.verb("sch_edit_label", edits=[{**label, "moveTo": [33.02, 50.8]}])
+        self.verb("sch_delete_wire", ids=[far])
+        self.assertEqual(self.verb("sch_items", sheet=1), {**first, "revision": self.revision()})
+
     def test_the_last_wire_takes_its_label_along(self):
         answer = self.verb("sch_delete_wire", at=[75, 76.2])
         self.assertEqual(answer["deleted"], ["wire:71.12,76.2,78.74,76.2"])
