@@ -138,7 +138,7 @@ bool names_differ_in(std::string_view value, const std::vector<Product>& product
 }
 
 /// Those that are for one product alone: order numbers, and VALUE where it or a rating tells the products apart, as
-/// 3.3V and 5V do.
+/// 3.3V and 5V do. What all have already is for all.
 LbrParameters of_one_product(LbrElement& component, const LbrParameters& params) {
   const std::vector<Product> products = products_of(component);
   std::string value;
@@ -150,10 +150,15 @@ LbrParameters of_one_product(LbrElement& component, const LbrParameters& params)
     differ |= !value.empty() && !means_the_same(own, value);
     value = own;
   }
+  const auto all_have = [&](const auto& each) {
+    return std::ranges::all_of(products, [&](const Product& product) {
+      return value_of(params_of(component, product), each.first) == each.second;
+    });
+  };
   LbrParameters found;
   std::ranges::copy_if(params, std::back_inserter(found), [&](const auto& each) {
-    return lbr_is_order_number(each.first) ||
-           (each.first == "VALUE" && (differ || names_differ_in(each.second, products)));
+    const bool tells_apart = each.first == "VALUE" && (differ || names_differ_in(each.second, products));
+    return (lbr_is_order_number(each.first) || tells_apart) && !all_have(each);
   });
   return found;
 }

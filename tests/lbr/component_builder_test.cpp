@@ -160,6 +160,7 @@ TEST(lbr_create_component, GivesParamsToTheDeviceThatIsMeant) {
        "Q has no device 'A' on SOT-23 (QB, QC)"},
       {"no footprint: all", two, {"Q", "KIND=new", {}, {}}, "A=old A=new B=old B=new"},
       {"but an order number is for one", two, {"Q", "KIND=x;MPN=new", {}, {}}, "'MPN of Q' fits 2 devices."},
+      {"unless all have it already", two, {"Q", "KIND=x;MPN=old", {}, {}}, "A=old A=x B=old B=x"},
       {"as it is here", one, {"Q", "MPN=new", {}, {}}, "A=new"},
   };
   for (const auto& c : cases) {
