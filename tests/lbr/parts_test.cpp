@@ -66,7 +66,7 @@ TEST(lbr_library_parts, WritesJsonInAFixedOrder) {
       json_text(parts_deviceset_to_json(parts.devicesets[0])),
       R"({"name":"R","description":"<b>Resistor","variants":[{"device":"0603","technology":"","fullName":"R0603",)"
       R"("package":"R0603","attributes":{"MOUSER_PN":"9","VALUE":"1k"},"missing":["MPN","MANUFACTURER"],)"
-      R"("product":"R0603"}]})");
+      R"("product":"R0603","deviceset":"R"}]})");
   EXPECT_EQ(json_text(part_totals_to_json(parts.totals)),
             R"({"devicesets":2,"variants":1,"withMpn":0,"withDistributor":1})");
 }
