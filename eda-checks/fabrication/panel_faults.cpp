@@ -30,9 +30,10 @@ constexpr std::string_view kShapeHint =
     "Order the board itself, and the fab's own panel of it. Or give the board straight edges, and panelize it again.";
 constexpr std::string_view kAnewHint = "fusion_panelize makes the panel anew.";
 constexpr std::string_view kOtherParts = "Not all copies in the panel have these parts as its board has them: {}";
-constexpr std::string_view kOtherTracks = "Not all copies in the panel have the tracks and vias of its board: {}";
+constexpr std::string_view kOtherTracks =
+    "Not all copies in the panel have the tracks, vias and pours of its board: {}";
 constexpr std::string_view kMoreTracks =
-    "The panel has tracks or vias that its board lacks, perhaps in one copy alone, of {}";
+    "The panel has tracks, vias or pours that its board lacks, perhaps in one copy alone, of {}";
 constexpr std::string_view kCorrectHint =
     "What is changed on a panel is changed in one copy: correct the board, and fusion_panelize makes the panel anew.";
 constexpr double kSamePlace = 0.05;  // mm
@@ -59,6 +60,7 @@ void add_pieces(const Json& rows, std::string_view name, const Json& originals,
                 std::initializer_list<std::string_view> points, std::initializer_list<std::string_view> keys,
                 Pieces& pieces) {
   for (const Json& row : rows.items()) {
+    if (name == "net" && row.contains("ref")) continue;  // it goes with its part
     Piece piece;
     for (const std::string_view key : keys) piece.what += json_text(row[key]) + " ";
     for (const std::string_view point : points)
@@ -79,6 +81,7 @@ Pieces copper_of(const Json& board, const Json& originals) {
   add_pieces(board["tracks"], "net", originals, {"start", "end"}, {"layer", "width"}, copper);
   add_pieces(board["arcs"], "net", originals, {"center"}, {"layer", "width"}, copper);
   add_pieces(board["vias"], "net", originals, {"position"}, {"size", "drill"}, copper);
+  add_pieces(board["polygons"], "net", originals, {}, {"layer", "kind"}, copper);  // a panel draws pours back
   return copper;
 }
 
@@ -108,9 +111,10 @@ Differences compare_copies(const Pieces& panel, const Pieces& board, const Json&
     const auto is_everywhere = [&](const Piece& original) {
       return std::ranges::count_if(pieces, [&](const Piece& one) { return is_copy(one, original); }) >= copies;
     };
-    if (!std::ranges::all_of(originals, is_everywhere))
+    const std::int64_t more = std::ssize(pieces) - copies * std::ssize(originals);
+    if (more < 0 || !std::ranges::all_of(originals, is_everywhere))
       found.changed.push_back(name);
-    else if (std::ssize(pieces) > copies * std::ssize(originals))
+    else if (more > 0)
       found.more.push_back(name);
   }
   return found;

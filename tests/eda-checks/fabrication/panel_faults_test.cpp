@@ -41,8 +41,9 @@ TEST(panel_faults, ThePanelsCopiesAreItsBoards) {
   const Json board = json(
       "{'components': [{'ref': 'R1', 'x': 2, 'y': 3, 'rotation': 90}],"
       " 'tracks': [{'net': 'SIG', 'layer': 'F.Cu', 'width': 0.2, 'start': {'x': 2, 'y': 3}, 'end': {'x': 4, 'y': 3}}],"
-      " 'vias': [{'net': 'SIG', 'size': 0.6, 'drill': 0.3, 'position': {'x': 4, 'y': 3}}]}");
-  // Two copies side by side; their names are the only ones with a 2.
+      " 'vias': [{'net': 'SIG', 'size': 0.6, 'drill': 0.3, 'position': {'x': 4, 'y': 3}}],"
+      " 'polygons': [{'net': 'SIG', 'layer': 'F.Cu', 'kind': 'pour'}]}");
+  // Two copies side by side. In the second one names end in a 2.
   const std::string panel =
       "{'panel': {'rows': 1, 'cols': 2, 'firstShift': [5, 5], 'pitchMm': [12, 10], 'copies': {'R2': 'R1'},"
       "  'nets': {'SIG2': 'SIG'}},"
@@ -52,7 +53,9 @@ TEST(panel_faults, ThePanelsCopiesAreItsBoards) {
       "  {'net': 'SIG2', 'layer': 'F.Cu', 'width': 0.2, 'start': {'x': 19, 'y': 8}, 'end': {'x': 21, 'y': 8}},"
       "  {'net': '', 'layer': 'F.Cu', 'width': 1, 'start': {'x': 1, 'y': 1}, 'end': {'x': 1, 'y': 1}}],"
       " 'vias': [{'net': 'SIG', 'size': 0.6, 'drill': 0.3, 'position': {'x': 9, 'y': 8}},"
-      "  {'net': 'SIG2', 'size': 0.6, 'drill': 0.3, 'position': {'x': 21, 'y': 8}}]}";
+      "  {'net': 'SIG2', 'size': 0.6, 'drill': 0.3, 'position': {'x': 21, 'y': 8}}],"
+      " 'polygons': [{'net': 'SIG2', 'layer': 'F.Cu', 'kind': 'pour'}, {'net': 'SIG', 'layer': 'F.Cu', 'kind': "
+      "'pour'}]}";
   struct Case {
     const char *name, *here, *instead, *severity, *of;
   };
@@ -64,6 +67,7 @@ TEST(panel_faults, ThePanelsCopiesAreItsBoards) {
          "R1"},
         {"a wider track", "'width': 0.2, 'start': {'x': 19", "'width': 0.8, 'start': {'x': 19", "error", "SIG"},
         {"a smaller hole", "'drill': 0.3, 'position': {'x': 9", "'drill': 0.2, 'position': {'x': 9", "error", "SIG"},
+        {"a pour less", "{'net': 'SIG2', 'layer': 'F.Cu', 'kind': 'pour'}, ", "", "error", "SIG"},
         {"one more via", "'vias': [",
          "'vias': [{'net': 'SIG', 'size': 0.6, 'drill': 0.3, 'position': {'x': 11, 'y': 8}}, ", "warning", "SIG"}}) {
     SCOPED_TRACE(c.name);
