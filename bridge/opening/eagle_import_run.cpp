@@ -159,6 +159,22 @@ std::optional<ImportedBoard> wait_for_board(ImportRun& run, const std::string& b
   return search.empty_board();
 }
 
+/// Others than before once either was written anew.
+std::vector<std::filesystem::file_time_type> last_writes(const EagleFiles& files) {
+  std::error_code missing;
+  return {std::filesystem::last_write_time(files.schematic, missing),
+          std::filesystem::last_write_time(files.board, missing)};
+}
+
+/// It is the caller's, and takes the place of what these files were before. `is_as_files`: nobody has changed it yet.
+Json note_imported(HandlerContext& context, const ImportedBoard& board, const EagleFiles& files, bool is_as_files) {
+  Json design = Json::object({{"documentId", board.document["documentId"]},
+                              {"calledAs", path_text(std::filesystem::path(files.schematic).stem())}});
+  if (is_as_files)
+    design.set("files", Json::object({{"SchematicProductType", files.schematic}, {"BoardProductType", files.board}}));
+  return context.addin("note_opened", design);
+}
+
 Json finished(const Json& outcome, bool confirmed, bool stale_cancelled) {
   const std::int64_t expected = outcome["partsExpected"].as_int(), placed = outcome["partsPlaced"].as_int();
   const bool no_parts = placed == 0 && expected != 0;
@@ -214,23 +230,25 @@ Json import_eagle_files(const EagleFiles& files, const Json& args, HandlerContex
   ask_fusion_to_import(context);
 
   note(args, context, Json::object({{"stage", "waiting_for_open_dialog"}}));
+  const auto written = last_writes(files);
   drive_open_dialog_step(run, {"sch", files.schematic, looks_for_schematic_dialog(args)});
   drive_open_dialog_step(run, {"brd", files.board, kBoardLooks, true});
 
   const std::optional<ImportedBoard> board = wait_for_board(run, files.board);
-  if (board)
-    context.addin("note_opened",
-                  Json::object({{"documentId", board->document["documentId"]},
-                                {"calledAs", path_text(std::filesystem::path(files.schematic).stem())}}));
   const Json::Array parts = board ? board->parts : Json::Array();
+  const std::int64_t expected = count_board_parts(files.board);
+  const bool is_as_files = std::ssize(parts) == expected && last_writes(files) == written;
+  const Json noted = board ? note_imported(context, *board, files, is_as_files) : Json();
   Json names = Json::array();
   for (std::size_t i = 0; i < std::min(parts.size(), kMostNames); ++i) names.push_back(parts[i]["name"]);
-  const Json outcome = Json::object({{"imported", run.imported},
-                                     {"documentName", board ? board->document["name"] : Json("")},
-                                     {"documentId", board ? board->document["documentId"] : Json()},
-                                     {"partsExpected", count_board_parts(files.board)},
-                                     {"partsPlaced", parts.size()},
-                                     {"placed", names}});
+  Json outcome = Json::object({{"imported", run.imported},
+                               {"documentName", board ? board->document["name"] : Json("")},
+                               {"documentId", board ? board->document["documentId"] : Json()},
+                               {"partsExpected", expected},
+                               {"partsPlaced", parts.size()},
+                               {"placed", names}});
+  for (const char* key : {"earlierCopies", "warnings"})
+    if (!noted["data"][key].empty()) outcome.set(key, noted["data"][key]);
   note(args, context, outcome);
   return finished(outcome, board.has_value(), stale_cancelled);
 }

@@ -13,6 +13,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fusion_documents.h"
 #include "tests/support/running_server.h"
 #include "tests/support/simulator.h"
 
@@ -124,6 +125,26 @@ TEST(new_electronics_from_eagle, KnowsItsBoardAmongThoseThatTheUserOpensMeanwhil
   EXPECT_TRUE(imported["success"].is_true()) << imported;
   EXPECT_EQ(json_text(imported["placed"]), R"(["R1","R2"])");
   EXPECT_TRUE(imported["documentName"].as_text().starts_with("Untitled")) << imported;
+}
+
+TEST(new_electronics_from_eagle, TakesThePlaceOfWhatItsFilesWereBeforeUnlessSomebodyHasChangedThat) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const std::string schematic = write_design(fusion.home());
+  const auto import = [&] { return program.run("new_electronics_from_eagle", import_args(schematic)); };
+  const std::size_t others = open_documents(fusion).size();
+  import();
+  EXPECT_EQ(program.run("save_to_cloud", *parse_json(R"({"name": "amp"})"))["success"], Json(true));
+  const std::string board = path_text(fusion.home() / "amp.brd");
+  ASSERT_EQ(write_file(board, replace_all(read_file(board).text, "value=\"\"", "value=\"10k\"")), "");
+  const Json again = import();
+  EXPECT_EQ(open_documents(fusion).size(), others + 3) << again;
+
+  fusion.control("text_command", *parse_json(R"({"command": "Electron.run MOVE 'R1' (3 3);"})"));  // by the user
+  const Json third = import();
+  EXPECT_EQ(third["earlierCopies"][1]["documentId"], again["documentId"]) << third;
+  const Json closing = program.run("close_document", *parse_json(R"({"name": "amp"})"));
+  EXPECT_EQ(closing["success"], Json(true)) << "it was only looked at: " << closing;
 }
 
 /// Another program shows an Open dialog all the while. It is none of Fusion's, and stays as it is.

@@ -93,14 +93,17 @@ def _opened_with(app, document):
 
 
 def place_of(document):
-    """Folder and name, in the cloud or on the disk; None when they aren't known."""
+    """Folder and name in the cloud, or else the file on the disk without its extension, and the name; None if unknown.
+
+    Fusion calls each design that it has imported "Untitled".
+    """
     try:
         if file := file_of(document):
             return file.parentFolder.id, file.name
     except RuntimeError:  # the cloud is out of reach
         return None
     path = opened_from(document)
-    return path and (os.path.dirname(path), document.name)
+    return path and (os.path.splitext(path)[0], document.name)
 
 
 def _of_its_project(app, document):

@@ -134,11 +134,12 @@ def note_file(document, path, state):
 def opened_from(document):
     """The file of which it is a copy, since the program opened it from there; or None: Fusion doesn't tell.
 
-    What was saved under another name since is a design of its own.
+    A design that was saved under another name since is one of its own. Libraries are published under any name.
     """
     path = first_file(document)
     stem = path and os.path.splitext(os.path.basename(path))[0]
-    was_renamed = path and document.isSaved and loosely(plain_name(document)) != loosely(stem)
+    may_be_own = path and document.isSaved and product_type(document) not in LIBRARIES
+    was_renamed = may_be_own and loosely(plain_name(document)) != loosely(stem)
     return None if was_renamed else path
 
 

@@ -14,7 +14,7 @@ import adsk.fusion
 from . import design_views, front_tab, opened_by_verbs
 from .design_contents import DesignContents
 from .eagle_copy import FORMS, eagle_copy
-from .open_documents import BOARD, MODEL, SCHEMATIC, identity, opened_from, plain_name, product_type
+from .open_documents import BOARD, MODEL, PROJECT, SCHEMATIC, identity, opened_from, plain_name, product_type
 from .replies import CommandFailed
 
 AIRWIRE_LAYER = "19"
@@ -145,6 +145,8 @@ def _digest(app, document):
 
 
 def _content(app, document):
+    if product_type(document) == PROJECT:
+        return None  # all that it holds is in its drawings
     if product_type(document) == MODEL:
         design = adsk.fusion.Design.cast(document.products.item(0))
         return DesignContents(design).revision(), [product.productType for product in document.products]

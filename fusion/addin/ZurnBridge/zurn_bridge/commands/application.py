@@ -6,7 +6,9 @@
                          design in front, if a person has opened any of it
     activate_document    name, productType? (among documents of one name), comesBack? true: it is the user's tab after a
                          verb that only looked -> activeDocument, activeWorkspace, productType
-    note_opened          documentId of what has come up for the caller's verb between its steps -> documentId
+    note_opened          documentId of what has come up for the caller's verb between its steps; files? {productType:
+                         path}, of which Fusion has just made that design, and nobody has changed it -> documentId; with
+                         files also earlierCopies and warnings, as earlier_copies.py tells
     meant_library        for steps that go to the library in front: refuses when their caller means another one
     close_document       documentId or name (else the one in front), save?, saveToClose?, userAtWork? -> closed: its
                          name; saved [name]. A name closes the whole design that bears it, and so does its project. With
@@ -51,6 +53,7 @@ from ..open_documents import (
 )
 from ..replies import AnswerFirst, CommandFailed, Refused, success
 from ..safe_opening import file_was_corrected
+from .earlier_copies import replace_by_import
 
 DRAWINGS = (SCHEMATIC, BOARD)
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
@@ -107,8 +110,11 @@ def activate_document(app, args):
 
 def note_opened(app, args):
     document = documents.identified(app, arguments.text(args, "documentId"))
-    opened_by_verbs.note_opened(design_of(app, document).values())
-    return success({"documentId": identity(document)})
+    design, told = design_of(app, document), {}
+    opened_by_verbs.note_opened(design.values())
+    if files := args.get("files"):
+        told["earlierCopies"], told["warnings"] = replace_by_import(app, design, files)
+    return success({"documentId": identity(document), **told})
 
 
 def meant_library(app, args):

@@ -10,14 +10,25 @@ What was opened from that file before is closed, unless it has changes that are 
 and gets a name of its own as far as Fusion allows that: the old one means the new document from now on.
 """
 
+import contextlib
 import xml.etree.ElementTree as ElementTree
 from pathlib import Path
 
-from .. import arguments, closing, documents, opened_by_verbs, unsaved_work
+from .. import arguments, closing, documents, opened_by_verbs, safe_opening, unsaved_work
 from ..design_documents import design_of, is_view
 from ..eagle_copy import eagle_copy
 from ..front_tab import bring_forward
-from ..open_documents import file_of, full_path, identity, open_tabs, opened_from, plain_name, product_type
+from ..open_documents import (
+    PROJECT,
+    file_of,
+    file_state,
+    full_path,
+    identity,
+    open_tabs,
+    opened_from,
+    plain_name,
+    product_type,
+)
 from ..replies import CommandFailed, success
 
 SAVED_BEFORE = (
@@ -36,6 +47,23 @@ def replace_earlier(app, args):
     staying, warnings = replace(app, document, full_path(file))
     told = {"documentId": document_id, "earlierCopies": staying, "warnings": warnings}
     return success({**told, "openedId": document_id} if came_late else told)
+
+
+def replace_by_import(app, design, files):
+    """For a design that Fusion has just made of these `files`, {product type: path} -> earlierCopies, warnings."""
+    front = app.activeDocument
+    with contextlib.suppress(Exception):  # what can't be read counts as work
+        for document in design.values():
+            unsaved_work.note_as_opened(app, document, is_scratch=False)
+    halves = [(design[kind], path) for kind, path in files.items() if kind in design]
+    for document, path in halves:
+        safe_opening.note_own_file(document, path, file_state(path))
+        with contextlib.suppress(Exception):
+            unsaved_work.note_file_content(app, document)
+    found = [replace(app, document, full_path(path)) for document, path in halves]
+    if front.isValid:
+        bring_forward(app, front)
+    return [copy for staying, _ in found for copy in staying], [text for _, warnings in found for text in warnings]
 
 
 def parts(source):
@@ -73,7 +101,8 @@ def close(app, earlier, others):
 
 def goes_with(earlier, other):
     """Whether another document of its design would stay behind as half a one that bears the new one's name."""
-    return is_view(other) or earlier.isSaved and opened_by_verbs.is_opened(other)
+    is_part = earlier.isSaved or product_type(other) == PROJECT
+    return is_view(other) or is_part and opened_by_verbs.is_opened(other)
 
 
 def rename(app, design):
