@@ -1,7 +1,6 @@
 """Which document a caller's name means, which documents are one design, and that a verb's steps stay with it."""
 
 import pathlib
-import time
 import unittest
 from unittest import mock
 
@@ -12,6 +11,7 @@ import hub_designs
 from zurn_bridge import (
     callers_work,
     callers_work_file,
+    clock,
     design_documents,
     meant_by_name,
     meant_without_name,
@@ -312,7 +312,7 @@ class Callers(OpenDocumentsTest):
         callers_work_file.read()
 
     def he_sleeps(self, since):
-        with mock.patch.object(callers_work, "now", lambda: time.time() + 13 * 3600):
+        with mock.patch.object(callers_work, "now", lambda: clock.now() + 13 * 3600):
             self.he_loses("Fusion")
 
     def agent_restarts(self, fusion):
