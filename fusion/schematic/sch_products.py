@@ -128,6 +128,11 @@ class Product(NamedTuple):
             or any(same_value(text, rating) for rating in ratings)
         )
 
+    def attributes_buy(self, value):
+        """Whether they hold for what is called so."""
+        said = description("", self.attributes)
+        return not same_value(value, "") and means_the_same(value, self.rated_value, self.full_name, said)
+
     def stands_for(self, other, by_variant):
         """Whether a part that was the `other` one keeps its rating, and its value unless a variant is named."""
         if self.rating.lower() != other.rating.lower():
@@ -203,6 +208,8 @@ def the_product(deviceset, args, value, part):
             raise Refused("ambiguous_part", error, candidates=[one.told() for one in fitting], _hint=_HINT)
     elif not is_named and any(one.volts is not None for one in left):
         left = _within(_limits_said(value), left, deviceset) or left
+    if part is None and not _are_alike(left):
+        left = _generic_ones(left, deviceset, value) or left
     if _are_alike(left):
         others = {one.volts: one for one in reversed(left) if one.volts not in (None, left[0].volts)}
         return left[0], [others[volts] for volts in sorted(others)]
@@ -261,7 +268,10 @@ def _volts(limits):
 
 
 def _of_value(products, value):
-    """Those that the value names, or that have it; else those that it says more of, as 10uF/25V does of 10UF-25V."""
+    """Those that the value names, or that have it; else those that it says more of, as 10uF/25V does of 10UF-25V.
+
+    And else those whose numbers buy it, as BZT52C5V1-7-F does a BZT52C5V1.
+    """
     if not value:
         return []
     # DNP is a value that says nothing.
@@ -270,7 +280,15 @@ def _of_value(products, value):
         [one for one in products if one.is_called(value) or same_value(one.bought_value, value)]
         or [one for one in said if means_the_same(value, one.rated_value, one.full_name)]
         or said
+        or [one for one in products if one.attributes_buy(value)]
     )
+
+
+def _generic_ones(products, deviceset, value):
+    """Those for a value that none of them has, as 22uH where the others are for 10uH."""
+    is_of_value = takes_any_value(deviceset) and deviceset.get("prefix", "").upper() not in _WITH_LABELS
+    is_of_value = is_of_value and (is_quantity(value) or _KIND.search(value))
+    return [one for one in products if is_of_value and one.is_blank]
 
 
 def _are_alike(products):
@@ -400,11 +418,13 @@ def _says_purpose(value):
 
 
 def _without_labels(value, prefix, footprint):
-    """What is left of a value once its words for a connector's net are gone, and a size that its footprint has, too."""
+    """What is left of a value once its words for a connector's net are gone, and for the part's footprint, too."""
     if prefix.upper() in _WITH_LABELS:
         return _LABEL.sub("", value).strip()
-    sizes = re.findall(r"(?<!\d)\d{4}(?!\d)", footprint or "")
-    words = [word for word in value.split() if word not in sizes]
+    footprint = (footprint or "").upper()
+    known = [footprint.replace("-", ""), *re.findall(r"[A-Z][^\W_]{2,}", footprint)]
+    known += re.findall(r"(?<!\d)\d{4}(?!\d)", footprint)
+    words = [word for word in value.split() if word.upper().replace("-", "") not in known]
     return " ".join(words) or value
 
 

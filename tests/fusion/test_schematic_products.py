@@ -87,6 +87,15 @@ SUPPLIES = f"""<library name="supplies">
 {_device("", "SOT23", ("", {"MPN": "PINS-3"}))}
 {_device("-DNP", "SOT23", ("", {}))}
 </devices></deviceset>
+<deviceset name="ZENER" prefix="D"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("3V3", "SOT23", ("", {"VALUE": "3.3V", "MPN": "BZT52C3V3-7-F"}))}
+{_device("5V1", "SOT23", ("", {"VALUE": "5.1V", "MPN": "BZT52C5V1-7-F"}))}
+</devices></deviceset>
+<deviceset name="COIL" prefix="L" uservalue="yes"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("10UH", "SOT23", ("", {"VALUE": "10uH", "MPN": "L10"}))}
+{_device("4.7UH", "SOT23", ("", {"VALUE": "4.7uH", "MPN": "L47"}))}
+{_device("", "SOT23", ("", {}))}
+</devices></deviceset>
 <deviceset name="RADIO-32" prefix="U"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("32D", "DPAK", ("", {"MPN": "R32D"}))}
 </devices></deviceset>
@@ -154,6 +163,11 @@ class Choosing(ProductsTest):
             ({"symbol": "LDO", "comment": "1.8V LDO"}, ("LDO-1.8V", "1.8V LDO", {"MPN": "LDO18"})),
             ({"symbol": "PINS", "comment": "MAIN 5V"}, ("PINS", "MAIN 5V", {"MPN": "PINS-3"})),
             ({"symbol": "LDO", "comment": "5V to 3.3V"}, ("LDO-3.3V", "5V to 3.3V", {})),
+            ({"symbol": "ZENER", "comment": "BZT52C5V1"}, ("ZENER5V1", "BZT52C5V1", {"MPN": "BZT52C5V1-7-F"})),
+            ({"symbol": "ZENER", "comment": "BZT52C12"}, "ambiguous_part"),
+            ({"symbol": "COIL", "comment": "22uH"}, ("COIL", "22uH", {})),
+            ({"symbol": "COIL", "comment": "10uH"}, ("COIL10UH", "10uH", {"MPN": "L10"})),
+            ({"symbol": "COIL", "comment": "Filter"}, "ambiguous_part"),
         ]
         for row, (args, expected) in enumerate(cases):
             with self.subTest(args):
@@ -297,6 +311,7 @@ class Ordering(ProductsTest):
             ("U32", "RADIO-32", {"MPN": "R32D"}, {}),
             # Words that say what a part is for say nothing of the product.
             ("U1", "UART", {"MPN": "LMV321"}, None),
+            ("U1", "LMV321 SOT23-5", {"MPN": "LMV321"}, None),  # its own footprint
             ("U1", "Debug", {"MPN": "LMV321"}, None),
             ("U1", "TLV9001", {}, {"MPN": "LMV321"}),
             ("U12", "12V REG", {"MPN": "L7812"}, {}),
