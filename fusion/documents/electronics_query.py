@@ -3,7 +3,7 @@
 handle(app, {entity, fields, limit, documentName or expectDocument (else the design in front)}) -> items, total
   entity "Instance": the symbols on the schematic's sheets; "Element": the parts on the board
   fields: which of name, value, x, y, xMm and yMm (the same), rotation, library, package and, for the schematic,
-    product, sheet, gate, for the board, side; all when absent. Millimetres and degrees.
+    product, sheet, gate, mirrored, for the board, side; all when absent. Millimetres and degrees.
 """
 
 import re
@@ -56,6 +56,7 @@ def instances(drawing):
                 "product": lib.product_name(part),
                 "sheet": number,
                 "gate": instance.get("gate"),
+                "mirrored": "M" in instance.get("rot", ""),
             }
 
 

@@ -40,7 +40,7 @@ _WIRE_IT = (
 
 def sch_place_part(edit, args):
     require(args, "symbol")
-    lib, wanted, comment = edit.before.lib, str(args.get("designator") or ""), _comment(args)
+    lib, wanted, comment = edit.before.lib, str(args.get("designator") or ""), value_said(args)
     placed = lib.parts.get(wanted)
     device = Device(library_source(lib, args), args, comment, placed)
     value = meant_value(device.name, comment)
@@ -90,7 +90,7 @@ def sch_place_part(edit, args):
     return edit.reply(**answer, **_gates_to_place(edit.after, name, device))
 
 
-def _comment(args):
+def value_said(args):
     """The value that is meant. Listed parts have it twice, or else the component's name and the product's."""
     comment, value = text_of(args.get("comment")), text_of(args.get("value"))
     if value in ("", comment, args.get("product")):

@@ -17,7 +17,7 @@ from sch_heirs import heirs
 from sch_library import attributes_of
 from sch_order_numbers import is_order_number, is_quantity, may_name_product, order_numbers, ratings_in, same_value
 from sch_pin_names import fitting
-from sch_placing import new_parts
+from sch_placing import new_parts, value_said
 from sch_products import attributes_after, dropped, give, meant_value, product_of
 from sch_reading import sfail
 from sch_rewiring import bring_nets, moved_nets, pins_on_pins
@@ -43,9 +43,7 @@ def sch_swap_part(edit, args):
     lib = edit.before.lib
     source = library_source(lib, args)
     name, part = _part_on_sheet(edit, args.get("designator"))
-    asked = part.get("value", "") if args.get("keepComment") is True else text_of(args.get("value"))
-    if asked == lib.label(part) and args.get("keepComment") is not True:
-        asked = ""  # the part's own row, with another product in it
+    asked = part.get("value", "") if args.get("keepComment") is True else _value_asked(args, lib, part)
     device = _new_device(source, args, asked, lib, part)
     value = meant_value(device.name, asked) or _value_that_stays(lib, part, device)
     if len(device.gates) > 1 or len(lib.gates(part)) > 1:
@@ -94,6 +92,12 @@ def sch_swap_part(edit, args):
     meeting = [{"pin": pin, "on": other} for pin, other in pins_on_pins(edit, name, found).items()]
     told = {**answer, **_connections(name, old, found, pins), "wiresCut": cut, "pinsOnPins": meeting}
     return edit.reply(**told, _hint=_HINT + _ASIDE if meeting else _HINT)
+
+
+def _value_asked(args, lib, part):
+    """What the part's own row says, with another product in it, isn't asked for."""
+    own = {"comment": part.get("value") or part.get("deviceset"), "value": lib.label(part)}
+    return value_said({**args, **{name: None for name, text in own.items() if text_of(args.get(name)) == text}})
 
 
 def _with_nets(found, nets):

@@ -222,6 +222,10 @@ class Regulators(ProductsTest):
         numbers = {"MPN": "RC0603"}
         answer = self.verb("sch_swap_part", library="parts", symbol="R", designator="R1", value="22k")
         self.assertEqual((self.bought_as("R1"), answer["numbersDropped"]), (("22k", {}), numbers))
+        for change in "value", "comment":  # of its own row
+            row = {**self.part("R1"), change: f"{change}7k"}
+            self.verb("sch_swap_part", **row, symbol="R")
+            self.assertEqual(self.part("R1")["value"], row[change])
 
     def test_the_same_product_again_keeps_the_parts_value(self):
         self.regulator()
