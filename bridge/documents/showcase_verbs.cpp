@@ -9,6 +9,7 @@
 #include "core/base/arguments.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
+#include "core/channels/own_verbs.h"
 #include "core/context.h"
 #include "core/desktop/banner.h"
 #include "core/records/import_runs.h"

@@ -6,6 +6,7 @@
 #include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
+#include "core/channels/own_verbs.h"
 #include "core/context.h"
 #include "core/desktop/fusion_options.h"
 #include "core/records/import_runs.h"

@@ -4,20 +4,14 @@
 #include <atomic>
 #include <charconv>
 
-#include "core/background.h"
-#include "core/caller_headers.h"
-#include "core/context.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
-#include "core/system/http.h"
 #include "core/system/paths.h"
 #include "core/system/process.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-constexpr double kLongestRun = 900;
 
 fs::path records_dir(const fs::path& settings_dir) { return settings_dir / "eagle-imports"; }
 
@@ -64,15 +58,4 @@ std::string latest_import_run(const fs::path& settings_dir) {
     latest = it->path().stem().string();
   }
   return latest;
-}
-
-void post_to_self(const HandlerContext& context, std::string_view verb, const Json& args,
-                  std::function<void(const std::optional<Json>&)> when_done) {
-  const Json request = Json::object({{"command", verb}, {"args", args}});
-  in_background("posting to itself", [address = context.addresses().own_command, body = json_text(request),
-                                      caller = context.caller(), when_done = std::move(when_done)] {
-    std::optional<Json> answer;
-    if (!address.empty()) answer = parse_json(http_post_json(address, body, kLongestRun, caller_headers(caller)).body);
-    when_done(answer);
-  });
 }

@@ -3,14 +3,11 @@
 #pragma once
 
 #include <filesystem>
-#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "core/base/json.h"
-
-class HandlerContext;
 
 /// An id that no run has had.
 std::string new_import_run_id();
@@ -21,8 +18,3 @@ void eagle_import_record_write(const std::filesystem::path& settings_dir, std::s
 std::optional<Json> eagle_import_record(const std::filesystem::path& settings_dir, std::string_view run_id);
 /// The run whose record was written last; empty when there is none.
 std::string latest_import_run(const std::filesystem::path& settings_dir);
-
-/// Posts a verb to the program itself, from a thread that outlives this request, and
-/// hands the answer on; nothing when none came.
-void post_to_self(const HandlerContext& context, std::string_view verb, const Json& args,
-                  std::function<void(const std::optional<Json>& answer)> when_done);

@@ -241,6 +241,9 @@ class Callers(OpenDocumentsTest):
         ("he opens Boards/psu, agent opens Boards/amp, agent misses psu", None, "Boards/amp", "Boards/amp"),
         ("he opens Boards/psu, agent edits Boards/amp, he closes Boards/amp", None, *ASKED),
         ("agent edits Boards/amp, agent restarts Fusion, he opens Boards/psu", None, *ASKED),
+        ("he opens Boards/psu, agent awaits amp", None, *ASKED),
+        ("he opens Boards/psu, agent awaits amp, agent forgoes amp", None, *PSU),
+        ("he opens Boards/psu, agent awaits amp, agent edits psu", None, *PSU),
         ("agent edits Boards/amp, he sleeps since, he opens Boards/psu", None, *["Boards/psu"] * 2),
         ("he opens Boards/amp, agent reads amp, he opens Old/amp", None, *ASKED),
         ("he opens Boards/amp, agent reads amp, he opens Old/amp, he shows Boards/amp", None, *OWN),
@@ -338,6 +341,13 @@ class Callers(OpenDocumentsTest):
         """Into a new design, which Fusion calls otherwise."""
         self.open_by_hand("Untitled7.brd", BOARD_FILE)
         self.ask("note_opened", documentId=self.in_front(), calledAs=name)
+
+    def agent_awaits(self, name):
+        """An import in the background."""
+        self.ask("note_opening", runId=name)
+
+    def agent_forgoes(self, name):
+        self.ask("note_opening", runId=name, hasEnded=True)
 
     def agent_finds(self, name):
         self.ask("open_design", fileName=name)

@@ -41,6 +41,7 @@ class _Note:
     place: tuple | None  # as place_of() tells
     file: dict | None  # what opens it again
     is_over: bool = False  # he has closed it himself
+    is_coming: bool = False  # a verb opens it in the background
 
 
 @contextlib.contextmanager
@@ -94,6 +95,13 @@ def note_word(app, document, word):
     _keep(_note(app, document, word))
 
 
+def note_coming(run_id, has_ended):
+    """A verb that runs on in the background opens a design for the caller, or has ended."""
+    _forget(lambda note: run_id in note.documents)
+    if not has_ended:
+        _keep(_Note(_hour(), _noted.caller, None, "", "", DESIGN, [run_id], None, None, is_coming=True))
+
+
 def last_work(app, document, only=None):
     """The last note of the caller's work, to hold against the `document` in front; None without any.
 
@@ -144,7 +152,7 @@ def kind(app, document):
 
 def as_text():
     """All notes, for from_text() in another Fusion."""
-    return repr([vars(note) for note in _noted.notes])
+    return repr([vars(note) for note in _noted.notes if not note.is_coming])
 
 
 def from_text(text):

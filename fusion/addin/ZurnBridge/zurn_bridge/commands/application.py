@@ -9,6 +9,7 @@
     note_opened          documentId of what has come up for the caller's verb between its steps; files? {productType:
                          path}, of which Fusion has just made that design, and nobody has changed it -> documentId; with
                          files also earlierCopies and warnings, as earlier_copies.py tells
+    note_opening         runId of a verb that opens a design for its caller in the background; hasEnded? true after it
     meant_library        for steps that go to the library in front: refuses when their caller means another one
     close_document       documentId or name (else the one in front), save?, saveToClose?, userAtWork? -> closed: its
                          name; saved [name]. A name closes the whole design that bears it, and so does its project. With
@@ -36,7 +37,7 @@ import contextlib
 from .. import arguments, closing, documents, front_tab, opened_by_verbs, unsaved_copies, unsaved_work
 from ..design_documents import design_of, is_view
 from ..front_tab import bring_forward, wait_until
-from ..callers_work import LIBRARY, closed_by_caller, note_work
+from ..callers_work import LIBRARY, closed_by_caller, note_coming, note_work
 from ..meant_without_name import refuse_if_another_is_meant, works_on
 from ..open_documents import (
     BOARD,
@@ -115,6 +116,11 @@ def note_opened(app, args):
     if files := args.get("files"):
         told["earlierCopies"], told["warnings"] = replace_by_import(app, design, files)
     return success({"documentId": identity(document), **told})
+
+
+def note_opening(app, args):
+    note_coming(arguments.text(args, "runId"), args.get("hasEnded") is True)
+    return success()
 
 
 def meant_library(app, args):
@@ -301,6 +307,7 @@ COMMANDS = {
     "document_info": document_info,
     "activate_document": activate_document,
     "note_opened": note_opened,
+    "note_opening": note_opening,
     "meant_library": meant_library,
     "close_document": close_document,
     "close_all_documents": close_all_documents,
