@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <numeric>
+#include <optional>
 #include <set>
+#include <utility>
 
 #include "eda-checks/base/box_index.h"
 #include "eda-checks/base/records.h"
@@ -198,6 +200,12 @@ class NearestToEdge {
     });
   }
 
+  /// The edge halves its plated hole, which is meant so.
+  bool is_castellated(const Pad& pad) const {
+    return pad.drill > 0 && has_copper(pad) &&
+           edges_.gap(CopperShape::disc(hole_center(pad), 0), pad.drill) < pad.drill / 4;
+  }
+
   /// Not so a castellated pad, which the edge cuts through.
   bool is_beside_board(const Pad& pad) const { return !is_on_board(pad.at) && gap_of(pad_copper_shape(pad)) > 0; }
 
@@ -280,20 +288,42 @@ class NearestToEdge {
   double least_ = 0;
 };
 
-/// All but the pours, which `pours_at_edge` adds.
-void add_copper(const BoardModel& board, NearestToEdge& nearest) {
+/// The line without its ends in these pads; nothing where it lies in them.
+std::optional<std::pair<Point, Point>> outside_of(const std::vector<const Pad*>& pads, Point a, Point b) {
+  if (pads.empty()) return std::pair(a, b);
+  constexpr double kStep = 0.05;  // mm
+  const int steps = static_cast<int>(distance(a, b) / kStep) + 1;
+  const auto at = [&](int i) {
+    const double part = static_cast<double>(i) / steps;
+    return Point{a.x + part * (b.x - a.x), a.y + part * (b.y - a.y)};
+  };
+  const auto is_in_pad = [&](int i) {
+    return std::ranges::any_of(
+        pads, [&](const Pad* pad) { return probe_segment_distance(pad_copper_shape(*pad), at(i), at(i)) <= 0; });
+  };
+  int first = 0, last = steps;
+  while (first <= last && is_in_pad(first)) ++first;
+  while (last > first && is_in_pad(last)) --last;
+  return first <= last ? std::optional(std::pair(at(first), at(last))) : std::nullopt;
+}
+
+/// All but the pours, which `pours_at_edge` adds, and the castellated pads with what ends in them.
+void add_copper(const BoardModel& board, const std::vector<const Pad*>& castellated, NearestToEdge& nearest) {
+  const auto add_line = [&](Point a, Point b, double width, const char* kind, const Json* record) {
+    if (const auto line = outside_of(castellated, a, b))
+      nearest.add_line(line->first, line->second, width, kind, record);
+  };
   for (const Track& track : board.tracks) {
-    if (board.layer(track).ends_with(".Cu")) nearest.add_line(track.start, track.end, track.width, "track", track.json);
+    if (board.layer(track).ends_with(".Cu")) add_line(track.start, track.end, track.width, "track", track.json);
   }
   for (const Arc& arc : board.arcs) {
     if (!board.layer(arc).ends_with(".Cu")) continue;
     const std::vector<Point> points = arc_points(arc);
-    for (std::size_t i = 1; i < points.size(); ++i)
-      nearest.add_line(points[i - 1], points[i], arc.width, "arc", arc.json);
+    for (std::size_t i = 1; i < points.size(); ++i) add_line(points[i - 1], points[i], arc.width, "arc", arc.json);
   }
   for (const Via& via : board.vias) nearest.add_via(via);
   for (const Pad& pad : board.pads)
-    if (has_copper(pad)) nearest.add_pad(pad);
+    if (has_copper(pad) && std::ranges::find(castellated, &pad) == castellated.end()) nearest.add_pad(pad);
   for (const Polygon& area : board.polygons) {
     if (board.layer(area).ends_with(".Cu") && !is_pour(area))
       nearest.add_area({area.points}, area.number("width"), "copper", area.json);
@@ -369,7 +399,16 @@ Json parts_off_board(const BoardModel& board, const NearestToEdge& edge) {
 void measure_edge(const BoardModel& board, const Json::Array& pours, Json& measured) {
   if (board.outline.size() < 3 || (*board.json)["outlineClosed"].is_false()) return;
   NearestToEdge nearest(board);
-  add_copper(board, nearest);
+  std::vector<const Pad*> castellated;
+  Json parts = Json::array();
+  for (const Pad& pad : board.pads) {
+    if (!nearest.is_castellated(pad)) continue;
+    castellated.push_back(&pad);
+    const Json& part = (*pad.json)["ref"];
+    if (std::ranges::find(parts.items(), part) == parts.items().end()) parts.push_back(part);
+  }
+  if (!parts.empty()) measured.set("castellatedParts", parts);
+  add_copper(board, castellated, nearest);
   const Json at_edge = pours_at_edge(pours, nearest), without_copper = pours_without_copper(pours);
   nearest.add_to(measured);
   measured.set("poursAtEdge", at_edge);

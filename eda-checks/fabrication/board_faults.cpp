@@ -242,6 +242,11 @@ Json::Array feature_faults(const Json& board, const Json& measured) {
       !parts.empty())
     faults.push_back(board_fault("parts_off_board", Severity::error,
                                  fill("{} lie(s) beside the board", {join(parts, ", ")}), kOffBoardHint));
+  if (const std::vector<std::string> parts = text_items(said_once(measured["castellatedParts"], panel["copies"]));
+      !parts.empty())
+    faults.push_back(
+        board_fault("castellated_holes", Severity::warning,
+                    fill("The board's edge halves the holes of {}: order castellated holes", {join(parts, ", ")})));
   Json::Array told;
   for (const Json& pair : measured["partsThatMeet"].items()) {
     Json originals = said_once(pair, panel["copies"]);

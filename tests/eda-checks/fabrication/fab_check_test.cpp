@@ -55,6 +55,11 @@ const MeasureCase kMeasures[] = {
      "0.4}], 'tracks': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.2, 'start': {'x': 4, 'y': 4}, 'end': {'x': 9, 'y': "
      "4}}]",
      "edgeClearance", "{track:A,layer:F.Cu,at:[9.0,4.0],mm:0.9}"},
+    {"a castellated pad and the track that begins in it are meant to be at the edge",
+     "'pads': [{'ref': 'J1', 'name': '1', 'x': 0, 'y': 4, 'drill': 0.8, 'sizeX': 1.6, 'sizeY': 1.6, 'shape': "
+     "'round'}], "
+     "'tracks': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.2, 'start': {'x': 0, 'y': 4}, 'end': {'x': 9, 'y': 4}}]",
+     "edgeClearance", "{track:A,layer:F.Cu,at:[0.845,4.0],mm:0.745}"},
     {"a hole is no copper", "'pads': [{'name': 'H1', 'x': 10, 'y': 7.6, 'drill': 0.6, 'sizeX': 0.6, 'sizeY': 0.6}]",
      "edgeClearance", "null"},
     {"a plated slot is no edge",
