@@ -123,6 +123,19 @@ class Names(OpenDocumentsTest):
         self.ask("close_document", name="amp")
         self.assertEqual((len(self.called("amp")), len(self.called("psu"))), (0, 2))
 
+    def test_without_a_name_both_halves_of_the_callers_design_close(self):
+        self.open_from("old", "amp.sch", SCHEMATIC_FILE)
+        self.open_from("old", "amp.brd", BOARD_FILE)
+        self.ask("close_document", fromCaller=True)
+        self.assertEqual(self.called("amp"), [])
+
+        self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "amp").id)
+        self.ask("show_schematic")
+        self.ask("electron_run", command="NET N1 (0 0) (1 0);")
+        self.ask("show_2d_board")
+        self.assertIn("amp", self.ask("close_document", save=True, fromCaller=True)["saved"])
+        self.assertEqual(self.called("amp"), [])
+
     def test_letter_case_tells_the_agents_board_from_the_users_schematic(self):
         self.open("Amp.brd", BOARD_FILE)
         self.open("amp.sch", SCHEMATIC_FILE)
@@ -210,6 +223,7 @@ class Callers(OpenDocumentsTest):
         ("agent opens Boards/amp, he opens Old/amp, agent closes Boards/amp", "amp", AMBIGUOUS, "Old/amp"),
         ("agent edits Boards/amp, agent closes amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
         ("agent edits Boards/amp, agent closes amp, he opens Old/amp, agent finds amp", "amp", "Boards/amp", "Old/amp"),
+        ("agent edits Boards/amp, agent closes amp, agent finds amp", "amp", "Boards/amp", "document_not_open"),
         ("agent edits Boards/amp, he closes Boards/amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
         ("agent edits Boards/amp, agent edits Old/amp, agent closes Old/amp, he opens Old/amp", "amp", *REOPENED),
         ("agent edits Boards/amp, agent reads amp, agent edits Old/amp, agent saves Old/amp as amp 4", "amp", *OWN),
@@ -350,7 +364,7 @@ class Callers(OpenDocumentsTest):
         self.ask("note_opening", runId=name, hasEnded=True)
 
     def agent_finds(self, name):
-        self.ask("open_design", fileName=name)
+        self.run_command("open_design", fileName=name)
 
     def agent_reads(self, design):
         self.ask("board_info", expectDocument=self.called(design))

@@ -11,9 +11,10 @@
                          files also earlierCopies and warnings, as earlier_copies.py tells
     note_opening         runId of a verb that opens a design for its caller in the background; hasEnded? true after it
     meant_library        for steps that go to the library in front: refuses when their caller means another one
-    close_document       documentId or name (else the one in front), save?, saveToClose?, userAtWork? -> closed: its
-                         name; saved [name]. A name closes the whole design that bears it, and so does its project. With
-                         userAtWork true the user's tab only closes by its documentId
+    close_document       documentId or name (else the one in front), save?, saveToClose?, userAtWork?, fromCaller? ->
+                         closed: its name; saved [name]. A name closes the whole design that bears it, and so does its
+                         project, or a caller who names nothing. With userAtWork true the user's tab only closes by its
+                         documentId
     close_all_documents  save?, force? -> closed [name], saved [name], wouldPrompt [name]: changes that nobody decided
                          about. While there are any, nothing is saved or closed; with force true, for whoever ends
                          Fusion all the same, what has a place is saved
@@ -132,9 +133,10 @@ def meant_library(app, args):
 
 def close_document(app, args):
     asked = arguments.text(args, "documentId", "name", "documentName", "expectDocument", default=None)
+    is_callers = args.get("fromCaller") is True
     if not asked:
         refuse_if_another_is_meant(app, app.activeDocument)
-    found = documents.find_to_close(app, asked) if asked else [app.activeDocument]
+    found = documents.find_to_close(app, asked) if asked else in_front(app, is_callers)
     halves, saved = [], []
     if product_type(found[0]) == PROJECT:  # It answers for the work in its halves.
         found, halves = found[:1], found[1:] or partners(app, found[0])
@@ -155,10 +157,18 @@ def close_document(app, args):
                 refuse_to_lose_work(app, document)
     if not asked:
         note_work(app, found[0])  # until it is closed
-    is_callers = args.get("fromCaller") is True
     with closed_by_caller(app, found) if is_callers else contextlib.nullcontext():
         names = [closing.close(app, one) for one in found + halves if one.isValid]  # one may take others along
     return success({"closed": names[0], "saved": saved}, documentId=document_id)
+
+
+def in_front(app, is_callers):
+    """A caller who names nothing means his design, of which the schematic or the board is in front."""
+    front = app.activeDocument
+    if not is_callers or product_type(front) not in DRAWINGS:
+        return [front]
+    project = design_of(app, front).get(PROJECT)
+    return [project] if project else [front, *partners(app, front)]
 
 
 def save_changed(app, found, halves):
@@ -186,10 +196,10 @@ def refuse_to_take_users_tab(app, found):
         )
 
 
-def partners(app, project):
-    """Its drawings and their 3D board. A saved 3D design of that name may be another thing."""
-    design = design_of(app, project).values()
-    return [one for one in design if one != project and (is_view(one) or product_type(one) in DRAWINGS)]
+def partners(app, document):
+    """Its design's drawings and their 3D board. A saved 3D design of that name may be another thing."""
+    design = design_of(app, document).values()
+    return [one for one in design if one != document and (is_view(one) or product_type(one) in DRAWINGS)]
 
 
 def ask_and_close(app, found):

@@ -186,10 +186,10 @@ def with_place(args):
 def open_by_name(app, name, args):
     """What is called exactly so, open or else in the cloud; then what is open under a similar name.
 
-    Is the caller's own closed by now, that one is meant, and no namesake that is open.
+    Is the caller's own closed by now, that one is meant, and no namesake.
     """
     is_open = any(name in (plain_name(tab), identity(tab)) for tab in open_tabs(app))
-    closed = place_of_closed(app, name) if is_open else None
+    closed = place_of_closed(app, name)
     files, complete = ([], True) if is_open and not closed else files_of(app, args)
     if closed:
         files = [file for file in files if (file.parentFolder.id, file.name) == closed] or files
