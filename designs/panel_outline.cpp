@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "designs/board_xml.h"
+#include "lbr/fusion_form.h"
 
 using namespace lbr;
 
@@ -24,7 +25,7 @@ constexpr double kOnBox = 0.05;
 
 bool is_on_outline_layer(const LbrElement& item) { return lbr_attr_text(item.attributes, "layer") == kOutlineLayer; }
 
-/// Lines that end in one another, or a circle.
+/// Lines that end in one another, or what is closed by itself.
 struct Shape {
   std::vector<const LbrElement*> lines;
   LbrBox box;
@@ -140,10 +141,11 @@ std::vector<Shape> shapes_of(const std::vector<Line>& lines) {
   return shapes;
 }
 
-Shape circle_shape(const LbrElement& circle) {
-  Shape shape{{&circle}, {}};
-  const double radius = lbr_attr_f64(circle.attributes, "radius");
-  shape.box.add_around({lbr_attr_f64(circle.attributes, "x"), lbr_attr_f64(circle.attributes, "y")}, radius, radius);
+/// A circle, a rectangle or a polygon, which are closed by themselves.
+Shape closed_shape(const LbrElement& item) {
+  Shape shape{{&item}, {}};
+  add_places(shape.box, item);
+  shape.box.widen(lbr_attr_f64(item.attributes, "radius"));
   return shape;
 }
 
@@ -162,7 +164,8 @@ bool is_edge_of(const LbrBox& box, const LbrElement& line) {
 CopiedDrawing drawing_for_copies(LbrElements plain, bool are_cut) {
   std::vector<Shape> shapes = shapes_of(outline_lines(plain));
   for (const LbrElement& item : plain)
-    if (item.tag == "circle" && is_on_outline_layer(item)) shapes.push_back(circle_shape(item));
+    if (is_on_outline_layer(item) && (item.tag == "circle" || item.tag == "rectangle" || lbr_is_polygon(item)))
+      shapes.push_back(closed_shape(item));
 
   std::unordered_set<const LbrElement*> kept;
   LbrElements edges;

@@ -6,10 +6,22 @@ from collections import Counter, defaultdict
 from dataclasses import dataclass, replace
 
 from board_copper import Copper, gap
-from board_geometry import Placement, arc_or_none, area, bounds, contains, rounded, rounded_point, sampled_edge
+from board_geometry import (
+    Placement,
+    arc_or_none,
+    area,
+    bounds,
+    contains,
+    polygon_points,
+    rectangle_points,
+    rounded,
+    rounded_point,
+    sampled_edge,
+)
 from eagle_form import number
 
 _DIMENSION_LAYER = "20"
+MILLING_LAYER = "46"
 _SAME_POINT_MM = 0.01
 _LEAST_AREA = 1  # mm2
 
@@ -184,6 +196,10 @@ def _points(loop):
 
 
 def _edges(shapes, placement, layer=_DIMENSION_LAYER):
+    """What is drawn on the layer, as lines. The fab also cuts along the rim of a filled area; on other layers that is
+    a mark.
+    """
+    is_cut = layer in (_DIMENSION_LAYER, MILLING_LAYER)
     edges = []
     for shape in shapes:
         if shape.get("layer") != layer:
@@ -194,6 +210,9 @@ def _edges(shapes, placement, layer=_DIMENSION_LAYER):
             x, y, radius, width = (number(shape, name) for name in ("x", "y", "radius", "width"))
             left, right = placement.point((x - radius, y)), placement.point((x + radius, y))
             edges += [Edge(left, right, 180.0, width), Edge(right, left, 180.0, width)]
+        elif is_cut and shape.tag in ("polygon", "rectangle"):
+            ring = (polygon_points if shape.tag == "polygon" else rectangle_points)(shape, placement)
+            edges += [Edge(*ends, width=number(shape, "width")) for ends in zip(ring, ring[1:] + ring[:1])]
     return [edge for edge in edges if math.dist(edge.start, edge.end) > 1e-9]
 
 

@@ -19,11 +19,10 @@ from board_geometry import (
     rounded,
     rounded_point,
 )
-from board_outline import closed_rings, lines_on
+from board_outline import MILLING_LAYER, closed_rings, lines_on
 from eagle_form import TOP, copper_names, is_copper, layer_at_place, number, place_of_layer
 from fitted_parts import has_solder, is_fitted
 
-_MILLING_LAYER = "46"
 _BODY_LAYERS = ("51", "21")
 _LEAST_BODY = 0.05  # of the largest line's area, and of the box round the pads: a smaller one is a mark
 
@@ -258,7 +257,7 @@ class PadReader:
 
 def _add_slots(part, pads):
     """A line that is milled round the hole of a pad makes it a slot."""
-    for ring in closed_rings(part.package, part.placement, _MILLING_LAYER):
+    for ring in closed_rings(part.package, part.placement, MILLING_LAYER):
         for pad in pads:
             if pad["drill"] and contains(ring, pad.get("holeAt", pad["at"])):
                 pad["slot"] = [rounded_point(p) for p in ring]
@@ -323,7 +322,7 @@ def milled_lines(board, parts, pads):
     return [
         {**line, "ref": ref}
         for shapes, placement, ref in drawn
-        for line in lines_on(shapes, placement, _MILLING_LAYER, holes[ref])
+        for line in lines_on(shapes, placement, MILLING_LAYER, holes[ref])
     ]
 
 

@@ -53,6 +53,10 @@ TEST(drawing_for_copies, KeepsWhatTheCutsAroundTheBoxDoNotReplace) {
        box + "<circle name='window' layer='20' x='5' y='5' radius='2'/><text name='note' layer='20'/><text name='silk' "
              "layer='21'/>",
        "window silk "},
+      {"filled windows",
+       box + "<rectangle name='square' layer='20' x1='2' y1='2' x2='4' y2='4'/><polygon name='area' layer='20'>"
+             "<vertex x='6' y='2'/><vertex x='9' y='2'/><vertex x='9' y='5'/></polygon>",
+       "square area "},
       {"a round board with a slot",
        line("o1", 0, 5, 10, 5, 180) + line("o2", 10, 5, 0, 5, 180) +
            "<circle name='slot' layer='20' x='5' y='5' radius='1'/>",

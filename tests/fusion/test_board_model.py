@@ -191,6 +191,17 @@ class Outline(unittest.TestCase):
         self.assertEqual(model["outlineProblem"], "1 line(s) of the dimension layer end in nothing")
         self.assertIn({"points": [[20, 10], [25, 10]], "width": 0.5}, model["outlineLines"])
 
+    def test_a_filled_area_is_cut_out(self):
+        corners = "".join(f'<vertex x="{x}" y="{y}"/>' for x, y in ((8, 3), (12, 3), (12, 7), (8, 7)))
+        for area in (
+            '<rectangle x1="8" y1="3" x2="12" y2="7" layer="{}"/>',
+            f'<polygon width="0" layer="{{}}">{corners}</polygon>',
+        ):
+            model = board(plain=SQUARE + area.format(20) + area.format(46) + area.format(21))["board"]
+            self.assertEqual((model["outlineClosed"], model["outlineProblem"]), (True, None))
+            self.assertEqual(model["outlineCutouts"], [[[8, 3], [12, 3], [12, 7], [8, 7]]])
+            self.assertEqual(len(model["milledLines"]), 4)
+
     def test_gives_arcs_with_their_direction(self):
         arc = '<wire x1="20" y1="10" x2="0" y2="10" width="0" layer="20" curve="{}"/>'
         straight = SQUARE.replace('x1="20" y1="10" x2="0" y2="10"', 'x1="0" y1="0" x2="0" y2="0"')
