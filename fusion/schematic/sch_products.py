@@ -150,7 +150,7 @@ class Product(NamedTuple):
         called = description(_all_names(self.full_name, self.rating), self.attributes)
         is_name = value in (self.component, self.full_name)
         wanted = {"VALUE": "" if is_name else _without_labels(value, self.prefix, self.footprint)}
-        lost = _lost(has, wanted, called, self.full_name)
+        lost = _lost(has, wanted, called, self.full_name, self.prefix)
         return {name: text for name, text in self.attributes.items() if name not in lost}
 
     def told(self, value="", numbers=None):
@@ -350,11 +350,12 @@ def attributes_after(lib, part, wanted):
     numbers = order_numbers(has)
     are_of_library = bool(numbers) and numbers.items() <= still_its_own.items()
     # The library's numbers buy its product, whatever somebody has called the part.
-    is_its_product = are_of_library or bool(product_value) and _says_purpose(value)
+    is_its_product = are_of_library or bool(product_value) and _says_purpose(value, prefix)
     bought_as = product_value if is_its_product and new_value != value else value
     # Who gives a number, too, only describes what it buys.
     new = says if order_numbers(wanted) else rated_value(says, due, has)
-    lost = _lost(has | {"VALUE": bought_as}, wanted | {"VALUE": new}, description(names, still_its_own), name)
+    known = description(names, still_its_own)
+    lost = _lost(has | {"VALUE": bought_as}, wanted | {"VALUE": new}, known, name, prefix)
     if value.strip() and not new_value.strip():
         lost = numbers.keys() - wanted.keys()  # a generic part that is nothing to buy any more
     for key in lost:
@@ -363,8 +364,8 @@ def attributes_after(lib, part, wanted):
         return due
     of_product = of_product | {"VALUE": product_value}
     called = description(names, of_product)
-    was_other = _lost(of_product, {"VALUE": rated_value(said, has, of_product)}, called, name)
-    is_other = _lost(of_product, wanted | {"VALUE": rated_value(says, due, of_product)}, called, name)
+    was_other = _lost(of_product, {"VALUE": rated_value(said, has, of_product)}, called, name, prefix)
+    is_other = _lost(of_product, wanted | {"VALUE": rated_value(says, due, of_product)}, called, name, prefix)
     for key, number in was_other.items():
         if key not in is_other and key not in wanted and not due.get(key):
             due[key] = number
@@ -383,20 +384,20 @@ def bought_otherwise(lib, part):
         return ""
     if value == part.get("deviceset"):
         return ""
-    deviceset = lib.deviceset(part)
-    said = _without_labels(value, deviceset.get("prefix", ""), lib.package(part))
+    prefix = lib.deviceset(part).get("prefix", "")
+    said = _without_labels(value, prefix, lib.package(part))
     called = description(_all_names(name, part.get("technology") or ""), of_product)
-    return bought if _lost(of_product | {"VALUE": bought}, {"VALUE": said}, called, name) else ""
+    return bought if _lost(of_product | {"VALUE": bought}, {"VALUE": said}, called, name, prefix) else ""
 
 
-def _lost(has, wanted, called, name):
+def _lost(has, wanted, called, name, prefix):
     """numbers_lost, where words that only say what a part is for say nothing: a switch called Boot is the same switch.
 
     The VALUE of a product without one is its `name`, to which a new value may add a word, as "5V REG" does to a 7805.
     What is written in one with a type, as ADJ in AMS1117-ADJ, is no such word: it tells the type's products apart.
     """
     old, new = has["VALUE"], wanted["VALUE"]
-    if _says_purpose(new) and not _has_other_digits(new, f"{name} {old}"):
+    if _says_purpose(new, prefix) and not _has_other_digits(new, f"{name} {old}"):
         wanted = {**wanted, "VALUE": old}
     elif old == name:
         words = re.findall(r"(?<!\S)[^\W\d_]{3,}(?!\S)", new)
@@ -411,9 +412,10 @@ def _has_other_digits(value, names):
     return any(others and digits not in others for others, digits in known)
 
 
-def _says_purpose(value):
-    """As Boot, SW2 and Pull-up do; but no quantity, type or kind."""
-    is_product = may_name_product(value) or is_quantity(value) or _KIND.search(value)
+def _says_purpose(value, prefix):
+    """As Boot, SW2 and Pull-up do; but no quantity, type or kind. A chip called SHTC3 is one."""
+    is_chip = prefix.upper() in ("U", "IC") and re.search(r"[A-Z]{2}\d", value)
+    is_product = is_chip or may_name_product(value) or is_quantity(value) or _KIND.search(value)
     return not is_product and not value.strip()[:1].isdigit()
 
 

@@ -306,6 +306,8 @@ class Ordering(ProductsTest):
             ("U1", "Amplifier 2", {"MPN": "LMV321"}, None),
             ("U1", "TLV9001", {}, {"MPN": "LMV321"}),
             ("U1", "LMV321", {"MPN": "LMV321"}, {}),
+            ("U1", "SHTC3", {}, {"MPN": "LMV321"}),
+            ("U1", "LMV321", {"MPN": "LMV321"}, {}),
             ("U32", "RADIO-32", {"MPN": "R32D"}, None),  # the component's name, as reads have it
             ("U32", "RADIO-33", {}, {"MPN": "R32D"}),
             ("U32", "RADIO-32", {"MPN": "R32D"}, {}),
