@@ -41,12 +41,13 @@ bool names_type(std::string_view text) {
 }
 
 /// The types that a text names, from their numbers on: 358DR2G for LM358DR2G, 111733 for AMS1117-3.3 and
-/// "AMS1117 3.3V".
+/// "AMS1117 3.3V", and 11170 for an AMS1117-ADJ.
 std::vector<std::string> type_numbers(std::string_view text) {
   static const re2::RE2 volts(R"(\s+(\d+(?:\.\d+)?)V\b)"), between(R"([\s_/,;()]+)"), signs("[^0-9A-Z]"),
-      maker("^[0-9]?[A-Z]+");
+      maker("^[0-9]?[A-Z]+"), adjustable(R"([\s-]ADJ\b)");
   std::string names = ascii_upper(text);
   re2::RE2::GlobalReplace(&names, volts, R"(-\1)");
+  re2::RE2::GlobalReplace(&names, adjustable, "-0");
   re2::RE2::GlobalReplace(&names, between, " ");
   std::vector<std::string> numbers;
   for (std::string& name : split_words(names)) {

@@ -375,11 +375,12 @@ def attributes_after(lib, part, wanted):
 def bought_otherwise(lib, part):
     """What a part's order numbers buy if they are the library's, and the part was called something else since, or "".
 
-    Edits here drop such numbers; Fusion's own leave them behind. A quantity says nothing against a mere type.
+    Edits here drop such numbers; Fusion's own leave them behind. A quantity says nothing of a type without ratings.
     """
     of_product, name = lib.product_attributes(part), lib.product_name(part)
     numbers, value = order_numbers(lib.attributes(part)), lib.given_value(part)
-    bought = _bought_value(part.get("deviceset", ""), of_product) or ("" if is_quantity(value) else name)
+    says_nothing = is_quantity(value) and not part.get("technology")
+    bought = _bought_value(part.get("deviceset", ""), of_product) or ("" if says_nothing else name)
     if not numbers or not numbers.items() <= of_product.items() or not bought or says_all_of(value, bought):
         return ""
     if value == part.get("deviceset"):

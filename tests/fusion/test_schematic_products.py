@@ -441,8 +441,8 @@ class Ordering(ProductsTest):
         cases = [  # the component, its product, what the part is called, and what its number buys then
             ("RES", "RES", ["4.7k"], "1k"),
             ("RES", "RES", ["1 kOhm", "1k DNP", "Pull-up", "RES"], None),
-            ("78*", "7812T", ["7805", "7805T"], "7812T"),
-            ("78*", "7812T", ["7812", "MAIN"], None),
+            ("78*", "7812T", ["7805", "7805T", "5V"], "7812T"),
+            ("78*", "7812T", ["7812", "12V", "MAIN"], None),
             ("LDO", "LDO-3.3V", ["LDO 3.3V", "68uH"], None),
             ("PINS", "PINS", ["5V", "I2C"], None),
         ]

@@ -50,6 +50,8 @@ TEST(types_differ, TellsProductsApartButNotPackingsAndMakers) {
       {"AMS1117-5.0", "AMS1117-3.3", true},
       {"AP2112K-5.0", "AP2112K-3.3TRG1", true},
       {"MIC5219 3.3V", "MIC5219-5.0YM5", true},
+      {"AMS1117-ADJ", "AMS1117-3.3", true},
+      {"AMS1117-ADJ", "AMS1117", false},
       {"MMBT3906", "MMBT3904", true},
       {"2N7002", "BSS138", true},
       {"W25Q64", "W25Q128JVSIQ", true},
