@@ -32,8 +32,9 @@ constexpr std::string_view kAnewHint = "fusion_panelize makes the panel anew.";
 constexpr std::string_view kOtherParts = "Not all copies in the panel have these parts as its board has them: {}";
 constexpr std::string_view kOtherTracks =
     "Not all copies in the panel have the tracks, vias and pours of its board: {}";
-constexpr std::string_view kMoreTracks =
-    "The panel has tracks, vias or pours that its board lacks, perhaps in one copy alone, of {}";
+constexpr std::string_view kOwnParts = "The panel has these parts otherwise than its board: {}";
+constexpr std::string_view kOwnTracks =
+    "The panel has other tracks, vias or pours than its board, perhaps in one copy alone, of {}";
 constexpr std::string_view kCorrectHint =
     "What is changed on a panel is changed in one copy: correct the board, and fusion_panelize makes the panel anew.";
 constexpr double kSamePlace = 0.05;  // mm
@@ -87,11 +88,12 @@ Pieces copper_of(const Json& board, const Json& originals) {
 
 std::int64_t copies_on(const Json& mark) { return mark["rows"].as_int() * mark["cols"].as_int(); }
 
+/// The parts, or nets, that aren't as on the board.
 struct Differences {
-  std::vector<std::string> changed, more;
+  std::vector<std::string> in_some;  // copies, or something is missing: what was corrected on the panel
+  std::vector<std::string> in_all;   // or the panel has more, which may be meant
 };
 
-/// What the board has and some copy lacks, and what the panel has besides.
 Differences compare_copies(const Pieces& panel, const Pieces& board, const Json& mark) {
   const std::int64_t copies = copies_on(mark);
   const auto pair = [&](const char* key) { return std::array{mark[key][0].as_double(), mark[key][1].as_double()}; };
@@ -108,14 +110,14 @@ Differences compare_copies(const Pieces& panel, const Pieces& board, const Json&
   for (const auto& [name, originals] : board) {
     const auto known = panel.find(name);
     const std::vector<Piece> pieces = known == panel.end() ? std::vector<Piece>() : known->second;
-    const auto is_everywhere = [&](const Piece& original) {
-      return std::ranges::count_if(pieces, [&](const Piece& one) { return is_copy(one, original); }) >= copies;
-    };
     const std::int64_t more = std::ssize(pieces) - copies * std::ssize(originals);
-    if (more < 0 || !std::ranges::all_of(originals, is_everywhere))
-      found.changed.push_back(name);
-    else if (more > 0)
-      found.more.push_back(name);
+    bool in_some = more<0, in_all = more> 0;
+    for (const Piece& original : originals) {
+      const auto unchanged = std::ranges::count_if(pieces, [&](const Piece& one) { return is_copy(one, original); });
+      in_some = in_some || (unchanged > 0 && unchanged < copies);
+      in_all = in_all || unchanged == 0;
+    }
+    if (in_some || in_all) (in_some ? found.in_some : found.in_all).push_back(name);
   }
   return found;
 }
@@ -134,7 +136,9 @@ Json::Array copy_faults(const Json& panel, const Json& board) {
   const auto add = [&](Severity severity, std::string_view what, const std::vector<std::string>& of) {
     if (!of.empty()) faults.push_back(board_fault("panel", severity, fill(what, {some_of(of, ", ")}), kCorrectHint));
   };
-  add(Severity::error, kOtherParts, compare_copies(parts_of(panel, mark["copies"]), parts_of(board, {}), mark).changed);
+  const Differences parts = compare_copies(parts_of(panel, mark["copies"]), parts_of(board, {}), mark);
+  add(Severity::error, kOtherParts, parts.in_some);
+  add(Severity::warning, kOwnParts, parts.in_all);
 
   Pieces copper = copper_of(board, {});
   std::set<std::string> copied;
@@ -143,9 +147,9 @@ Json::Array copy_faults(const Json& panel, const Json& board) {
   const bool is_alone = copies_on(mark) == 1;
   std::erase_if(copper,
                 [&](const auto& net) { return net.first.empty() || !(is_alone || copied.contains(net.first)); });
-  const Differences differences = compare_copies(copper_of(panel, mark["nets"]), copper, mark);
-  add(Severity::error, kOtherTracks, differences.changed);
-  add(Severity::warning, kMoreTracks, differences.more);
+  const Differences tracks = compare_copies(copper_of(panel, mark["nets"]), copper, mark);
+  add(Severity::error, kOtherTracks, tracks.in_some);
+  add(Severity::warning, kOwnTracks, tracks.in_all);
   return faults;
 }
 

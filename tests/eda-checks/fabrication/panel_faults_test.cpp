@@ -68,6 +68,8 @@ TEST(panel_faults, ThePanelsCopiesAreItsBoards) {
         {"a wider track", "'width': 0.2, 'start': {'x': 19", "'width': 0.8, 'start': {'x': 19", "error", "SIG"},
         {"a smaller hole", "'drill': 0.3, 'position': {'x': 9", "'drill': 0.2, 'position': {'x': 9", "error", "SIG"},
         {"a pour less", "{'net': 'SIG2', 'layer': 'F.Cu', 'kind': 'pour'}, ", "", "error", "SIG"},
+        {"a part turned in all copies", "'rotation': 90}", "'rotation': 0}", "warning", "R1"},
+        {"wider tracks in all copies", "'width': 0.2", "'width': 0.8", "warning", "SIG"},
         {"one more via", "'vias': [",
          "'vias': [{'net': 'SIG', 'size': 0.6, 'drill': 0.3, 'position': {'x': 11, 'y': 8}}, ", "warning", "SIG"}}) {
     SCOPED_TRACE(c.name);
