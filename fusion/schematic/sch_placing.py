@@ -272,10 +272,12 @@ def check_designator(name):
 
 
 def _gate(device, args, placed):
-    """The one that `partId` names, else the first; of a listed part the first one of it that isn't placed."""
+    """The one that `partId` or `gate` names, else the first; of a listed part the first one of it that isn't placed."""
     part_id = args.get("partId")
     if part_id is None:
         names = [gate.get("name") for gate in device.gates]
+        if args.get("gate") in names:
+            return args["gate"]
         listed = [row["gate"] for row in _listed_gates(args) if row["gate"] in names]
         return next((gate for gate in listed if gate not in placed), names[0])
     number = whole_number_in(part_id)

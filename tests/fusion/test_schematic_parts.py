@@ -54,7 +54,7 @@ class Placing(PartsTest):
         first = self.verb("sch_place_part", **amplifier, x=5000)
         self.assertEqual(first["gatesToPlace"], [{"partId": 2, "gate": "P"}])
         self.assertEqual(self.refusal("sch_place_part", **amplifier), "designator_taken")
-        second = self.verb("sch_place_part", **amplifier, partId=2, x=6000)
+        second = self.verb("sch_place_part", **amplifier, gate="P", x=6000)
         self.assertNotIn("gatesToPlace", second)
         self.assertEqual([gate["gate"] for gate in self.part("U7")["gates"]], ["A", "P"])
         self.verb("sch_connect", connections=[{"designator": "U7", "pin": "V+", "net": "VCC"}])
