@@ -364,18 +364,17 @@ bool is_covered(const Json& empty, const Json::Array& pours) {
   });
 }
 
-/// Those that came out empty; null where nothing was poured yet.
-Json pours_without_copper(const Json::Array& pours) {
+/// Those that came out empty; null where perhaps nothing was poured yet.
+Json pours_without_copper(const Json::Array& pours, bool are_poured) {
   Json empty = Json::array();
-  bool any_copper = false;
   for (const Json& pour : pours) {
     if (!is_on_copper(pour)) continue;
     if (!pour["fills"].empty())
-      any_copper = true;
+      are_poured = true;
     else if (pour["pour"] != Json("hatch") && !is_covered(pour, pours))
       empty.push_back(net_and_layer(pour));
   }
-  return any_copper ? empty : Json();
+  return are_poured ? empty : Json();
 }
 
 // ---- parts
@@ -409,7 +408,8 @@ void measure_edge(const BoardModel& board, const Json::Array& pours, Json& measu
   }
   if (!parts.empty()) measured.set("castellatedParts", parts);
   add_copper(board, castellated, nearest);
-  const Json at_edge = pours_at_edge(pours, nearest), without_copper = pours_without_copper(pours);
+  const Json at_edge = pours_at_edge(pours, nearest),
+             without_copper = pours_without_copper(pours, (*board.json)["poured"].is_true());
   nearest.add_to(measured);
   measured.set("poursAtEdge", at_edge);
   if (!without_copper.is_null()) measured.set("poursWithoutCopper", without_copper);

@@ -1,8 +1,8 @@
 """The board as all checks, bills and orders need it, from one copy.
 
     board_look  after? "drc" or "pour", limit? -> what check_inputs and board_bom tell, and the drawing of board_source;
-                in its board also unconnected and splitNets; drc: what run_drc answers, with `after` "drc", or why the
-                board could not be poured
+                in its board also unconnected, splitNets and whether it was poured; drc: what run_drc answers, with
+                `after` "drc", or why the board could not be poured
 
 Both pour the board, which may have had no planes before.
 """
@@ -32,7 +32,7 @@ def board_look(app, args):
         "mutated": False,
         **board.keys,
         **check_inputs(board.drawing, board.model),
-        "board": {**board.model, **board.connections},
+        "board": {**board.model, **board.connections, "poured": failed is None and args.get("after") is not None},
         **read_bill_parts(board, args),
         "drawing": board_drawing(board.content),
         "drc": failed if found is None else drc_answer(board, found, args),

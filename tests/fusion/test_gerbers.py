@@ -142,6 +142,15 @@ class Gerbers(CommandsTest):
         with unittest.mock.patch.object(gerbers, "pour"):
             self.assertIn("none of the board's pours has copper", self.export()["error"])
 
+    def test_a_pour_that_reaches_nothing_yet_stops_no_files(self):
+        for what, old, new in (
+            ("a pad beside it", 'x="3" y="3"', 'x="0.5" y="3"'),
+            ("a pad on another layer", 'element="J1" pad="1"', 'element="J1" pad="2"'),
+        ):
+            with self.subTest(what):
+                self.open("amp.brd", BOARD.replace(old, new))
+                self.assertTrue(self.export()["success"])
+
     def test_copper_outside_the_stack_is_refused(self):
         self.open("amp.brd", BOARD.replace('layer="303"', 'layer="16"'))
         self.assertIn("layer 16 has copper", self.export()["error"])

@@ -127,15 +127,17 @@ TEST(fab_check, NoPlaneReachesTheEdge) {
 }
 
 TEST(fab_check, NamesPoursThatCameOutEmpty) {
-  const auto without_copper = [](const char* other_fills, const char* layer = "B.Cu") {
-    return plain(check("'tracks': []", fill(", 'pours': [{'net': 'GND', 'layer': '{}', 'fills': [], 'points': [[5, 2], "
-                                            "[7, 2], [7, 3]]}, {'net': 'GND', 'layer': 'F.Cu', 'fills': [{}]}]",
-                                            {layer, other_fills}))["measured"]["poursWithoutCopper"]);
+  const auto without_copper = [](const char* other_fills, const char* layer = "B.Cu", const char* more = "") {
+    return plain(check(fill("'tracks': []{}", {more}),
+                       fill(", 'pours': [{'net': 'GND', 'layer': '{}', 'fills': [], 'points': [[5, 2], "
+                            "[7, 2], [7, 3]]}, {'net': 'GND', 'layer': 'F.Cu', 'fills': [{}]}]",
+                            {layer, other_fills}))["measured"]["poursWithoutCopper"]);
   };
   EXPECT_EQ(without_copper("{'outline': [[1, 1], [9, 1], [9, 7]]}"), "[{net:GND,layer:B.Cu}]");
   EXPECT_EQ(without_copper("{'outline': [[1, 1], [9, 1], [9, 7]]}", "F.Cu"), "[]") << "the other one covers it";
   EXPECT_EQ(without_copper("{'outline': [[6, 1], [9, 1], [9, 7]]}", "F.Cu"), "[{net:GND,layer:F.Cu}]");
-  EXPECT_EQ(without_copper(""), "null") << "nothing was poured yet";
+  EXPECT_EQ(without_copper(""), "null") << "perhaps nothing was poured yet";
+  EXPECT_EQ(without_copper("", "B.Cu", ", 'poured': true"), "[{net:GND,layer:B.Cu},{net:GND,layer:F.Cu}]");
 }
 
 TEST(fab_check, MeasuresNothingFromAnOpenEdge) {

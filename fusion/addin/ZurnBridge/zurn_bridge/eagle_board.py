@@ -14,6 +14,17 @@ def _place(element):
     return complex(float(element.get("x")), float(element.get("y")))
 
 
+def _encloses(polygon, point):
+    """With straight sides: counts those to the right of the point."""
+    corners = [_place(vertex) for vertex in polygon.findall("vertex")]
+    is_inside = False
+    for one, other in zip(corners, corners[1:] + corners[:1]):
+        if (one.imag > point.imag) != (other.imag > point.imag):
+            share = (point.imag - one.imag) / (other.imag - one.imag)
+            is_inside ^= point.real < one.real + share * (other.real - one.real)
+    return is_inside
+
+
 class Board:
     """Of a board's EAGLE XML; millimetres."""
 
@@ -59,9 +70,25 @@ class Board:
         pours = self._board.findall("signals/signal/polygon")
         return Counter(int(pour.get("layer")) for pour in pours for _ in pour.findall("fill/*"))
 
-    def has_pours(self):
-        shapes = self._board.findall("signals/signal/polygon")
-        return any(shape.get("fixed") != "yes" and shape.get("pour") != "cutout" for shape in shapes)
+    def has_pours_to_fill(self):
+        """Whether some pour has copper once it is poured: Fusion leaves out what reaches nothing of its net."""
+        return any(
+            pour.get("orphans") == "yes" or any(_encloses(pour, place) for place in self._places_on(signal, pour))
+            for signal in self._board.findall("signals/signal")
+            for pour in signal.findall("polygon")
+            if pour.get("fixed") != "yes" and pour.get("pour") != "cutout"
+        )
+
+    def _places_on(self, signal, pour):
+        """Where the signal has a via, a track's end or a pad on the pour's layer."""
+        layer = int(pour.get("layer"))
+        yield from map(_place, signal.findall("via"))
+        for wire in signal.findall(f"wire[@layer='{layer}']"):
+            yield from (complex(float(wire.get(f"x{end}")), float(wire.get(f"y{end}"))) for end in "12")
+        contacts = {(contact.get("element"), contact.get("pad")) for contact in signal.findall("contactref")}
+        for pad, part in self._pads_on(layer):
+            if (part.name, pad.get("name")) in contacts:
+                yield part.placed(_place(pad))
 
     def has_pads_on(self, layer):
         """Of an outer layer: on inner ones, pads may go without a ring."""

@@ -149,7 +149,7 @@ def missing_copper(board, job, files):
     ends, rings, names = board.track_ends(), board.poured_rings(), board.copper_names()
     for layer in sorted({*ends, *rings} - names.keys()):
         yield f"layer {layer} has copper but is not in the board's layer stack"
-    if board.has_pours() and not rings:
+    if not rings and board.has_pours_to_fill():
         yield "none of the board's pours has copper"
     for output, (layer, name) in zip(outputs_of(job, "Copper"), names.items()):
         plot = Plot(files, output)
