@@ -13,6 +13,7 @@
 #include "bridge/checks/silkscreen_prep.h"
 #include "bridge/common/design_files.h"
 #include "bridge/common/design_look.h"
+#include "bridge/common/open_designs.h"
 #include "bridge/common/output_folders.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/bill_of_materials.h"
@@ -201,6 +202,10 @@ class ManufacturingSet {
 
 Json export_manufacturing(const Json& args, HandlerContext& context) {
   const double start = now_secs();
+  if (args["expectDocument"].is_null()) {
+    const Json design = docs_script_call(context, "asked_design", handing_out(args));
+    if (design.contains("candidates")) return design;  // he means another one than the one in front
+  }
   const DesignLook before = look_at_board(context, Json::object({{"expectDocument", args["expectDocument"]}}));
   const Json& board = before.board;
   if (board.contains("candidates")) return board;  // of several designs, it isn't known which is meant

@@ -91,7 +91,7 @@ def _act(app, args, action):
 def _changes(action, args):
     if action == "sch_fix_connectivity":
         return args.get("dryRun") is False
-    is_edit = action == "sch_batch" or action in EDITS
+    is_edit = action in ("sch_batch", "sch_batch_erc") or action in EDITS  # no check runs before a batch is refused
     return is_edit and not _only_lists(action, args) and args.get("dryRun") is not True
 
 

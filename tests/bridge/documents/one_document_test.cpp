@@ -93,6 +93,7 @@ TEST_F(OneDocument, WithoutANameEachAgentMeansTheOneWithWhichHeWorks) {
   ask("B", "show_schematic", R"({"documentName": "other"})");
   const char* text = R"({"text": "checked", "at": [10, 10]})";
   EXPECT_EQ(ask("A", "sch_text", text)["errorCode"], Json("document_not_named"));
+  EXPECT_EQ(ask("A", "export_manufacturing", "{}")["errorCode"], Json("document_not_named")) << "before it writes";
   EXPECT_EQ(ask("B", "sch_text", text)["documentName"], Json("other"));
   ask("A", "show_schematic", R"({"documentName": "amp"})");
   EXPECT_EQ(ask("A", "sch_text", text)["documentName"], Json("amp"));
