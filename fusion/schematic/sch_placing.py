@@ -20,7 +20,7 @@ from sch_drawing import outline_points
 from sch_extent import text_corners
 from sch_geometry import MIL, at, same, shifted
 from sch_library import named, pin_side, transform
-from sch_order_numbers import order_numbers, same_value
+from sch_order_numbers import order_numbers
 from sch_products import attributes_after, dropped, give, meant_value, value_command
 from sch_reading import sfail
 from sch_room import GRID, Room
@@ -60,7 +60,7 @@ def sch_place_part(edit, args):
         value = value or placed.get("value", "")
         has, due = lib.attributes(placed), attributes_after(lib, placed, {"VALUE": value})
     else:
-        has, due = _attributes(device.product, value, args.get("params"))
+        has, due = _attributes(device.product, value, args)
         edit.commands += device.commands_after(name)
         if value:
             edit.commands.append(value_command(name, value))
@@ -93,11 +93,19 @@ def sch_place_part(edit, args):
 def value_said(args):
     """The value that is meant. Listed parts have it twice, or else the component's name and the product's."""
     comment, value = text_of(args.get("comment")), text_of(args.get("value"))
+    if _has_none(args):
+        return ""
     if value in ("", comment, args.get("product")):
         return comment
     if comment not in ("", args.get("symbol")):
         sfail("bad_args", "comment and value say different things: pass one of them")
     return value
+
+
+def _has_none(args):
+    """Whether that is the row of a part without a value."""
+    names = args.get("symbol"), args.get("product")
+    return None not in names and (args.get("comment"), args.get("value")) == names
 
 
 def _listed_gates(args):
@@ -129,16 +137,17 @@ def _placed_as(stood, args):
     return {"rotation": stood.get("rotation"), **rest, "xMm": x, "yMm": y, "sheet": sheet, **turned}
 
 
-def _attributes(product, value, params):
-    """(what the part would have, what it is to have): its product's, and over them those that a listed part had.
+def _attributes(product, value, args):
+    """(what the part would have, what it is to have): its product's, and over them the `params` of a listed part.
 
-    Where its value was changed, the order numbers are those of the old one.
+    Where its value was changed, the order numbers there are those of the old one.
     """
-    had = {name.upper(): text_of(text) for name, text in params.items()} if isinstance(params, dict) else {}
-    due = product.attributes_with(value) | had
-    if value and had.get("VALUE") and not same_value(had["VALUE"], value):
-        due = {name: text for name, text in due.items() if name not in order_numbers(had)}
-    return product.attributes | had, due
+    params = args.get("params") if isinstance(args.get("params"), dict) else {}
+    had = {name.upper(): text_of(text) for name, text in params.items()}
+    kept, due = had, product.attributes_with(value)
+    if args.get("value") is not None and args["value"] != args.get("comment") and not _has_none(args):
+        kept = {name: text for name, text in had.items() if name not in order_numbers(had)}
+    return product.attributes | had, due | kept
 
 
 def _add(edit, name, gate, device, adds_gate):

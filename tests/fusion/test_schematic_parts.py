@@ -78,6 +78,9 @@ class Placing(PartsTest):
         self.verb("sch_place_part", **place | {"comment": "47k"})
         now = self.part("R9")
         self.assertEqual([now[key] for key in ("xMm", "yMm", "rotation", "value")], [76.2, 15.24, 90, "47k"])
+        amplifier = {**self.part("U1"), "symbol": "LMV321", "designator": "U9", "yMm": 127, "comment": "TLV9001"}
+        answer = self.verb("sch_place_part", **amplifier)
+        self.assertEqual((answer["value"], answer["numbersDropped"]), ("TLV9001", {"MPN": "LMV321"}))
 
     def test_the_call_for_a_gate_posted_again_for_the_other(self):
         """Both look the same."""
