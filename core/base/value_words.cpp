@@ -103,7 +103,8 @@ std::string rating_text(std::string_view attribute, std::string_view text) {
     const bool has_unit = trim(text).find_first_not_of("0123456789.") != std::string_view::npos;
     return std::string(trim(text)) + (has_unit || trim(text).empty() ? "" : unit);
   }
-  return {};
+  const std::vector<ValueWord> words = value_words(text);
+  return !words.empty() && std::ranges::all_of(words, is_left_out) ? std::string(trim(text)) : "";
 }
 
 bool means_the_same(std::string_view value, std::string_view old, std::string_view product,

@@ -31,8 +31,8 @@ struct ValueWord {
 /// In their order. What only says that a part isn't fitted is no word of its value.
 std::vector<ValueWord> value_words(std::string_view value);
 
-/// What an attribute says as a value would: 1% of a TOLERANCE, also where its unit is left out. "" for all that is no
-/// rating.
+/// What an attribute says as a value would: 1% of a TOLERANCE, also where its unit is left out, and 50V or X7R under
+/// any name. "" for all that is no rating.
 std::string rating_text(std::string_view attribute, std::string_view text);
 
 /// Whether what is bought as `old` is still right for the value, as 100nF is for 0.1uF, and "10k 1%" for 10k. What else

@@ -205,8 +205,9 @@ std::string BomRecord::value() const {
 std::string BomRecord::rated_value() const {
   std::set<std::string> ratings;
   for (const auto& [name, text] : params) ratings.insert(rating_text(name, text));
-  ratings.erase("");
   std::string said = value();
+  ratings.erase("");
+  ratings.erase(said);
   for (const std::string& rating : ratings) said += " " + rating;
   return said;
 }

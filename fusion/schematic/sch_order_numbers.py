@@ -112,10 +112,10 @@ def rated_value(value, attributes, known):
 
 
 def _rating(name, text):
-    """What an attribute says as a value would, or "". Some people leave its unit out."""
+    """What an attribute says as a value would, or "": 50V and X7R under any name. Some people leave its unit out."""
     units = [unit for pattern, unit in RATING_ATTRIBUTES.items() if re.fullmatch(pattern, _plain(name))]
     if not units:
-        return ""
+        return text if _is_rating(text) else ""
     text = re.sub(r"^1/(?=\d)", "", text.strip())  # the 16W of 1/16W is what names of products have, too
     return text + (units[0] if re.fullmatch(r"[\d.]+", text) else "")
 
@@ -177,7 +177,13 @@ def is_quantity(text):
 def is_value(text):
     """Whether it is what parts are bought by, as 22k and AMS1117-5.0 are, and no note or mere rating."""
     is_type = may_name_product(text) and len(text.split()) == 1
-    return (is_quantity(text) or is_type) and not all(re.fullmatch(LEFT_OUT, "".join(word)) for word in _words(text))
+    return (is_quantity(text) or is_type) and not _is_rating(text)
+
+
+def _is_rating(text):
+    """Whether it says nothing else, as "50V X7R"."""
+    words = _words(text)
+    return bool(words) and all(re.fullmatch(LEFT_OUT, "".join(word)) for word in words)
 
 
 def ratings_in(text):

@@ -393,7 +393,7 @@ class Ordering(ProductsTest):
         cases = [  # what R1, a 10k, is given; the numbers that it has then
             ({"Comment": "10 kOhm"}, {"MPN": "OWN"}),
             ({"Comment": "see note 3"}, {"MPN": "OWN"}),
-            ({"Comment": "16V"}, {"MPN": "OWN"}),
+            ({"Comment": "16V"}, {}),
             ({"Comment": "22k"}, {}),
             ({"Comment": "22k", "LCSC": "C22"}, {"LCSC": "C22"}),
         ]

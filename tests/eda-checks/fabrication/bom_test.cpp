@@ -81,6 +81,12 @@ const LineCase kLines[] = {
      "{'designator': 'C1', 'value': '1uF', 'product': 'C', 'params': {'VOLTAGE': '16V'}}, {'designator': 'C2', "
      "'value': '1uF', 'product': 'C', 'params': {'VOLTAGE': '50V'}}",
      "[C1][C2]"},
+    {"under whatever name",
+     "{'designator': 'C1', 'value': '1uF', 'product': 'C', 'params': {'LCSC': 'C1', 'RATING': '10V'}}, {'designator': "
+     "'C2', 'value': '1uF', 'product': 'C', 'params': {'RATING': '50V'}}, {'designator': 'C3', 'value': '1uF', "
+     "'product': 'C', 'params': {'RATING': '10V', 'TYPE': 'Y5V'}}, {'designator': 'C4', 'value': '1uF', 'product': "
+     "'C', 'params': {'RATING': '10V', 'NOTE': 'near U1'}}",
+     "[C1,C4][C2][C3]"},
     {"nor is its namesake of another library",
      "{'designator': 'Q1', 'value': '1A', 'product': 'Q', 'library': 'npn'}, {'designator': 'Q2', 'value': '1A', "
      "'product': 'Q', 'library': 'pnp'}",
