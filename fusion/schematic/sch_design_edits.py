@@ -28,7 +28,7 @@ _COMMENT = "COMMENT is an attribute beside the parts' values, which stay on the 
 
 
 def doc_params(edit, args):
-    wanted = _parameters(args.get("set"), "set is {name: value}")
+    wanted = parameters(args.get("set"), "set is {name: value}")
     if not wanted:
         return edit.unchanged(params=_rows(edit.before), set=0)
     edit.commands = [attribute_command("*", name, value) for name, value in wanted.items()]
@@ -47,7 +47,7 @@ def _rows(snapshot):
     return [{"name": one.get("name"), "value": one.get("value", "")} for one in attributes]
 
 
-def _parameters(given, expected):
+def parameters(given, expected):
     """{NAME: text}; names are always in capitals."""
     if isinstance(given, str):
         pairs = [pair.partition("=") for pair in given.split(";") if pair.strip()]
@@ -69,7 +69,7 @@ def sheet_params(edit, args):
     designators = args.get("designators")
     if isinstance(designators, str):
         designators = [name.strip() for name in designators.split(",") if name.strip()]
-    wanted = _parameters(args.get("params"), "params is {name: value}, or name=value pairs separated by ;")
+    wanted = parameters(args.get("params"), "params is {name: value}, or name=value pairs separated by ;")
     if not designators or not wanted:
         sfail("bad_args", "designators and params are required")
     lib = edit.before.lib

@@ -15,6 +15,7 @@ from board_geometry import Placement, bounds
 from editor_commands import at_point, confirmed, quoted
 from sch_arguments import lengths_of, number_of, require, text_of
 from sch_compare import same_cover
+from sch_design_edits import parameters
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
 from sch_drawing import outline_points
 from sch_extent import text_corners
@@ -142,8 +143,10 @@ def _attributes(product, value, args):
 
     Where its value was changed, the order numbers there are those of the old one.
     """
-    params = args.get("params") if isinstance(args.get("params"), dict) else {}
-    had = {name.upper(): text_of(text) for name, text in params.items()}
+    params = args.get("params")
+    had = {} if isinstance(params, list) else parameters(params, "params is {name: text}")  # a list has mere names
+    if "VALUE" in had and not value and "VALUE" not in product.attributes:
+        sfail("bad_args", "The part's value is no attribute: pass it as comment")
     kept, due = had, product.attributes_with(value)
     if args.get("value") is not None and args["value"] != args.get("comment") and not _has_none(args):
         kept = {name: text for name, text in had.items() if name not in order_numbers(had)}

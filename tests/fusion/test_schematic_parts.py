@@ -101,6 +101,7 @@ class Placing(PartsTest):
             ("bad_args", {"designator": "R1'; DELETE 'R2"}),
             ("bad_args", {"rotation": 45}),
             ("bad_args", {"partId": 2}),
+            ("bad_args", {"params": {"VALUE": "10k"}}),
             ("off_the_sheet", {"x": 80000}),
             ("library_unreadable", {"library": self.library("broken.lbr", ("</library>", ""))}),
         ]
