@@ -134,7 +134,7 @@ TEST(new_electronics_from_eagle, TakesThePlaceOfWhatItsFilesWereBeforeUnlessSome
   const auto import = [&] { return program.run("new_electronics_from_eagle", import_args(schematic)); };
   const std::size_t others = open_documents(fusion).size();
   import();
-  EXPECT_EQ(program.run("save_to_cloud", *parse_json(R"({"name": "amp"})"))["success"], Json(true));
+  EXPECT_EQ(program.run("save_to_cloud", *parse_json(R"({"expectDocument": "amp"})"))["documentName"], Json("amp"));
   const std::string board = path_text(fusion.home() / "amp.brd");
   ASSERT_EQ(write_file(board, replace_all(read_file(board).text, "value=\"\"", "value=\"10k\"")), "");
   const Json again = import();

@@ -23,6 +23,7 @@ which answers tell them are taken, too.
 A file: name, id, fileExtension, versionNumber. A walk that takes too long ends early, with complete false.
 """
 
+import os
 import re
 
 from .. import arguments, cloud, cloud_places, design_views, documents, opened_by_verbs, unsaved_work
@@ -156,7 +157,7 @@ def place_to_save(app, args, document, old_file):
     earlier = arguments.text(args, "nextVersionOf", default=None)
     if earlier:
         return *place_of_earlier(app, args, document, cloud.file_by_id(app, earlier)), {}
-    name = asked_name(args, old_file) or cloud.own_name(plain_name(document))
+    name = asked_name(args, old_file) or cloud.own_name(name_before_saving(document))
     new = {}
     if old_file and is_in_place(app, args, old_file):
         folder = old_file.parentFolder
@@ -166,6 +167,12 @@ def place_to_save(app, args, document, old_file):
         folder, new = cloud_places.make_folder(app, *asked_place(args), old_file and old_file.parentProject)
     refuse_to_join(document, folder, name)
     return name, folder, new
+
+
+def name_before_saving(document):
+    """That of the files from which it was imported: Fusion calls all imports Untitled."""
+    path = None if document.isSaved else opened_from(document)
+    return os.path.basename(path) if path else plain_name(document)
 
 
 def asked_name(args, file):
