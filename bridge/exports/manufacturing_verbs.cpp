@@ -124,7 +124,9 @@ class ManufacturingSet {
     look_ = look_for_order(context_, document_);
     if (!look_.board["success"].is_true()) return;
     const Json::Array open = list_open_documents(context_.addin_call()).value_or(Json::Array());
-    ::check_board(context_, look_, Json::object({{"expectDocument", document_}}), open, found);
+    // Without a wiki there are no limits, which is noted.
+    const Json vendor = context_.addresses().wiki.empty() ? Json() : Json("jlcpcb");
+    ::check_board(context_, look_, Json::object({{"expectDocument", document_}, {"vendor", vendor}}), open, found);
   }
 
   void check_for_changes() {

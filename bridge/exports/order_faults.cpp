@@ -11,6 +11,7 @@
 #include "bridge/common/design_look.h"
 #include "bridge/common/run_engine.h"
 #include "bridge/schematic/design_comparison.h"
+#include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -111,6 +112,40 @@ void add_panel_change(const Json::Array& open, const DesignLook& look, BoardFaul
     found.add(eda::copy_faults(look.board["board"], now["board"]));
 }
 
+/// "minTrack 0.1 mm against JLCPCB's 0.127 mm"; a number of layers has no unit.
+std::string limit_text(const Json& finding) {
+  constexpr std::string_view kPattern = "{} {} against JLCPCB's {}";
+  const std::string limit = text_member(finding, "limit", "?");
+  if (finding.contains("boardMm"))
+    return fill(kPattern, {limit, json_text(finding["boardMm"]) + " mm", json_text(finding["limitMm"]) + " mm"});
+  const auto text = [](const Json& value) { return value.is_text() ? value.as_text() : json_text(value); };
+  return fill(kPattern, {limit, text(finding["board"]), text(finding["limit_"])});
+}
+
+/// With where the limit comes from, and for what it holds: only a person can judge whether it does here.
+Json limit_issue(const Json& finding) {
+  Json issue = Json::object({{"from", "fab_check"}, {"what", limit_text(finding)}, {"at", finding["at"]}});
+  copy_known(finding, {"condition", "source"}, issue);
+  return issue;
+}
+
+/// What a fab's record limits, and a caller who passes his own may have left out.
+std::vector<std::string> limits_not_given(const Json& fab) {
+  std::vector<std::string> missing = {"minTrack",   "minClearance",      "minViaDrill",      "minViaDiameter",
+                                      "minPadHole", "minPadAnnularRing", "minEdgeClearance", "minHoleToHoleVia"};
+  for (const std::string& given : text_items(fab["limitsChecked"])) std::erase(missing, given);
+  return missing;
+}
+
+void add_limits(const Json& fab, BoardFaults& found) {
+  if (fab["success"].is_false()) found.add_failed("fab_check", fab);
+  for (const Json& finding : fab["outsideLimits"].items()) found.issues.push_back(limit_issue(finding));
+  if (!fab["notChecked"].empty())
+    found.notes.push_back("Limits that nothing was compared with: " + join(text_items(fab["notChecked"]), ", "));
+  if (const auto missing = limits_not_given(fab); fab["success"].is_true() && fab["fab"].is_null() && !missing.empty())
+    found.notes.push_back("Not checked, since no limit was passed for them: " + join(missing, ", "));
+}
+
 /// Copies that nothing cuts apart have no edge on the panel; whoever cuts them later finds that of the board.
 void add_edge_of_copies(HandlerContext& context, const DesignLook& look, const Json& fab_args, Json& fab) {
   if (!look.of || !look.board["board"]["panel"]["onePlate"].is_true()) return;
@@ -199,11 +234,13 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& fa
   const Json drc = eda::errors_of_copies(look.board["drc"], board["panel"], look.of ? look.of->board["drc"] : Json());
   found.add(eda::rule_faults(drc, fab["limits"]));
   found.add(eda::connection_faults(board));
-  found.add(fab["faults"].items());
+  // Those need no fab's limits.
+  found.add((fab["success"].is_false() ? run_native_check("fab_check", named, look, context) : fab)["faults"].items());
   // Parts that a panel's copies bring close to each other were told when it was planned.
   const Json& placed = look.drawn().board["board"];
   const Json placement = run_engine("placement_check", Json::object({{"board", placed}}));
   found.add(eda::placement_faults(placed, eda::said_once(placement, placed["panel"]["copies"])));
   if (is_alone) add_open_pads(board, found);
+  add_limits(fab, found);
   return fab;
 }

@@ -30,7 +30,7 @@ struct BoardFaults {
 /// The design as it is to be made, with all that Fusion's rule check finds.
 DesignLook look_for_order(HandlerContext& context, const Json& expect_document);
 
-/// Holds such a board against its schematic, reviews that, and measures the board. `open` are the open documents;
-/// `fab_args` are fab_check's, whose answer this gives back.
+/// Holds such a board against its schematic and the fab's limits, reviews the schematic, and measures the board. `open`
+/// are the open documents; `fab_args` are fab_check's, whose answer this gives back.
 Json check_board(HandlerContext& context, const DesignLook& look, const Json& fab_args, const Json::Array& open,
                  BoardFaults& found);

@@ -17,7 +17,6 @@
 #include "bridge/exports/order_faults.h"
 #include "bridge/schematic/design_bill.h"
 #include "core/base/arguments.h"
-#include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/reply.h"
@@ -27,6 +26,7 @@
 #include "core/system/files.h"
 #include "core/system/paths.h"
 #include "core/version_warning.h"
+#include "eda-checks/fabrication/board_faults.h"
 
 namespace fs = std::filesystem;
 
@@ -65,61 +65,31 @@ bool of_an_earlier_order(const fs::directory_entry& entry) {
          (name == "bom.csv" || name == "bom-jlcpcb.csv" || name == "cpl-jlcpcb.csv" || name.ends_with("-gerbers.zip"));
 }
 
-/// The files that an earlier order left in the folder, which is made. All that is in it goes to the fab, so nothing
-/// else may be, but for copies of what the user wrote into an earlier order's files.
-std::vector<fs::path> earlier_order(const std::string& folder) {
-  std::vector<fs::path> old;
+/// What lies in an order's folder.
+struct FolderContent {
+  std::vector<fs::path> earlier_order;
+  std::vector<std::string> others;  // which stay, but for copies of what the user wrote into an earlier order's files
+};
+
+/// Makes the folder where it is missing.
+FolderContent content_of(const std::string& folder) {
+  FolderContent content;
   try {
     fs::create_directories(folder);
     for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
-      if (entry.path().extension() == ".bak") continue;
-      if (!of_an_earlier_order(entry))
-        refuse("folder_not_empty",
-               fill("{} holds {}, which is no file of an order.", {folder, path_text(entry.path().filename())}),
-               "An order has a folder of its own: name an empty one as outputDir.");
-      old.push_back(entry.path());
+      if (of_an_earlier_order(entry))
+        content.earlier_order.push_back(entry.path());
+      else if (entry.path().extension() != ".bak")
+        content.others.push_back(path_text(entry.path().filename()));
     }
   } catch (const fs::filesystem_error& error) {
     throw Refusal{write_failed(folder, error.code().message())};
   }
-  return old;
+  std::ranges::sort(content.others);
+  return content;
 }
 
 // What is wrong
-
-/// "minTrack 0.1 mm against JLCPCB's 0.127 mm"; a number of layers has no unit.
-std::string limit_text(const Json& finding) {
-  constexpr std::string_view kPattern = "{} {} against JLCPCB's {}";
-  const std::string limit = text_member(finding, "limit", "?");
-  if (finding.contains("boardMm"))
-    return fill(kPattern, {limit, json_text(finding["boardMm"]) + " mm", json_text(finding["limitMm"]) + " mm"});
-  const auto text = [](const Json& value) { return value.is_text() ? value.as_text() : json_text(value); };
-  return fill(kPattern, {limit, text(finding["board"]), text(finding["limit_"])});
-}
-
-/// With where the limit comes from, and for what it holds: only a person can judge whether it does here.
-Json limit_issue(const Json& finding) {
-  Json issue = Json::object({{"from", "fab_check"}, {"what", limit_text(finding)}, {"at", finding["at"]}});
-  copy_known(finding, {"condition", "source"}, issue);
-  return issue;
-}
-
-/// What a fab's record limits, and a caller who passes his own may have left out.
-std::vector<std::string> limits_not_given(const Json& fab) {
-  std::vector<std::string> missing = {"minTrack",   "minClearance",      "minViaDrill",      "minViaDiameter",
-                                      "minPadHole", "minPadAnnularRing", "minEdgeClearance", "minHoleToHoleVia"};
-  for (const std::string& given : text_items(fab["limitsChecked"])) std::erase(missing, given);
-  return missing;
-}
-
-void add_limits(const Json& fab, BoardFaults& found) {
-  if (fab["success"].is_false()) found.add_failed("fab_check", fab);
-  for (const Json& finding : fab["outsideLimits"].items()) found.issues.push_back(limit_issue(finding));
-  if (!fab["notChecked"].empty())
-    found.notes.push_back("Limits that nothing was compared with: " + join(text_items(fab["notChecked"]), ", "));
-  if (const auto missing = limits_not_given(fab); fab["success"].is_true() && fab["fab"].is_null() && !missing.empty())
-    found.notes.push_back("Not checked, since no limit was passed for them: " + join(missing, ", "));
-}
 
 Json limit_request(const HandlerContext& context, const Json& args) {
   Json request = args;
@@ -236,7 +206,7 @@ Json order_form(const Json& board, const Json& stack, const Json& measured) {
 Json order(const Json& args, HandlerContext& context) {
   const std::string asked_folder = arg_path(args, "outputDir") ? export_output_dir(context, args, "") : "";
   const bool is_new = entry_kind(asked_folder) == EntryKind::missing;
-  if (!asked_folder.empty()) earlier_order(asked_folder);  // a wrong one is refused before the rule check
+  if (!asked_folder.empty()) content_of(asked_folder);  // refuses before the rule check
   const DesignLook look = look_for_order(context, args["expectDocument"]);
   const Json& board = look.board;
   if (!board["success"].is_true()) {
@@ -246,13 +216,13 @@ Json order(const Json& args, HandlerContext& context) {
   const std::string document = text_member(board, "documentName", "board");
   DesignFiles design_files(context, board);
   const std::string folder = design_files.folder(args, "JLCPCB order " + folder_stem(document));
-  design_files.clear(earlier_order(folder));
+  const FolderContent content = content_of(folder);
+  design_files.clear(content.earlier_order);
 
   BoardFaults found;
   if (const std::string warning = VersionWarning::take(); !warning.empty()) found.add_issue("cloud", warning);
   const Json::Array open = list_open_documents(context.addin_call()).value_or(Json::Array());
   const Json fab = check_board(context, look, limit_request(context, args), open, found);
-  add_limits(fab, found);
   note_earlier_copies(open, document, found);
   const GerberZip gerbers =
       write_gerbers(context, Json::object({{"expectDocument", board["documentId"]}, {"outputDir", folder}}), board);
@@ -264,6 +234,9 @@ Json order(const Json& args, HandlerContext& context) {
     const bool two = stack["copperLayers"].as_int() <= 2;
     found.notes.push_back(fill(kUnknownStack, {two ? "two" : "four", two ? kTwoLayers : kFourLayers}));
   }
+
+  if (!content.others.empty())
+    found.notes.push_back("The folder also holds what is not of this order: " + eda::some_of(content.others, ", "));
 
   const bool fits = !fab["success"].is_false() && fab["outsideLimits"].is_array() && fab["outsideLimits"].empty();
   const bool ready = fits && !assembly["service"].is_null() && !gerbers.path.is_null() && found.issues.empty();

@@ -58,6 +58,18 @@ TEST_F(Manufacturing, ABoardWithoutASchematicHasABillOfItsOwn) {
   EXPECT_GT(set["steps"]["bom"]["lines"].as_int(), 0);
 }
 
+TEST_F(Manufacturing, ASetIsHeldAgainstTheFabsLimits) {
+  open("fine.brd", replace_all(routed_board(), R"(width="0.25")", R"(width="0.08")"));
+  const Json args = *parse_json(R"({"expectDocument": "fine", "silkPrep": false})");
+  const Json set = program.run("export_manufacturing", args);
+  EXPECT_TRUE(contains(json_text(set["boardIssues"]), "minTrack 0.08 mm against JLCPCB's")) << set;
+
+  program.program()->addresses.wiki.clear();
+  const Json without = program.run("export_manufacturing", args);
+  EXPECT_TRUE(contains(json_text(without["notes"]), "no limit was passed for them: minTrack")) << without;
+  EXPECT_FALSE(contains(json_text(without["boardIssues"]), "fab_check")) << without;
+}
+
 TEST_F(Manufacturing, KeepsTheSetOfAnotherDesignInCopies) {
   into_folder("export_manufacturing", R"({"silkPrep": false})");
   const std::string bill = text("bom/bom.csv");

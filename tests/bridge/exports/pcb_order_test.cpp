@@ -43,11 +43,13 @@ TEST_F(PcbOrder, PutsAllFilesIntoAFolderOfItsOwn) {
   EXPECT_FALSE(order().contains("keptCopies"));
   EXPECT_EQ(files(), complete);
 
+  // Others' files are neither lost nor in the way.
+  run_with(Json::object({{"outputDir", path_text(folder)}}), "export_manufacturing");
   ASSERT_EQ(write_file(folder / "thesis.txt", "mine"), "");
-  const std::size_t steps = fusion.asked("addin", "run_modeling_script").size();
-  EXPECT_EQ(order()["errorCode"], Json("folder_not_empty"));
-  EXPECT_EQ(fusion.asked("addin", "run_modeling_script").size(), steps) << "before the rule check";
-  EXPECT_EQ(files().size(), complete.size() + 1);
+  const Json beside = order(R"({"lcscMissing": []})");
+  EXPECT_TRUE(beside["ready"].is_true() && !beside.contains("keptCopies")) << beside;
+  EXPECT_TRUE(contains(json_text(beside["notes"]), "not of this order: assembly, bom, gerber, and 1 more")) << beside;
+  EXPECT_EQ(read_file(folder / "thesis.txt").text, "mine");
 }
 
 TEST_F(PcbOrder, KeepsWhatTheUserWroteIntoItsFiles) {
