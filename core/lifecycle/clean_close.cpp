@@ -31,7 +31,12 @@ std::optional<Json::Array> list_documents(HandlerContext& context) {
 bool close_document(HandlerContext& context, const Json& document) {
   // Scratch is compared first, for which Fusion writes a copy of it.
   const double seconds = has_changes(document) ? 60 : 10;
-  return close_unless_work(document, ungated_addin(context, seconds))["success"].is_true();
+  const AddinCall addin = [&](std::string_view command, const Json& args) {
+    Json told = args;
+    told.set("endsFusion", true);  // its caller goes on with it after the next start
+    return ungated_addin(context, seconds)(command, told);
+  };
+  return close_unless_work(document, addin)["success"].is_true();
 }
 
 }  // namespace

@@ -451,6 +451,13 @@ class WithoutAName(OpenDocumentsTest):
         view = meant_without_name.told_apart(self.app, self.app.activeDocument)
         self.assertEqual((view["kind"], view["folder"]), ("model", "Audio"))
 
+    def test_after_a_restart_the_blank_design_takes_new_work_and_is_not_saved_for_the_last_one(self):
+        self.open_saved("amp", "Audio")
+        self.ask("close_all_documents")
+        self.assertEqual(self.refused("save_to_cloud", name="new")["closed"]["name"], "amp")
+        answer = self.run_command("execute_text_command", command="Commands.Start Draw", fromCaller=True)
+        self.assertNotEqual(answer["errorCode"], "document_not_named")
+
     def test_each_agent_means_his_own(self):
         amp, psu = self.open_board("amp", "A"), self.open_board("psu", "B")
         self.caller = "A"

@@ -102,6 +102,11 @@ def note_coming(run_id, has_ended):
         _keep(_Note(_hour(), _noted.caller, None, "", "", DESIGN, [run_id], None, None, is_coming=True))
 
 
+def first_word(document):
+    """What it was first called, of all that is noted; None if nobody has called it anything."""
+    return next((note.word for note in _noted.notes if note.word and identity(document) in note.documents), None)
+
+
 def last_work(app, document, only=None):
     """The last note of the caller's work, to hold against the `document` in front; None without any.
 

@@ -10,7 +10,7 @@ import json
 from .callers_work import documents_of, kind, last_called, last_work, note_work
 from .cloud_places import told
 from .design_documents import design_of, is_view
-from .open_documents import BOARD, file_of, identity, kind_of, opened_from, plain_name
+from .open_documents import BOARD, file_of, identity, kind_of, open_tabs, opened_from, plain_name
 from .refusals import Refused
 
 _NAMES = ("documentId", "documentName", "expectDocument", "name")
@@ -33,7 +33,10 @@ def works_in_front(app, args, changes):
     """The same for commands that a caller gives in his own way, as `args` tell; `changes`: it does more than look."""
     if not changes or args.get("fromCaller") is not True:
         return contextlib.nullcontext()
-    return works_on(app, app.activeDocument, args.get("expectDocument") or args.get("documentId"))
+    front, name = app.activeDocument, args.get("expectDocument") or args.get("documentId")
+    # Fusion's own blank design, when nothing else is open, holds nobody's work.
+    is_blank = front and open_tabs(app) == [front] and not (front.isSaved or front.isModified)
+    return works_on(app, front, name or is_blank)
 
 
 def handed_out(app, args, document, only=None):
@@ -69,7 +72,7 @@ def refuse_if_another_is_meant(app, document, only=None):
     if meant := other_one_meant(app, document, only):
         own = documents_of(app, meant)[:1]
         why = f"the last one that you worked with is '{meant.name}'"
-        why += ". Somebody else has changed tabs since." if own else ", which somebody else has closed."
+        why += ". Somebody else has changed tabs since." if own else ", which isn't open any more."
         if meant.word or meant.is_over:
             why = "you have called another design so."
         if meant.is_coming:

@@ -77,7 +77,8 @@ def answer(command, app, args, caller=""):
     """`turn` tells of which verb the command is a step; every command takes it."""
     with verb_steps.step_of(args.get("turn")):
         before = app.activeDocument
-        with noting(app, caller, ends_fusion=command is application.close_all_documents):
+        ends_fusion = command is application.close_all_documents or args.get("endsFusion") is True
+        with noting(app, caller, ends_fusion):
             reply = outcome(command, app, args)
             if command in OPENS:
                 note_shown(app, reply, called_as=args.get("calledAs"))
@@ -151,7 +152,7 @@ def noting(app, caller, ends_fusion=False):
         finally:
             new = [tab for tab in open_tabs(app) if identity(tab) not in before]
             design = design_of(app, new[0]).values() if new else []
-            if new and all(tab in design for tab in new):
+            if new and not ends_fusion and all(tab in design for tab in new):
                 opened_by_verbs.note_opened(new)
                 is_view = len(design) > len(new)  # of what was open
                 if not (is_view or opened_by_verbs.is_made(new[0])):

@@ -23,12 +23,11 @@ which answers tell them are taken, too.
 A file: name, id, fileExtension, versionNumber. A walk that takes too long ends early, with complete false.
 """
 
-import os
 import re
 
 from .. import arguments, cloud, cloud_places, design_views, documents, opened_by_verbs, unsaved_work
 from ..argument_values import text_in
-from ..callers_work import note_work
+from ..callers_work import first_word, note_work
 from ..design_documents import design_of, is_view
 from ..front_tab import wait_until
 from ..meant_by_name import told_apart
@@ -157,7 +156,7 @@ def place_to_save(app, args, document, old_file):
     earlier = arguments.text(args, "nextVersionOf", default=None)
     if earlier:
         return *place_of_earlier(app, args, document, cloud.file_by_id(app, earlier)), {}
-    name = asked_name(args, old_file) or cloud.own_name(name_before_saving(document))
+    name = asked_name(args, old_file) or cloud.own_name(usual_name(document))
     new = {}
     if old_file and is_in_place(app, args, old_file):
         folder = old_file.parentFolder
@@ -169,10 +168,10 @@ def place_to_save(app, args, document, old_file):
     return name, folder, new
 
 
-def name_before_saving(document):
-    """That of the files from which it was imported: Fusion calls all imports Untitled."""
-    path = None if document.isSaved else opened_from(document)
-    return os.path.basename(path) if path else plain_name(document)
+def usual_name(document):
+    """Fusion calls an imported design "Untitled": its caller calls it by its files."""
+    is_import = opened_from(document) and plain_name(document).startswith("Untitled")
+    return is_import and first_word(document) or plain_name(document)
 
 
 def asked_name(args, file):
