@@ -456,7 +456,7 @@ class WithoutAName(OpenDocumentsTest):
         self.ask("close_all_documents")
         self.assertEqual(self.refused("save_to_cloud", name="new")["closed"]["name"], "amp")
         answer = self.run_command("execute_text_command", command="Commands.Start Draw", fromCaller=True)
-        self.assertNotEqual(answer["errorCode"], "document_not_named")
+        self.assertNotEqual(answer.get("errorCode"), "document_not_named")
 
     def test_each_agent_means_his_own(self):
         amp, psu = self.open_board("amp", "A"), self.open_board("psu", "B")
