@@ -62,7 +62,8 @@ constexpr SectionSource kSections[] = {
 /// The arguments that a section's check gets: some of the report's own.
 Json section_args(std::string_view check, const Json& report) {
   if (check == "assembly_check")
-    return Json::object({{"lcscMissing", report["lcscMissing"]}, {"panelMm", report["panelMm"]}});
+    return Json::object(
+        {{"lcscMissing", report["lcscMissing"]}, {"billFaults", report["billFaults"]}, {"panelMm", report["panelMm"]}});
   if (check == "impedance") return Json::object({{"z0", 50}, {"diff", 90}});
   if (check == "review_board")
     return Json::object({{"gridMm", report["gridMm"]}, {"alwaysChecked", report["alwaysChecked"]}});

@@ -12,6 +12,7 @@
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
+#include "eda-checks/fabrication/board_faults.h"
 
 namespace {
 
@@ -75,6 +76,7 @@ std::optional<Json> add_missing_part_numbers(CheckRun& run) {
     engine_args(run).set("billProblem", bill["error"]);
     return {};
   }
+  engine_args(run).set("billFaults", eda::bill_faults(bill));
   Json& missing = engine_args(run).set("lcscMissing", Json::array());
   for (const Json& line : bill["lines"].items()) {
     if (line["purchase"].is_false() || !trim(line["lcsc"].as_text()).empty()) continue;

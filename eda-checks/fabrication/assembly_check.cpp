@@ -318,6 +318,7 @@ Json engine_assembly_check(const CheckInput& input) {
                        {"standard", standard},
                        {"board", facts_json(facts)},
                        {"linesWithoutLcsc", lines_without_lcsc.is_array() ? lines_without_lcsc : Json()},
+                       {"faults", input.args()["billFaults"].is_array() ? input.args()["billFaults"] : Json::array()},
                        {"_hint", kHint}});
 }
 

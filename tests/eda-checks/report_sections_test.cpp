@@ -29,6 +29,9 @@ const SectionCase kCases[] = {
     {"assembly_check",
      "{'service': 'standard', 'economic': {'rules': [{'rule': 'size', 'ok': false, 'detail': '5 mm'}, {'ok': true}]}}",
      "JLCPCB assembly", "tier: standard", Verdict::pass, "economic: size: 5 mm"},
+    {"assembly_check",
+     "{'service': 'economic', 'faults': [{'check': 'bom', 'severity': 'error', 'message': 'R3 has the number of C1'}]}",
+     "JLCPCB assembly", "tier: economic", Verdict::needs_work, "bom: R3 has the number of C1"},
     {"assembly_check", "{'service': null}", "JLCPCB assembly", "none passes yet", Verdict::needs_work, ""},
     {"schematic_review",
      "{'ok': false, 'summary': [{'check': 'short', 'net': 'A'}, {'check': 'open', 'ics': ['U1', 'U2'], "
