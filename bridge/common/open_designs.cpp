@@ -53,7 +53,7 @@ Json write_single_file(HandlerContext& context, const Json& args, std::string_vi
 }
 
 Json saving_design(HandlerContext& context, const Json& args, const std::function<Json()>& save) {
-  const Json before = docs_script_call(context, "asked_design", args);
+  const Json before = docs_script_call(context, "design_to_save", args);
   Json answer = save();
   if (!answer["success"].is_true() || !before["design"].is_text()) return answer;
   const Json now = docs_script_call(context, "asked_design", Json::object({{"documentId", before["documentId"]}}));

@@ -3,6 +3,7 @@
 handle(app, args, action), by action:
   asked_design           expectDocument or documentName (else the design in front) -> name, documentId, design, and
                          documentName: its board's
+  design_to_save         the same of the document that is saved under that name; design is None for other documents
   document_info          -> name, kind, productType, saved, modified, path, version, project of the document in front
   render_board_3d        see board_picture.py
   project_files          see design_files.py
@@ -10,9 +11,11 @@ handle(app, args, action), by action:
 
 from board_picture import render_board_3d
 from cloud_places import path_of
+from design_documents import is_electronics
 from design_files import project_files
+from meant_by_name import verbs_document
 from meant_without_name import handed_out
-from open_design import asked_design, design_key
+from open_design import asked_design, asked_name, design_key
 from open_documents import file_of, identity, kind_of, plain_name, product_type
 from refusals import Refused
 
@@ -43,6 +46,12 @@ def document_info(app, args):
     }
 
 
+def design_to_save(app, args):
+    name = asked_name(args)
+    document = verbs_document(app, name) if name else app.activeDocument
+    return design_name(app, args) if document and is_electronics(app, document) else {"design": None}
+
+
 def design_name(app, args):
     design = asked_design(app, args)
     document = handed_out(app, args, next(iter(design.values())))
@@ -53,6 +62,7 @@ def design_name(app, args):
 
 ACTIONS = {
     "asked_design": design_name,
+    "design_to_save": design_to_save,
     "document_info": document_info,
     "project_files": project_files,
     "render_board_3d": render_board_3d,

@@ -80,6 +80,15 @@ class Facts(DocumentsTest):
         files = self.do("project_files", expectDocument=saved["documentId"])["files"]
         self.assertEqual([(row["kind"], row["saved"]) for row in files], [("schematic", True), ("board", True)])
 
+    def test_a_library_that_is_saved_is_no_design_of_its_name(self):
+        """Else the later steps of saving it would go to another person's design."""
+        self.caller = "A"
+        self.open_by_hand("amp.sch", SCHEMATIC_FILE)
+        self.open("amp.lbr", LIBRARY_FILE)
+        self.assertIsNone(self.do("design_to_save", expectDocument="amp")["design"])
+        design = self.do("asked_design", documentName="amp")
+        self.assertEqual(self.do("design_to_save", expectDocument=design["documentId"]), design)
+
     def test_nothing_is_done_to_another_document_than_the_one_meant(self):
         """However Fusion counts its tabs, and whenever it shows them."""
         self.app.documents.add(0, False)
