@@ -141,14 +141,15 @@ def _placed_as(stood, args):
 def _attributes(product, value, args):
     """(what the part would have, what it is to have): its product's, and over them the `params` of a listed part.
 
-    Where its value was changed, the order numbers there are those of the old one.
+    Where its value was changed, which then differs from its comment, the order numbers there are those of the old one.
     """
     params = args.get("params")
     had = {} if isinstance(params, list) else parameters(params, "params is {name: text}")  # a list has mere names
     if "VALUE" in had and not value and "VALUE" not in product.attributes:
         sfail("bad_args", "The part's value is no attribute: pass it as comment")
     kept, due = had, product.attributes_with(value)
-    if args.get("value") is not None and args["value"] != args.get("comment") and not _has_none(args):
+    value, comment = args.get("value"), args.get("comment")
+    if None not in (value, comment) and value != comment and not _has_none(args):
         kept = {name: text for name, text in had.items() if name not in order_numbers(had)}
     return product.attributes | had, due | kept
 

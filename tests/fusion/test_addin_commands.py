@@ -149,10 +149,11 @@ class Electronics(CommandsTest):
 
     def test_a_layer_of_the_board_tells_that_the_designs_board_is_meant(self):
         self.open("amp.brd", BOARD_FILE)
+        board = self.id_in_front()
         self.open("amp.sch", SCHEMATIC_FILE)
         schematic = self.id_in_front()
         edge = "LAYER 20; LINE 0 (0mm 0mm) (9mm 0mm);"
-        self.ask("electron_run", command=edge, expectDocument="amp")
+        self.assertEqual(self.run_command("electron_run", command=edge, expectDocument="amp")["documentId"], board)
         self.assertEqual(self.id_in_front(), schematic)
         for names in ({}, {"expectDocument": schematic}):
             self.refused("electron_run", command=edge, **names)

@@ -23,6 +23,7 @@ from ..callers_work import note_work
 from ..meant_without_name import works_in_front
 from ..open_documents import BOARD, LIBRARIES, MODEL, SCHEMATIC, identity, kind_of, open_tabs, product_type
 from ..replies import CommandFailed, Refused, success
+from ..verb_steps import work_on
 from .application import close_document
 
 FRAME_SECONDS = 0.03
@@ -69,7 +70,8 @@ def electron_run(app, args):
         )
     with documents.named_in_front(app, args, EDITORS):
         editor.require_editor(app)
-        with works_in_front(app, args, editor.changes_design(line)), in_front(app, meant_view(app, args, line)):
+        view = work_on(meant_view(app, args, line))
+        with works_in_front(app, args, editor.changes_design(line)), in_front(app, view):
             try:
                 return success({"output": editor.run(app, line, confirm) or ""})
             except RuntimeError as error:
