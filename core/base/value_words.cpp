@@ -3,7 +3,6 @@
 #include <re2/re2.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstdio>
 #include <memory>
 #include <set>
@@ -49,7 +48,8 @@ ValueWord read_word(std::string word) {
     word = fill("{}.{}{}{}", {whole, rest, letter, unit});
   if (!re2::RE2::FullMatch(word, known.quantity, &number, &prefix, &unit)) return {upper(word), "", {}};
   const Json* exponent = known.json["POWERS"].find(prefix == "m" ? prefix : ascii_upper(prefix));
-  const double amount = parse_number(number).value_or(0) * std::pow(10, exponent ? exponent->as_double() : 0);
+  // Read as one number: 100n and 0.1u are the same to the last digit, on every platform.
+  const double amount = parse_number(fill("{}e{}", {number, exponent ? json_text(*exponent) : "0"})).value_or(0);
   char text[32];
   std::snprintf(text, sizeof text, "%.6g", amount);
   unit = ascii_upper(unit);
