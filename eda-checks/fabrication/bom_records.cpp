@@ -203,11 +203,11 @@ std::string BomRecord::value() const {
 }
 
 std::string BomRecord::rated_value() const {
-  std::set<std::string> ratings;
-  for (const auto& [name, text] : params) ratings.insert(rating_text(name, text));
   std::string said = value();
-  ratings.erase("");
-  ratings.erase(said);
+  std::set<std::string> ratings;  // each written in one way: "50 V" is 50V
+  for (const auto& [name, text] : params)
+    if (const std::string rating = rating_text(name, text); rating != said)
+      for (const ValueWord& word : value_words(rating)) ratings.insert(word.text + word.rating);
   for (const std::string& rating : ratings) said += " " + rating;
   return said;
 }

@@ -81,6 +81,10 @@ const LineCase kLines[] = {
      "{'designator': 'C1', 'value': '1uF', 'product': 'C', 'params': {'VOLTAGE': '16V'}}, {'designator': 'C2', "
      "'value': '1uF', 'product': 'C', 'params': {'VOLTAGE': '50V'}}",
      "[C1][C2]"},
+    {"which may be written in several ways",
+     "{'designator': 'C1', 'value': '1uF', 'product': 'C', 'params': {'LCSC': 'C1', 'VOLTAGE': '50V', 'TOL': '±10%'}}, "
+     "{'designator': 'C2', 'value': '1uF', 'product': 'C', 'params': {'VOLTAGE': '50 V', 'TOL': '10%'}}",
+     "[C1,C2]"},
     {"under whatever name",
      "{'designator': 'C1', 'value': '1uF', 'product': 'C', 'params': {'LCSC': 'C1', 'RATING': '10V'}}, {'designator': "
      "'C2', 'value': '1uF', 'product': 'C', 'params': {'RATING': '50V'}}, {'designator': 'C3', 'value': '1uF', "
