@@ -144,7 +144,9 @@ def _attributes(product, value, args):
     Where its value was changed, which then differs from its comment, the order numbers there are those of the old one.
     """
     params = args.get("params")
-    had = {} if isinstance(params, list) else parameters(params, "params is {name: text}")  # a list has mere names
+    if isinstance(params, list):  # of rows, or of mere names
+        params = {row["name"]: row.get("value", "") for row in params if isinstance(row, dict) and row.get("name")}
+    had = parameters(params, "params is {name: text}")
     if "VALUE" in had and not value and "VALUE" not in product.attributes:
         sfail("bad_args", "The part's value is no attribute: pass it as comment")
     kept, due = had, product.attributes_with(value)

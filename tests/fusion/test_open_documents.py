@@ -30,7 +30,7 @@ OLD = ["Old/amp"] * 2
 class OpenDocumentsTest(CommandsTest):
     def open_saved(self, name, folder, text=BOARD_FILE, versions=1):
         """Its documentId."""
-        self.open("saved.brd", text)
+        self.open("saved.lbr" if text == LIBRARY_FILE else "saved.brd", text)
         for _ in range(versions):
             self.ask("save_to_cloud", documentId=self.in_front(), name=name, folderPath=folder)
         return self.in_front()
@@ -524,6 +524,11 @@ class Designs(OpenDocumentsTest):
         self.assertEqual(self.designs(halves), [[0, 1]] * 2)
         again = self.open_from("old", "amp.brd", BOARD_FILE)
         self.assertEqual(self.designs([*halves, again]), [[0, 2], [1], [0, 2]])
+
+    def test_a_library_beside_a_design_is_no_half_of_it(self):
+        """Else what is done to the design by its name may go to the library."""
+        ids = [self.open_saved("amp", "Audio"), self.open_saved("amp", "Audio", LIBRARY_FILE)]
+        self.assertEqual(self.designs([open_documents.identified(self.app, one) for one in ids]), [[0], [1]])
 
     def test_neighbouring_tabs_of_one_name_are_no_design(self):
         documents = [self.open_from("old", "amp.brd", BOARD_FILE), self.open_from("new", "amp.sch", SCHEMATIC_FILE)]

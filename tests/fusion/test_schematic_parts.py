@@ -81,8 +81,9 @@ class Placing(PartsTest):
         amplifier = {**self.part("U1"), "symbol": "LMV321", "designator": "U9", "yMm": 127, "comment": "TLV9001"}
         answer = self.verb("sch_place_part", **amplifier)
         self.assertEqual((answer["value"], answer["numbersDropped"]), ("TLV9001", {"MPN": "LMV321"}))
-        self.verb("sch_place_part", library="parts", symbol="R", designator="R8", value="47k", params={"MPN": "OWN"})
-        self.assertEqual(self.part("R8")["params"]["MPN"], "OWN")  # a new one
+        for name, params in ("R7", {"MPN": "OWN"}), ("R8", [{"name": "MPN", "value": "OWN"}]):  # new ones
+            self.verb("sch_place_part", library="parts", symbol="R", designator=name, value="47k", params=params)
+            self.assertEqual(self.part(name)["params"]["MPN"], "OWN")
 
     def test_the_call_for_a_gate_posted_again_for_the_other(self):
         """Both look the same."""

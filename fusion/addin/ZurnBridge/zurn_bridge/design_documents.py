@@ -12,6 +12,7 @@ from .kept_in_fusion import kept_in_fusion
 from .open_documents import (
     BOARD,
     ELECTRONICS,
+    LIBRARIES,
     MODEL,
     PROJECT,
     file_of,
@@ -80,15 +81,21 @@ def _made_with(app, document):
 
 
 def _of_its_folder(app, document):
-    place = place_of(document)
-    return [tab for tab in open_tabs(app) if place and place_of(tab) == place]
+    tabs = _tabs_of_designs(app)
+    place = document in tabs and place_of(document)
+    return [tab for tab in tabs if place and place_of(tab) == place]
+
+
+def _tabs_of_designs(app):
+    """A library is none of a design, also where it lies beside that under its name."""
+    return [tab for tab in open_tabs(app) if product_type(tab) not in LIBRARIES]
 
 
 def _opened_with(app, document):
     """A design's two files, of which a person has saved one by itself. Once both are saved, their folders tell."""
     path = first_file(document)
     stem = path and os.path.splitext(path)[0]
-    found = [tab for tab in open_tabs(app) if path and os.path.splitext(first_file(tab) or "")[0] == stem]
+    found = [tab for tab in _tabs_of_designs(app) if path and os.path.splitext(first_file(tab) or "")[0] == stem]
     return found if len(found) == 2 and found[0].isSaved != found[1].isSaved else []
 
 
