@@ -111,7 +111,8 @@ Differences compare_copies(const Pieces& panel, const Pieces& board, const Json&
     const auto known = panel.find(name);
     const std::vector<Piece> pieces = known == panel.end() ? std::vector<Piece>() : known->second;
     const std::int64_t more = std::ssize(pieces) - copies * std::ssize(originals);
-    bool in_some = more<0, in_all = more> 0;
+    bool in_some = more < 0;
+    bool in_all = more > 0;
     for (const Piece& original : originals) {
       const auto unchanged = std::ranges::count_if(pieces, [&](const Piece& one) { return is_copy(one, original); });
       in_some = in_some || (unchanged > 0 && unchanged < copies);
