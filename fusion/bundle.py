@@ -40,6 +40,7 @@ SHARED = [
         "open_documents.py",
         "opened_by_verbs.py",
         "refusals.py",
+        "rings.py",
         "verb_steps.py",
     )
 ]

@@ -130,8 +130,8 @@ class ManufacturingSet {
   }
 
   void check_for_changes() {
-    const Json named = Json::object({{"expectDocument", look_.board["documentId"]}});
-    if (look_.board["success"].is_true()) found.add_change(context_.addin("board_info", named), look_);
+    const Json asked = Json::object({{"expectDocument", look_.board["documentId"]}, {"withDrawing", true}});
+    if (look_.board["success"].is_true()) found.add_change(context_.addin("board_info", asked), look_);
   }
 
   void write_gerbers() {

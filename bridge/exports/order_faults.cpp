@@ -149,9 +149,9 @@ void add_limits(const Json& fab, BoardFaults& found) {
 /// Copies that nothing cuts apart have no edge on the panel; whoever cuts them later finds that of the board.
 void add_edge_of_copies(HandlerContext& context, const DesignLook& look, const Json& fab_args, Json& fab) {
   if (!look.of || !look.board["board"]["panel"]["onePlate"].is_true()) return;
-  const Json of_board = run_native_check("fab_check", fab_args, *look.of, context);
   const auto is_at_edge = [](const Json& finding) { return finding["limit"] == Json("minEdgeClearance"); };
   if (std::ranges::any_of(fab["outsideLimits"].items(), is_at_edge)) return;
+  const Json of_board = run_native_check("fab_check", fab_args, *look.of, context);
   for (const Json& finding : of_board["outsideLimits"].items())
     if (is_at_edge(finding))
       fab.member("outsideLimits").push_back(eda::on_first_copy(finding, look.board["board"]["panel"]));

@@ -3,7 +3,8 @@
 import math
 from collections import defaultdict
 
-from board_geometry import Placement, bounds, grown, is_inside
+from board_geometry import Placement, bounds, grown
+from rings import is_inside
 
 EVERY_LAYER = "*.Cu"
 _ROW_MM = 1.0

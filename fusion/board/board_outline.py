@@ -11,7 +11,6 @@ from board_geometry import (
     arc_or_none,
     area,
     bounds,
-    contains,
     polygon_points,
     rectangle_points,
     rounded,
@@ -19,6 +18,7 @@ from board_geometry import (
     sampled_edge,
 )
 from eagle_form import number
+from rings import contains
 
 _DIMENSION_LAYER = "20"
 MILLING_LAYER = "46"

@@ -11,7 +11,6 @@ from board_geometry import (
     area,
     bounds,
     circle_points,
-    contains,
     degrees_within_turn,
     grown,
     polygon_points,
@@ -22,6 +21,7 @@ from board_geometry import (
 from board_outline import MILLING_LAYER, closed_rings, lines_on
 from eagle_form import TOP, copper_names, is_copper, layer_at_place, number, place_of_layer
 from fitted_parts import has_solder, is_fitted
+from rings import contains
 
 _BODY_LAYERS = ("51", "21")
 _LEAST_BODY = 0.05  # of the largest line's area, and of the box round the pads: a smaller one is a mark

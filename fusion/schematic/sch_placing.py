@@ -150,8 +150,8 @@ def _attributes(product, value, args):
     if "VALUE" in had and not value and "VALUE" not in product.attributes:
         sfail("bad_args", "The part's value is no attribute: pass it as comment")
     kept, due = had, product.attributes_with(value)
-    value, comment = args.get("value"), args.get("comment")
-    if None not in (value, comment) and value != comment and not _has_none(args):
+    listed = args.get("value"), args.get("comment")
+    if None not in listed and listed[0] != listed[1] and not _has_none(args):
         kept = {name: text for name, text in had.items() if name not in order_numbers(had)}
     return product.attributes | had, due | kept
 

@@ -8,6 +8,7 @@ from collections import Counter, defaultdict
 from . import eagle_form
 from .board_drawing import board_drawing
 from .fitted_parts import is_fitted, middle_of_pads
+from .rings import contains
 
 
 def _place(element):
@@ -15,14 +16,8 @@ def _place(element):
 
 
 def _encloses(polygon, point):
-    """With straight sides: counts those to the right of the point."""
     corners = [_place(vertex) for vertex in polygon.findall("vertex")]
-    is_inside = False
-    for one, other in zip(corners, corners[1:] + corners[:1]):
-        if (one.imag > point.imag) != (other.imag > point.imag):
-            share = (point.imag - one.imag) / (other.imag - one.imag)
-            is_inside ^= point.real < one.real + share * (other.real - one.real)
-    return is_inside
+    return contains([(corner.real, corner.imag) for corner in corners], (point.real, point.imag))
 
 
 class Board:

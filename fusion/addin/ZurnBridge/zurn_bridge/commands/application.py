@@ -39,7 +39,7 @@ from .. import arguments, closing, documents, front_tab, opened_by_verbs, unsave
 from ..design_documents import design_of, is_view
 from ..front_tab import bring_forward, wait_until
 from ..callers_work import LIBRARY, closed_by_caller, note_coming, note_work
-from ..meant_without_name import refuse_if_another_is_meant, works_on
+from ..meant_without_name import refuse_if_another_is_meant
 from ..open_documents import (
     BOARD,
     ELECTRONICS,
@@ -126,8 +126,8 @@ def note_opening(app, args):
 
 def meant_library(app, args):
     if product_type(documents.active(app)) in LIBRARIES:
-        with works_on(app, app.activeDocument, None, LIBRARY):
-            pass
+        refuse_if_another_is_meant(app, app.activeDocument, LIBRARY)
+        note_work(app, app.activeDocument)
     return success()
 
 

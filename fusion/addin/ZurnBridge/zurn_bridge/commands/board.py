@@ -1,7 +1,7 @@
 """The board of the design in front, or of the one that documentName or expectDocument names.
 
-    board_info     summary {name, componentCount, components [{name, value, package, x, y, rotation, side}], netCount,
-                   copperLayers}, drawing: another one when anything that is drawn has changed
+    board_info     withDrawing? -> summary {name, componentCount, components [{name, value, package, x, y, rotation,
+                   side}], netCount, copperLayers}, drawing? (another one when anything that is drawn has changed)
     detect_layers  layerCount: copper layers
     set_design_rules
                    action "apply" (default): druPath?, a .edru or .dru file; else the JLCPCB rules for its layers
@@ -70,7 +70,8 @@ def board_info(app, args):
         "netCount": board.net_count(),
         "copperLayers": len(board.copper_layers()),
     }
-    return success({"summary": summary, "drawing": board.drawing()})
+    drawing = {"drawing": board.drawing()} if args.get("withDrawing") is True else {}
+    return success({"summary": summary, **drawing})
 
 
 def detect_layers(app, args):
