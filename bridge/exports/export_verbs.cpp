@@ -11,16 +11,20 @@
 
 namespace {
 
+Json writer_export(const Json& args, HandlerContext& context) {
+  return handle_board_writer_export(context.verb, args, context);
+}
+
 Json export_odb(const Json& args, HandlerContext& context) { return write_odb(context, args); }
 
 }  // namespace
 
 VerbTable export_verbs() {
   return {
-      {.name = "board_dxf", .handler = handle_board_dxf, .turn = Turn::reads},
+      {.name = "board_dxf", .handler = writer_export, .turn = Turn::reads},
       {.name = "export_bom", .handler = handle_board_bom, .turn = Turn::reads},
-      {.name = "export_gencad", .handler = handle_export_gencad, .turn = Turn::keeps},
-      {.name = "export_ipc2581", .handler = handle_export_ipc2581, .turn = Turn::keeps},
+      {.name = "export_gencad", .handler = writer_export, .turn = Turn::keeps},
+      {.name = "export_ipc2581", .handler = writer_export, .turn = Turn::keeps},
       {.name = "export_odb", .handler = export_odb, .turn = Turn::keeps},
       {.name = "export_pdf", .handler = export_pdf, .turn = Turn::keeps},
       {.name = "jlcpcb_order", .handler = handle_jlcpcb_order, .turn = Turn::keeps},

@@ -187,14 +187,9 @@ Json write_ipc2581(const DesignLook& look, const Json& args, HandlerContext& con
   return write_board(ipc2581_file, look, args, context);
 }
 
-Json handle_export_ipc2581(const Json& args, HandlerContext& context) {
-  return write_ipc2581(look_at_poured_board(context, args), args, context);
-}
-
-Json handle_export_gencad(const Json& args, HandlerContext& context) {
-  return write_board(gencad_file, look_at_board(context, args), args, context);
-}
-
-Json handle_board_dxf(const Json& args, HandlerContext& context) {
-  return write_board(dxf_files, look_at_board(context, args), args, context);
+Json handle_board_writer_export(std::string_view verb, const Json& args, HandlerContext& context) {
+  return answer_of([&] {
+    if (verb == "export_ipc2581") return write_ipc2581(look_at_poured_board(context, args), args, context);
+    return write_board(verb == "export_gencad" ? gencad_file : dxf_files, look_at_board(context, args), args, context);
+  });
 }

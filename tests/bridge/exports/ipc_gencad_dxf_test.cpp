@@ -4,7 +4,6 @@
 
 #include <tuple>
 
-#include "bridge/common/refusal.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
 #include "tests/bridge/open_design.h"
@@ -113,7 +112,7 @@ TEST_F(WriterExports, WriteEachDxfLayerByWhomeverKnowsIt) {
 TEST_F(WriterExports, WriteNoDxfOfCopperWhosePoursCannotBeRead) {
   HandlerContext context = busy_on("board_look");
   const Json args = Json::object({{"expectDocument", "amp"}, {"outputDir", folder}, {"layers", Json::array({"F.Cu"})}});
-  EXPECT_EQ(answer_of(handle_board_dxf, args, context)["error"], Json("busy"));
+  EXPECT_EQ(handle_board_writer_export("board_dxf", args, context)["error"], Json("busy"));
 }
 
 TEST_F(WriterExports, TellOfCopperOutsideTheStack) {
@@ -139,7 +138,7 @@ TEST_F(WriterExports, SayThatTheEdgeIsOpen) {
 TEST_F(WriterExports, LeaveNoPlaneOutOfIpc2581Unsaid) {
   const Json args = Json::object({{"expectDocument", "amp"}, {"outputDir", folder}});
   HandlerContext context = busy_on("board_look");
-  EXPECT_EQ(answer_of(handle_export_ipc2581, args, context)["error"], Json("busy"));
+  EXPECT_EQ(handle_board_writer_export("export_ipc2581", args, context)["error"], Json("busy"));
   EXPECT_FALSE(export_with("export_ipc2581").contains("warning"));
 
   const auto export_plane = [&](const std::string& layer) {
