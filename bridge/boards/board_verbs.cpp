@@ -1,6 +1,6 @@
 // Verbs that the live board module serves inside Fusion (fusion/board/live_board.py).
 
-#include "bridge/schematic/design_bill.h"
+#include "bridge/exports/bill_of_materials.h"
 #include "bridge/verbs.h"
 #include "core/channels/scripts.h"
 

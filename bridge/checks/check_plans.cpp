@@ -152,7 +152,7 @@ Json compare_with_sheets(CheckRun& run, Json result) {
 }
 
 Json add_out_of_step(CheckRun& run, Json result) {
-  const Json compared = compare_designs(run.look.schematic, run.input["board"]);
+  const Json compared = compare_designs(run.look);
   if (compared["inStep"].is_false()) {
     Json& differences = result.set("outOfStep", Json::object());
     copy_known(compared, {"onSheetNotOnBoard", "strayParts", "valuesDiffer", "footprintsDiffer", "joinedDifferently"},

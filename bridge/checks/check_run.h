@@ -4,9 +4,9 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
 
-#include "bridge/checks/fab_records.h"
 #include "bridge/common/design_look.h"
 #include "core/base/json.h"
 
@@ -20,29 +20,27 @@ struct CheckRun {
   Json input;  // the engine's: args, board and its companions
 };
 
-/// The vendor's limits for the board's number of copper layers and the caller's `process`.
-FabRecord fab_record_for(const CheckRun& run, std::string_view vendor);
+/// The engine's input: all that the look tells, and what the caller has read himself.
+Json engine_input(const DesignLook& look, const Json& args);
 
-// What a check needs beside the board. An answer ends the run.
+// What a check needs beside that. An answer ends the run.
 using GatherStep = std::optional<Json> (*)(CheckRun& run);
 
+std::optional<Json> require_schematic(CheckRun& run);
+/// The same for checks that tell what they leave out: there may be none, but not one that can't be read.
+std::optional<Json> accept_no_schematic(CheckRun& run);
+/// Of the vendor that the caller names, if he does.
 std::optional<Json> add_fab_record(CheckRun& run);
-std::optional<Json> add_prices(CheckRun& run);
+/// The vendor's limits for the board's number of copper layers and the caller's `process`, unless he has passed a
+/// record. Answers why there are none.
+std::string add_limits_of(std::string_view vendor, CheckRun& run);
 /// The parts that have no number to order them by.
 std::optional<Json> add_missing_part_numbers(CheckRun& run);
-std::optional<Json> add_always_checked(CheckRun& run);
-std::optional<Json> add_sheet_parts(CheckRun& run);
-std::optional<Json> add_schematic(CheckRun& run);
-/// The same for checks that tell what they leave out.
-std::optional<Json> add_sheet_parts_if_any(CheckRun& run);
-std::optional<Json> add_schematic_if_any(CheckRun& run);
 /// The parts' 3D bodies, where Fusion gives them.
 std::optional<Json> add_bodies(CheckRun& run);
 /// The same for checks that can't do without.
 std::optional<Json> require_bodies(CheckRun& run);
 std::optional<Json> add_report_companions(CheckRun& run);
-/// With the schematic, when a step before has read one.
-std::optional<Json> add_comparison(CheckRun& run);
 
 // What becomes of the engine's result.
 using FinishStep = Json (*)(CheckRun& run, Json result);

@@ -25,7 +25,7 @@ const EngineCheck kChecks[] = {
     {"assembly_check", {add_missing_part_numbers}, hand_on_plan, Turn::reads, Reads::design},
     {"auto_classes", {}, write_net_classes, Turn::keeps},
     {"board_report",
-     {add_missing_part_numbers, add_always_checked, add_report_companions, add_schematic_if_any, add_comparison},
+     {accept_no_schematic, add_missing_part_numbers, add_report_companions},
      write_report,
      Turn::keeps,
      Reads::poured_design},
@@ -33,22 +33,22 @@ const EngineCheck kChecks[] = {
     {"check_orientation"},
     {"copper_balance"},
     {"current_capacity"},
-    {"estimate_cost", {add_prices}},
+    {"estimate_cost"},
     {"fab_check", {add_fab_record}},
     {"find_space", {add_bodies}, hand_on_plan, Turn::keeps},
     {"height_check", {require_bodies}, hand_on_plan, Turn::keeps},
     {"impedance"},
     {"length_tune"},
     {"net_lengths"},
-    {"pin_pad_check", {add_sheet_parts}, compare_with_sheets, Turn::reads, Reads::design},
+    {"pin_pad_check", {require_schematic}, compare_with_sheets, Turn::reads, Reads::design},
     {"place_decoupling", {add_bodies}, hand_on_plan, Turn::keeps},
     {"placement_check", {add_bodies}, hand_on_plan, Turn::keeps},
     {"plan_fanout"},
     {"plan_route"},
     {"return_path"},
-    {"review_board", {add_always_checked, add_sheet_parts_if_any}, add_out_of_step, Turn::reads, Reads::design},
+    {"review_board", {accept_no_schematic}, add_out_of_step, Turn::reads, Reads::design},
     {"route_pair"},
-    {"schematic_review", {add_schematic}, hand_on_sheet_findings, Turn::reads, Reads::design},
+    {"schematic_review", {require_schematic}, hand_on_sheet_findings, Turn::reads, Reads::design},
     {"silk_designators", {}, move_designators, Turn::keeps},
     {"teardrops", {}, draw_teardrops, Turn::keeps},
     {"thermal_vias", {}, place_vias, Turn::keeps},
@@ -60,13 +60,6 @@ const EngineCheck& find_check(std::string_view name) {
   static const EngineCheck kPlain;
   const auto* found = std::ranges::find(kChecks, name, &EngineCheck::name);
   return found == std::end(kChecks) ? kPlain : *found;
-}
-
-Json engine_input(const Json& board, const Json& args) {
-  Json input = Json::object();
-  for (const std::string_view member : {"board", "stack", "pours", "rules", "silk"}) input.set(member, board[member]);
-  input.set("args", args);
-  return input;
 }
 
 /// What needs a schematic is checked on the board that a panel was made of.
@@ -98,7 +91,7 @@ Json handle_native_check(std::string_view check, const Json& args, HandlerContex
 
 Json run_native_check(std::string_view check, const Json& args, const DesignLook& look, HandlerContext& context) {
   if (!look.board["success"].is_true()) return look.board;
-  CheckRun run{context, check, args, look, engine_input(look.board, args)};
+  CheckRun run{context, check, args, look, engine_input(look, args)};
   const EngineCheck& steps = find_check(check);
   for (const GatherStep gather : steps.gather)
     if (std::optional<Json> failure = gather(run)) return check_board_of_panel(run, *std::move(failure));

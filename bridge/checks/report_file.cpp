@@ -35,19 +35,11 @@ Json board_picture(CheckRun& run) {
 
 std::optional<Json> add_report_companions(CheckRun& run) {
   add_bodies(run);
-  if (object_arg(run.args, "fab").is_object())
-    run.input.set("fab", run.args["fab"]);
-  else if (FabRecord fab = fab_record_for(run, text_arg(run.args, "vendor", "jlcpcb")); fab.problem.empty())
-    run.input.set("fab", std::move(fab.record));
+  add_limits_of(text_arg(run.args, "vendor", "jlcpcb"), run);
   if (run.look.board["drc"]["success"].is_true()) run.input.set("drc", run.look.board["drc"]);
   if (Json picture = board_picture(run); picture.is_text()) run.input.set("picture", std::move(picture));
   if (run.args["title"].is_null()) run.input.member("args").set("title", run.look.board["documentName"]);
-  return {};
-}
-
-std::optional<Json> add_comparison(CheckRun& run) {
-  if (run.look.schematic["success"].is_true())
-    run.input.set("comparison", compare_designs(run.look.schematic, run.input["board"]));
+  if (run.look.schematic["success"].is_true()) run.input.set("comparison", compare_designs(run.look));
   return {};
 }
 

@@ -5,8 +5,8 @@
 #include "bridge/common/design_files.h"
 #include "bridge/common/design_look.h"
 #include "bridge/common/refusal.h"
-#include "bridge/schematic/bom_rows.h"
 #include "bridge/schematic/design_bill.h"
+#include "core/base/arguments.h"
 #include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
@@ -14,49 +14,60 @@
 
 namespace {
 
-Json names_of(const Json& variants) {
-  Json names = Json::array();
-  for (const Json& variant : variants.items()) names.push_back(variant["name"]);
-  return names;
-}
-
-/// Writes the engine's files and puts their paths in place of their texts.
-void write_order_files(DesignFiles& files, const std::string& folder, Json& bill) {
-  Json paths = Json::array();
-  for (const Json& file : bill["files"].items()) {
-    const std::string path = folder + "/" + text_member(file, "name", "bom.csv");
-    files.write(path, file["text"].as_text());
-    paths.push_back(path);
-  }
-  bill.set("files", paths);
-  bill.set("outputDir", folder);
-  files.tell(bill);
-}
-
 Json bom(const Json& args, HandlerContext& context) {
   return write_design_bill(look_at_design(context, args["expectDocument"]), args, context);
+}
+
+Json board_bom(const Json& args, HandlerContext& context) {
+  return write_board_bill(look_at_design(context, args["expectDocument"]), args, context);
 }
 
 }  // namespace
 
 Json write_design_bill(const DesignLook& look, const Json& args, HandlerContext& context) {
-  if (!look.board["success"].is_true()) return look.board;
-  if (!look.drawn().schematic["success"].is_true()) return look.drawn().schematic;
-  const DesignParts parts = parts_of(look);
-
-  Json bill = design_bill(parts, args, look.board["board"]);
+  Json bill = design_bill(look, args);
   if (!bill["success"].is_true()) return bill;
-  forget_drawn_parts(parts.schematic, bill.member("checks").member("boardNotOnSheet"));
+  const Json& schematic = look.drawn().schematic;
   if (!args["write"].is_false()) {
-    const std::string document = text_member(look.drawn().schematic, "documentName", "board");
-    DesignFiles files(context, look.board);
-    write_order_files(files, files.folder(args, "zurn-bom/" + not_a_device(file_word(document))), bill);
+    DesignFiles design_files(context, look.board);
+    const std::string document = text_member(schematic, "documentName", "board");
+    const std::string folder = design_files.folder(args, "zurn-bom/" + not_a_device(file_word(document)));
+    for (Json& file : bill.member("files").mutable_items()) {
+      const std::string path = folder + "/" + file["name"].as_text();
+      design_files.write(path, file["text"].as_text());
+      file = path;
+    }
+    bill.set("outputDir", folder);
+    design_files.tell(bill);
   }
   copy_known(look.board, {"documentName", "documentId"}, bill);
-  bill.set("variants", names_of(parts.schematic["variants"]));
+  Json& variants = bill.set("variants", Json::array());
+  for (const Json& variant : schematic["variants"].items()) variants.push_back(variant["name"]);
   bill.set("mutated", false);
   bill.set("shell", kShell);
   return bill;
 }
 
+Json write_board_bill(const DesignLook& look, const Json& args, HandlerContext& context) {
+  Json bill = board_bill(look);
+  const Json files = bill["files"];
+  bill.erase("files");
+  if (!bill["success"].is_true() || !arg_path(args, "outputDir")) return bill;
+  DesignFiles design_files(context, look.board);
+  const std::string folder = design_files.folder(args, {});
+  Json paths = Json::object();
+  // With the bill of another design goes what else that was ordered with.
+  for (const Json& file : files.items()) design_files.clear_others(folder + "/" + file["name"].as_text());
+  for (const Json& file : files.items()) {
+    const std::string& name = file["name"].as_text();
+    if (name != "bom.csv" && name != "bom-jlcpcb.csv") continue;
+    design_files.write(folder + "/" + name, file["text"].as_text());
+    paths.set(name, folder + "/" + name);
+  }
+  bill.set("files", paths);
+  design_files.tell(bill);
+  return bill;
+}
+
 Json handle_bom(const Json& args, HandlerContext& context) { return refuses<bom>(args, context); }
+Json handle_board_bom(const Json& args, HandlerContext& context) { return refuses<board_bom>(args, context); }

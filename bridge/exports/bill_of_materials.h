@@ -1,4 +1,4 @@
-// The bill of materials of the open design, as an assembly variant has it.
+// The bills of materials of the open design as files to order with.
 #pragma once
 
 #include "core/base/json.h"
@@ -6,6 +6,10 @@
 class HandlerContext;
 struct DesignLook;
 
-/// Works the bill out and writes the files to order with (not with `write` false).
+/// As an assembly variant has it. Writes its files, but for `write` false.
 Json write_design_bill(const DesignLook& look, const Json& args, HandlerContext& context);
 Json handle_bom(const Json& args, HandlerContext& context);
+
+/// Of what is on the board. Writes its files where `args.outputDir` says so.
+Json write_board_bill(const DesignLook& look, const Json& args, HandlerContext& context);
+Json handle_board_bom(const Json& args, HandlerContext& context);

@@ -1,12 +1,12 @@
 // Verbs that write the open design as files for other tools and for fabs. Gerbers, STEP and STL are
 // Fusion's own work, and so are commands of the add-in (bridge/addin/).
 
+#include "bridge/exports/bill_of_materials.h"
 #include "bridge/exports/export_pdf.h"
 #include "bridge/exports/fab_files.h"
 #include "bridge/exports/ipc_gencad_dxf.h"
 #include "bridge/exports/pcb_order.h"
 #include "bridge/exports/project_snapshot.h"
-#include "bridge/schematic/design_bill.h"
 #include "bridge/verbs.h"
 
 namespace {

@@ -21,7 +21,6 @@
 #include "bridge/exports/ipc_gencad_dxf.h"
 #include "bridge/exports/order_faults.h"
 #include "bridge/exports/placement_files.h"
-#include "bridge/schematic/design_bill.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
 #include "core/base/json_copy.h"

@@ -5,7 +5,6 @@
 #include <set>
 #include <string>
 
-#include "bridge/common/design_files.h"
 #include "bridge/common/design_look.h"
 #include "bridge/common/refusal.h"
 #include "bridge/common/run_engine.h"
@@ -14,7 +13,6 @@
 #include "core/base/arguments.h"
 #include "core/base/json_copy.h"
 #include "core/base/text.h"
-#include "core/system/files.h"
 #include "eda-checks/fabrication/panel_faults.h"
 
 namespace {
@@ -104,26 +102,33 @@ Json left_out(const Json& checks) {
   return designators;
 }
 
-/// {name: path}. With the bill of another design goes what else that was ordered with.
-Json write_files(const Json& files, DesignFiles& design_files, const std::string& folder) {
-  Json paths = Json::object();
-  for (const Json& file : files.items()) design_files.clear_others(folder + "/" + file["name"].as_text());
-  for (const Json& file : files.items()) {
-    const std::string& name = file["name"].as_text();
-    if (name != "bom.csv" && name != "bom-jlcpcb.csv") continue;
-    const std::string path = folder + "/" + name;
-    design_files.write(path, file["text"].as_text());
-    paths.set(name, path);
-  }
-  return paths;
+/// `placements` is the board model for the placement file, or null.
+Json bill_of(const DesignParts& parts, const Json& args, const Json& placements) {
+  const Json variant = chosen_variant(arg_str(args, "variant"), parts.schematic["variants"]);
+  Json bill = run_engine("bom", Json::object({{"sheetParts", part_rows(parts)},
+                                              {"board", placements},
+                                              {"args", Json::object({{"boards", count_arg(args, "boards", 1)},
+                                                                     {"variant", variant_input(variant, parts)}})}}));
+  if (Json* checks = bill.find("checks")) *checks = eda::said_once(std::move(*checks), parts.board["panel"]["copies"]);
+  return bill;
 }
 
-/// What was found, with the engine's `files` in it.
-Json make_board_bill(const DesignLook& look) {
+}  // namespace
+
+Json design_bill(const DesignLook& look, const Json& args) {
+  for (const Json* half : {&look.board, &look.drawn().schematic})
+    if (!(*half)["success"].is_true()) return *half;
+  const DesignParts parts = parts_of(look);
+  Json bill = bill_of(parts, args, look.board["board"]);
+  if (bill["success"].is_true()) forget_drawn_parts(parts.schematic, bill.member("checks").member("boardNotOnSheet"));
+  return bill;
+}
+
+Json board_bill(const DesignLook& look) {
   if (!look.board["success"].is_true()) return look.board;
   DesignParts parts = parts_of(look);
   forget_parts_off_the_board(parts);
-  const Json bill = design_bill(parts, Json::object(), {});
+  const Json bill = bill_of(parts, Json::object(), {});
   if (!bill["success"].is_true()) return bill;
 
   Json reply = board_keys(look);
@@ -137,46 +142,3 @@ Json make_board_bill(const DesignLook& look) {
   reply.set("files", bill["files"]);
   return reply;
 }
-
-Json board_bom(const Json& args, HandlerContext& context) {
-  return write_board_bill(look_at_design(context, args["expectDocument"]), args, context);
-}
-
-}  // namespace
-
-DesignParts parts_of(const DesignLook& look) {
-  DesignParts parts{Json::object(), Json::object()};
-  copy_known(look.schematic, {"success", "error", "components", "moduleParts", "variants"}, parts.schematic);
-  copy_known(look.board, {"parts", "panel"}, parts.board);
-  return look.of ? times_copies(parts_of(*look.of), parts.board) : parts;
-}
-
-Json design_bill(const DesignParts& parts, const Json& args, const Json& placements) {
-  const Json variant = chosen_variant(arg_str(args, "variant"), parts.schematic["variants"]);
-  Json bill = run_engine("bom", Json::object({{"sheetParts", part_rows(parts)},
-                                              {"board", placements},
-                                              {"args", Json::object({{"boards", count_arg(args, "boards", 1)},
-                                                                     {"variant", variant_input(variant, parts)}})}}));
-  if (Json* checks = bill.find("checks")) *checks = eda::said_once(std::move(*checks), parts.board["panel"]["copies"]);
-  return bill;
-}
-
-Json board_bill(const DesignLook& look) {
-  Json bill = make_board_bill(look);
-  bill.erase("files");
-  return bill;
-}
-
-Json write_board_bill(const DesignLook& look, const Json& args, HandlerContext& context) {
-  Json bill = make_board_bill(look);
-  if (!bill["success"].is_true()) return bill;
-  const Json files = bill["files"];
-  bill.erase("files");
-  if (!arg_path(args, "outputDir")) return bill;
-  DesignFiles design_files(context, look.board);
-  bill.set("files", write_files(files, design_files, design_files.folder(args, "zurn-bom")));
-  design_files.tell(bill);
-  return bill;
-}
-
-Json handle_board_bom(const Json& args, HandlerContext& context) { return refuses<board_bom>(args, context); }

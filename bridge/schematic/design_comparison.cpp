@@ -16,25 +16,21 @@ constexpr std::string_view kDifferences[] = {"onSheetNotOnBoard", "strayParts", 
 
 Json compare_designs(const DesignLook& look) {
   if (look.of) return compare_designs(*look.of);
-  if (look.schematic["success"].is_false() && !look.has_no_schematic()) return look.schematic;
+  const Json& schematic = look.schematic;
+  const bool is_alone = look.has_no_schematic();
+  if (schematic["success"].is_false() && !is_alone) return schematic;
   if (look.board["success"].is_false()) return look.board;
-  const Json compared = compare_designs(look.schematic, look.board["board"]);
-  if (!look.has_no_schematic()) return compared;
-  Json alone = Json::object({{"success", true},
-                             {"compared", false},
-                             {"why", look.schematic["error"]},
-                             {"unwiredParts", compared["unwiredParts"]}});
-  alone.set("faults", eda::comparison_faults(alone));
-  return alone;
-}
-
-Json compare_designs(const Json& schematic, const Json& board) {
   Json found = run_engine("cross_check", Json::object({{"sheetParts", components_to_bom_rows(schematic)},
-                                                       {"board", board},
+                                                       {"board", look.board["board"]},
                                                        {"netlist", Json::object({{"nets", schematic["nets"]}})}}));
   for (const char* list : {"onBoardNotOnSheet", "strayParts"}) forget_drawn_parts(schematic, found.member(list));
-  found.set("compared", true);
-  found.set("inStep", std::ranges::all_of(kDifferences, [&](std::string_view list) { return found[list].empty(); }));
+  if (is_alone) {
+    found = Json::object(
+        {{"success", true}, {"compared", false}, {"why", schematic["error"]}, {"unwiredParts", found["unwiredParts"]}});
+  } else {
+    found.set("compared", true);
+    found.set("inStep", std::ranges::all_of(kDifferences, [&](std::string_view list) { return found[list].empty(); }));
+  }
   found.set("faults", eda::comparison_faults(found));
   return found;
 }

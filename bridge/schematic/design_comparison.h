@@ -10,7 +10,3 @@ struct DesignLook;
 /// when no schematic is open beside the board: then only its `unwiredParts` are known, by their footprints. A failure
 /// when one of them can't be read. Of a panel it compares the board.
 Json compare_designs(const DesignLook& look);
-
-/// The same for a schematic and a board that are read already: what "schematic_data" answered with `nets`, and the
-/// board model.
-Json compare_designs(const Json& schematic, const Json& board);

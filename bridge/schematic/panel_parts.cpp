@@ -5,6 +5,9 @@
 #include <utility>
 #include <vector>
 
+#include "bridge/common/design_look.h"
+#include "core/base/json_copy.h"
+
 namespace {
 
 class CopiedNames {
@@ -44,8 +47,7 @@ class CopiedNames {
   std::int64_t copies_;
 };
 
-}  // namespace
-
+/// `panel` has the panel's own `parts`, and what it notes of its board.
 DesignParts times_copies(DesignParts of_board, const Json& panel) {
   const CopiedNames names(panel);
   const auto multiply = [&](Json& in, std::string_view list, std::string_view key = {}) {
@@ -61,4 +63,13 @@ DesignParts times_copies(DesignParts of_board, const Json& panel) {
   board.set("parts", names.multiplied(of_board.board["parts"], "designator"));
   of_board.board = std::move(board);
   return of_board;
+}
+
+}  // namespace
+
+DesignParts parts_of(const DesignLook& look) {
+  DesignParts parts{Json::object(), Json::object()};
+  copy_known(look.schematic, {"success", "error", "components", "moduleParts", "variants"}, parts.schematic);
+  copy_known(look.board, {"parts", "panel"}, parts.board);
+  return look.of ? times_copies(parts_of(*look.of), parts.board) : parts;
 }

@@ -1,7 +1,11 @@
-// The parts of a panel: its board's, each as often as the board is copied.
+// The parts of a design as its bill needs them. Those of a panel are its board's, each as often as the board is copied.
 #pragma once
 
-#include "bridge/schematic/design_bill.h"
+#include "core/base/json.h"
 
-/// `panel` has the panel's own `parts`, and what it notes of its board.
-DesignParts times_copies(DesignParts of_board, const Json& panel);
+struct DesignLook;
+
+struct DesignParts {
+  Json schematic, board;
+};
+DesignParts parts_of(const DesignLook& look);
