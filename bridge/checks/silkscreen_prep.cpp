@@ -18,43 +18,21 @@ constexpr std::string_view kOfPanel =
     "The designators of a panel stay as its board has them: run fusion_silkscreen_prep on that, and fusion_panelize "
     "makes the panel anew.";
 
-Json plan_only(Json args) {
-  args.set("dryRun", true);
-  return args;
-}
-
-/// The designators named by a plan's `onPadsBefore`, as the only ones to move: the
-/// others stay where the designer put them.
-Json only_those_on_pads(Json args, const Json& plan) {
-  Json refs = Json::array();
-  for (const Json& label : plan["onPadsBefore"].items()) refs.push_back(label["ref"]);
-  args.set("refs", refs);
-  return args;
+/// Moves the designators that lie on pads, or only plans it. The others stay where the designer put them.
+Json move_those_on_pads(HandlerContext& context, const DesignLook& look, Json args, bool only_plans) {
+  args.set("onlyOnPads", true);
+  args.set("dryRun", only_plans);
+  return run_native_check("silk_designators", args, look, context);
 }
 
 Json designators_on_pads_count(const Json& plan) {
-  return Json::object({{"designatorsOnPads", plan["onPadsBefore"].items().size()}});
-}
-
-/// How the silkscreen is now, as a fresh plan sees it.
-void add_after(const Json& plan, Json& summary) {
-  if (!plan["success"].is_true()) {
-    summary.set("after", nullptr);
-    summary.set("silkOffCopper", nullptr);
-    summary.set("afterError", plan["error"]);
-    return;
-  }
-  const Json& still = plan["onPadsBefore"];
-  summary.set("after", designators_on_pads_count(plan));
-  summary.set("stillOnPads", still);
-  summary.set("unplaced", plan["unplaced"].items().size());
-  summary.set("silkOffCopper", still.items().empty());
+  return Json::object({{"designatorsOnPads", plan["onPadsBefore"].size()}});
 }
 
 }  // namespace
 
 Json move_designators_off_pads(HandlerContext& context, const DesignLook& look, const Json& args) {
-  const Json before = run_native_check("silk_designators", plan_only(args), look, context);
+  const Json before = move_those_on_pads(context, look, args, true);
   if (!before["success"].is_true()) return before;
   Json summary = Json::object({{"success", true},
                                {"mutated", false},
@@ -65,9 +43,8 @@ Json move_designators_off_pads(HandlerContext& context, const DesignLook& look, 
     summary.set("note", kOfPanel);  // only the first copy's are still its parts' own
     return summary;
   }
-  const Json request = only_those_on_pads(args, before);
-  if (args["moveText"].is_false() || args["dryRun"].is_true() || request["refs"].empty()) return summary;
-  Json moved = run_native_check("silk_designators", request, look, context);
+  if (args["moveText"].is_false() || args["dryRun"].is_true() || before["onPadsBefore"].empty()) return summary;
+  Json moved = move_those_on_pads(context, look, args, false);
   if (!moved["success"].is_true()) {
     moved.set("before", summary["before"]);
     return moved;
@@ -78,10 +55,18 @@ Json move_designators_off_pads(HandlerContext& context, const DesignLook& look, 
 }
 
 void add_silkscreen_now(HandlerContext& context, const DesignLook& look, const Json& args, Json& summary) {
-  const Json all = run_native_check("silk_designators", plan_only(args), look, context);
-  const Json now = run_native_check("silk_designators", plan_only(only_those_on_pads(args, all)), look, context);
-  if (!summary.contains("moved")) summary.set("planned", now["planned"].items().size());
-  add_after(now, summary);
+  const Json plan = move_those_on_pads(context, look, args, true);
+  if (!summary.contains("moved")) summary.set("planned", plan["planned"].size());
+  if (!plan["success"].is_true()) {
+    summary.set("after", nullptr);
+    summary.set("silkOffCopper", nullptr);
+    summary.set("afterError", plan["error"]);
+    return;
+  }
+  summary.set("after", designators_on_pads_count(plan));
+  summary.set("stillOnPads", plan["onPadsBefore"]);
+  summary.set("unplaced", plan["unplaced"].size());
+  summary.set("silkOffCopper", plan["onPadsBefore"].empty());
 }
 
 Json handle_silkscreen_prep(const Json& args, HandlerContext& context) {

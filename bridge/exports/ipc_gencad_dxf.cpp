@@ -1,13 +1,11 @@
 #include "bridge/exports/ipc_gencad_dxf.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <string>
 #include <utility>
 
 #include "bridge/common/design_files.h"
 #include "bridge/common/design_look.h"
-#include "bridge/common/output_folders.h"
 #include "bridge/common/refusal.h"
 #include "bridge/common/run_engine.h"
 #include "core/base/arguments.h"
@@ -17,8 +15,6 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
-#include "core/system/files.h"
-#include "core/system/paths.h"
 #include "eda-checks/copper/stackup.h"
 
 namespace {
@@ -106,17 +102,6 @@ struct DxfLayers {
   }
 };
 
-/// Writes the engine's files into `folder`.
-void write_dxf_files(DesignFiles& design_files, const std::string& folder, const std::string& document,
-                     const Json& result, Json& files) {
-  for (const Json& file : result["files"].items()) {
-    const std::string path = folder + "/" + safe_file_stem(document + "-" + text_member(file, "name", "layer.dxf"));
-    design_files.write(path, file["text"].as_text());
-    files.push_back(Json::object(
-        {{"layer", file["layer"]}, {"path", path}, {"entities", file["entities"]}, {"writer", "zurn-eda-checks"}}));
-  }
-}
-
 Json dxf_files(const DesignLook& look, const Json& args, HandlerContext& context) {
   if (texts_arg(args, "layers").empty())
     throw BadArgument("layers", "is required: names of board layers, such as Edge.Cuts, F.Cu and F.SilkS");
@@ -125,6 +110,14 @@ Json dxf_files(const DesignLook& look, const Json& args, HandlerContext& context
   const std::string folder = design_files.folder(args, "zurn-board-dxf");
   const DxfLayers layers(args, look.board["stack"]);
   Json files = Json::array(), notes = Json::array(), engine_result;
+  const auto write = [&](const Json& drawn, std::string_view writer) {
+    for (const Json& file : drawn["files"].items()) {
+      const std::string path = folder + "/" + safe_file_stem(document + "-" + file["name"].as_text());
+      design_files.write(path, file["text"].as_text());
+      files.push_back(
+          Json::object({{"layer", file["layer"]}, {"path", path}, {"entities", file["entities"]}, {"writer", writer}}));
+    }
+  };
   if (!layers.engine.empty()) {
     const DesignLook poured = look_at_poured_board(context, args);
     require_board(poured);
@@ -132,23 +125,14 @@ Json dxf_files(const DesignLook& look, const Json& args, HandlerContext& context
                                                            {"pours", poured.board["pours"]},
                                                            {"args", args_with(args, {{"layers", layers.engine}})}}));
     if (engine_result["errorCode"].is_text()) return engine_result;  // layers that it doesn't know are a note only
-    write_dxf_files(design_files, folder, document, engine_result, files);
+    write(engine_result, "zurn-eda-checks");
     if (!engine_result["unknownLayers"].empty())
       notes.push_back(Json::object({{"unknownLayers", engine_result["unknownLayers"]}}));
   }
   if (!layers.module.empty()) {
-    // The module would write over what the user has changed.
-    const std::string own = path_text(free_path(export_output_dir(context, Json::object(), "zurn-board-dxf-new")));
-    const Json answer =
-        live_module_call(context, "board_dxf", args_with(args, {{"layers", layers.module}, {"outputDir", own}}));
+    const Json answer = live_module_call(context, "board_dxf", args_with(args, {{"layers", layers.module}}));
     if (answer["success"].is_false()) return answer;
-    for (const Json& file : answer["files"].items()) {
-      const std::filesystem::path written = file["path"].as_text();
-      const std::string path = folder + "/" + path_text(written.filename());
-      design_files.write(path, read_file(written).text);
-      files.push_back(args_with(file, {{"path", path}, {"writer", "velquin"}}));
-    }
-    remove_tree(own);
+    write(answer, "velquin");
     for (const Json& note : answer["notes"].items()) notes.push_back(note);
   }
   Json reply = Json::object({{"success", true},

@@ -106,7 +106,7 @@ class ManufacturingSet {
 
   void tidy_silkscreen(const DesignLook& before) {
     silkscreen_ = move_designators_off_pads(context_, before, Json::object({{"expectDocument", document_}}));
-    if (silkscreen_["success"].is_false()) add_issue("silkscreen_prep", silkscreen_["error"]);
+    if (silkscreen_["success"].is_false()) failed.add_issue("silkscreen_prep", silkscreen_["error"]);
     changed_board = silkscreen_["moved"].as_int() > 0;
   }
 
@@ -122,10 +122,9 @@ class ManufacturingSet {
   void check_board() {
     look_ = look_for_order(context_, document_);
     if (!look_.board["success"].is_true()) return;
-    const Json::Array open = list_open_documents(context_.addin_call()).value_or(Json::Array());
     // Without a wiki there are no limits, which is noted.
     const Json vendor = context_.addresses().wiki.empty() ? Json() : Json("jlcpcb");
-    ::check_board(context_, look_, Json::object({{"expectDocument", document_}, {"vendor", vendor}}), open, found);
+    ::check_board(context_, look_, Json::object({{"expectDocument", document_}, {"vendor", vendor}}), found);
   }
 
   void check_for_changes() {
@@ -136,7 +135,7 @@ class ManufacturingSet {
   void write_gerbers() {
     const GerberZip zip = ::write_gerbers(context_, request_for("gerber"), look_.board);
     add_copies(zip.answer, copies);
-    if (zip.path.is_null()) add_issue("export_gerbers", zip.error, zip.hint);
+    if (zip.path.is_null()) failed.add_issue("export_gerbers", zip.error, zip.hint);
     steps.set("gerbers", Json::object({{"zip", zip.path}, {"files", zip.files}}));
   }
 
@@ -145,7 +144,7 @@ class ManufacturingSet {
     request.set("fab", "jlcpcb");
     const Json answer = answer_of([&] { return write_placements(look_, request, context_); });
     add_copies(answer, copies);
-    if (!answer["success"].is_true()) add_issue("export_pos", answer["error"]);
+    if (!answer["success"].is_true()) failed.add_issue("export_pos", answer["error"]);
     if (answer.contains("warning")) found.notes.push_back(answer["warning"]);
   }
 
@@ -155,7 +154,7 @@ class ManufacturingSet {
     const auto write = is_of_board ? write_board_bill : write_design_bill;
     const Json answer = answer_of([&] { return write(look_, request, context_); });
     add_copies(answer, copies);
-    if (!answer["success"].is_true()) add_issue("bom", answer["error"]);
+    if (!answer["success"].is_true()) failed.add_issue("bom", answer["error"]);
     if (answer.contains("warning")) found.notes.push_back(answer["warning"]);
     found.add_bill(answer);
     if (const std::vector<std::string> parts = parts_without_number(answer["lines"]); !parts.empty())
@@ -165,16 +164,16 @@ class ManufacturingSet {
 
   void write_format(const std::string& format) {
     const Json answer = export_format(format);
-    if (answer["success"].is_false()) add_issue("export_" + format, answer["error"], answer["_hint"]);
+    if (answer["success"].is_false()) failed.add_issue("export_" + format, answer["error"], answer["_hint"]);
     add_copies(answer, copies);
     Json& record = steps.set(format, Json::object({{"path", answer["path"]}}));
     if (answer.contains("warning")) record.set("warning", answer["warning"]);
   }
 
   Json steps = Json::object();
-  Json issues = Json::array();  // of steps that failed, so that files are missing
-  BoardFaults found;            // what is wrong with the board, whose files are written all the same
-  Json copies;                  // `keptCopies` of the steps
+  BoardFaults failed;  // steps, so that files are missing
+  BoardFaults found;   // what is wrong with the board, whose files are written all the same
+  Json copies;         // `keptCopies` of the steps
   bool changed_board = false;
 
  private:
@@ -188,10 +187,6 @@ class ManufacturingSet {
     Json request = request_for(format);
     request.set("compression", "tgz");
     return write_odb(context_, request, look_.board);
-  }
-
-  void add_issue(std::string_view from, const Json& what, const Json& hint = {}) {
-    issues.push_back(order_issue(from, what, hint));
   }
 
   HandlerContext& context_;
@@ -231,7 +226,7 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
   for (const std::string& format : texts_arg(args, "formats")) set.write_format(format);
   set.check_for_changes();
 
-  const bool complete = set.issues.empty();
+  const bool complete = set.failed.issues.empty();
   Json reply = Json::object({{"success", complete},
                              {"mutated", set.changed_board},
                              {"documentName", board["documentName"]},
@@ -239,7 +234,7 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
                              {"outputDir", folder},
                              {"files", files_below(folder)},
                              {"steps", set.steps},
-                             {"issues", set.issues},
+                             {"issues", set.failed.issues},
                              {"boardIssues", set.found.issues},
                              {"notes", set.found.notes},
                              {"dialogs", Json::array()},

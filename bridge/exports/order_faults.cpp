@@ -15,6 +15,7 @@
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/context.h"
+#include "core/desktop/open_documents.h"
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/fabrication/board_faults.h"
 #include "eda-checks/fabrication/panel_faults.h"
@@ -47,37 +48,28 @@ void add_review(const Json& review, BoardFaults& found) {
   for (const auto& [check, messages] : causes) found.notes.push_back(eda::some_of(messages, "; "));
 }
 
-/// Of the parts that have another pad on a net.
-std::vector<std::string> open_pads(const Json& board) {
+/// Where no schematic tells it: pads that are alone on their net, and open ones of parts that are wired.
+void add_open_pads(const Json& board, BoardFaults& found) {
+  std::map<std::string, std::set<std::string>> pads_on;  // by net
   std::set<std::string> wired;
-  for (const Json& pad : board["pads"].items())
-    if (!pad["net"].as_text().empty()) wired.insert(pad["ref"].as_text());
-  std::vector<std::string> pads;
-  for (const Json& pad : board["pads"].items())
-    if (pad["net"].as_text().empty() && wired.contains(pad["ref"].as_text())) pads.push_back(pad["key"].as_text());
-  return pads;
-}
-
-/// [pad, net] of those that nothing else is on the net of.
-Json lonely_pads(const Json& board) {
-  std::map<std::string, std::set<std::string>> nets;
-  for (const Json& pad : board["pads"].items()) nets[pad["net"].as_text()].insert(pad["key"].as_text());
-  Json lonely = Json::array();
-  for (const auto& [net, pads] : nets)
+  for (const Json& pad : board["pads"].items()) {
+    const std::string& net = pad["net"].as_text();
+    pads_on[net].insert(pad["key"].as_text());
+    if (!net.empty()) wired.insert(pad["ref"].as_text());
+  }
+  Json lonely = Json::array(), open = Json::array();
+  for (const auto& [net, pads] : pads_on)
     if (!net.empty() && pads.size() == 1 && !eda::is_port_name(net))
       lonely.push_back(Json::array({*pads.begin(), net}));
-  return lonely;
-}
+  for (const Json& pad : board["pads"].items())
+    if (pad["net"].as_text().empty() && wired.contains(pad["ref"].as_text())) open.push_back(pad["key"]);
 
-/// Where no schematic tells it.
-void add_open_pads(const Json& board, BoardFaults& found) {
   const Json& copies = board["panel"]["copies"];
-  std::vector<std::string> lonely;
-  for (const Json& pad : eda::said_once(lonely_pads(board), copies).items())
-    lonely.push_back(fill("{} on {}", {pad[0].as_text(), pad[1].as_text()}));
-  if (!lonely.empty()) found.notes.push_back(fill(eda::kAloneOnNet, {join(lonely, ", ")}));
-  const Json open_ends = eda::said_once(open_pads(board), copies);
-  if (!open_ends.empty()) found.notes.push_back("On no net: " + join(text_items(open_ends), ", "));
+  std::vector<std::string> alone;
+  for (const Json& pad : eda::said_once(lonely, copies).items())
+    alone.push_back(fill("{} on {}", {pad[0].as_text(), pad[1].as_text()}));
+  if (!alone.empty()) found.notes.push_back(fill(eda::kAloneOnNet, {join(alone, ", ")}));
+  if (!open.empty()) found.notes.push_back("On no net: " + join(text_items(eda::said_once(open, copies)), ", "));
 }
 
 /// Somebody may have corrected the board's file, or its schematic's, and not opened it again.
@@ -92,6 +84,16 @@ void add_newer_files(const Json::Array& open, const Json& board, BoardFaults& fo
           "file",
           fill("{} was written anew after it was opened, and what is open lacks that.", {row["openedFrom"].as_text()}),
           kNewerFileHint);
+}
+
+/// Two agents may have built boards from one path, and under one name.
+void note_earlier_copies(const Json::Array& open, const std::string& document, BoardFaults& found) {
+  std::set<std::string> copies;
+  for (const Json& row : open)
+    if (const std::string& name = row["name"].as_text(); name.starts_with(document + " (earlier")) copies.insert(name);
+  if (!copies.empty())
+    found.notes.push_back("An earlier copy with changes of its own is open, too, and isn't what is ordered here: " +
+                          join({copies.begin(), copies.end()}, ", "));
 }
 
 /// A panel holds its board as that was when it was made.
@@ -159,12 +161,6 @@ void add_edge_of_copies(HandlerContext& context, const DesignLook& look, const J
 
 }  // namespace
 
-Json order_issue(std::string_view from, const Json& what, const Json& hint) {
-  Json issue = Json::object({{"from", from}, {"what", what}});
-  if (hint.is_text()) issue.set("_hint", hint);
-  return issue;
-}
-
 void BoardFaults::add(const Json::Array& faults) {
   for (const Json& fault : faults) {
     if (fault["severity"] != Json("error")) {
@@ -187,7 +183,8 @@ void BoardFaults::add_bill(const Json& bill) {
 }
 
 void BoardFaults::add_issue(std::string_view from, const Json& what, const Json& hint) {
-  issues.push_back(order_issue(from, what, hint));
+  Json& issue = issues.mutable_items().emplace_back(Json::object({{"from", from}, {"what", what}}));
+  if (hint.is_text()) issue.set("_hint", hint);
 }
 
 void BoardFaults::add_failed(std::string_view check, const Json& answer) {
@@ -205,8 +202,7 @@ DesignLook look_for_order(HandlerContext& context, const Json& expect_document) 
   return look_at_design(context, expect_document, Json::object({{"after", "drc"}, {"limit", kMostErrors}}));
 }
 
-Json check_board(HandlerContext& context, const DesignLook& look, const Json& fab_args, const Json::Array& open,
-                 BoardFaults& found) {
+Json check_board(HandlerContext& context, const DesignLook& look, const Json& fab_args, BoardFaults& found) {
   const Json named = Json::object({{"expectDocument", look.board["documentId"]}});
   const Json& board = look.board["board"];
   const Json compared = compare_designs(look);
@@ -224,6 +220,7 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& fa
   if (!is_alone) add_if_failed("schematic_review", review);
 
   // The worst comes first, also among the notes.
+  const Json::Array open = list_open_documents(context.addin_call()).value_or(Json::Array());
   add_newer_files(open, look.board, found);
   add_panel_change(open, look, found);
   if (look.lacks_its_board() && compared["compared"].is_false())  // which was told
@@ -242,5 +239,6 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& fa
   found.add(eda::placement_faults(placed, eda::said_once(placement, placed["panel"]["copies"])));
   if (is_alone) add_open_pads(board, found);
   add_limits(fab, found);
+  note_earlier_copies(open, look.board["documentName"].as_text(), found);
   return fab;
 }

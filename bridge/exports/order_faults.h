@@ -8,10 +8,8 @@
 class HandlerContext;
 struct DesignLook;
 
-/// What is wrong with the files for a fab: the step that found it, what it is, and a way out when one is known.
-Json order_issue(std::string_view from, const Json& what, const Json& hint);
-
-/// What is certain is an issue; what a person has to judge is a note.
+/// What is certain is an issue, with the step that found it and a way out when one is known; what a person has to judge
+/// is a note.
 struct BoardFaults {
   Json issues = Json::array(), notes = Json::array();
 
@@ -30,7 +28,6 @@ struct BoardFaults {
 /// The design as it is to be made, with all that Fusion's rule check finds.
 DesignLook look_for_order(HandlerContext& context, const Json& expect_document);
 
-/// Holds such a board against its schematic and the fab's limits, reviews the schematic, and measures the board. `open`
-/// are the open documents; `fab_args` are fab_check's, whose answer this gives back.
-Json check_board(HandlerContext& context, const DesignLook& look, const Json& fab_args, const Json::Array& open,
-                 BoardFaults& found);
+/// Holds such a board against its schematic and the fab's limits, reviews the schematic, and measures the board.
+/// `fab_args` are fab_check's, whose answer this gives back.
+Json check_board(HandlerContext& context, const DesignLook& look, const Json& fab_args, BoardFaults& found);

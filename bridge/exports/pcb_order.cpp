@@ -136,16 +136,6 @@ Json check_assembly(HandlerContext& context, const DesignLook& look, const Json&
   return assembly;
 }
 
-/// Two agents may have built boards from one path, and under one name.
-void note_earlier_copies(const Json::Array& open, const std::string& document, BoardFaults& found) {
-  std::set<std::string> copies;
-  for (const Json& row : open)
-    if (const std::string& name = row["name"].as_text(); name.starts_with(document + " (earlier")) copies.insert(name);
-  if (!copies.empty())
-    found.notes.push_back("An earlier copy with changes of its own is open, too, and isn't what is ordered here: " +
-                          join({copies.begin(), copies.end()}, ", "));
-}
-
 // The files. Each export names its board: the user may have brought another one to the front since the order began.
 
 /// The paths of the bill of materials and of the placement file, which has the bill's parts: an assembly variant that
@@ -221,9 +211,7 @@ Json order(const Json& args, HandlerContext& context) {
 
   BoardFaults found;
   if (const std::string warning = VersionWarning::take(); !warning.empty()) found.add_issue("cloud", warning);
-  const Json::Array open = list_open_documents(context.addin_call()).value_or(Json::Array());
-  const Json fab = check_board(context, look, limit_request(context, args), open, found);
-  note_earlier_copies(open, document, found);
+  const Json fab = check_board(context, look, limit_request(context, args), found);
   const GerberZip gerbers =
       write_gerbers(context, Json::object({{"expectDocument", board["documentId"]}, {"outputDir", folder}}), board);
   if (gerbers.path.is_null()) found.add_issue("export_gerbers", gerbers.error, gerbers.hint);

@@ -319,8 +319,13 @@ Json engine_silk_designators(const CheckInput& input) {
   const auto refs = arg_texts(args, "refs");
   const std::vector<std::string> missing = missing_parts(silk, refs.value_or(std::vector<std::string>()));
   if (!missing.empty() && missing.size() == refs->size()) return no_such_parts(missing);
-  const std::vector<int> selection = select_parts(silk, refs);
+  std::vector<int> selection = select_parts(silk, refs);
   const Json on_pads = designators_on_pads(silk.parts, selection, *board, pad_clearance);
+  const auto is_on_pad = [&](int part) {
+    const Json& ref = (*silk.parts[static_cast<std::size_t>(part)].json)["ref"];
+    return std::ranges::any_of(on_pads.items(), [&](const Json& label) { return label["ref"] == ref; });
+  };
+  if (args["onlyOnPads"].is_true()) std::erase_if(selection, std::not_fn(is_on_pad));
   const Plan plan = DesignatorPlanner(*board, silk, sizes, number_arg(args, "gap", 0.2), pad_clearance).plan(selection);
   return Json::object({{"success", true},
                        {"planned", plan.planned},

@@ -1,12 +1,10 @@
-"""Writes layers of the board as DXF files: what is drawn there, on the board and in its footprints, with the texts.
+"""Layers of the board as DXF files: what is drawn there, on the board and in its footprints, with the texts.
 
-    board_dxf  layers ["F.SilkS", "tDocu", "21", ...], outputDir, units? "mm" or "in", contours? (joins lines that meet)
-               -> files [{layer, path, entities}], units, notes, empty: the layers on which nothing is drawn
+    board_dxf  layers ["F.SilkS", "tDocu", "21", ...], units? "mm" or "in", contours? (joins lines that meet)
+               -> files [{layer, name, text, entities}], units, notes, empty: the layers on which nothing is drawn
 """
 
-import os
 import re
-import tempfile
 from dataclasses import replace
 
 from board_arguments import bad_args
@@ -15,7 +13,6 @@ from board_outline import Edge, loops_of, without_repeats
 from board_parts import mirrored_layer, read_parts
 from dxf_file import DxfFile
 from eagle_form import layer_called, number
-from host_files import file_stem
 from refusals import Refused
 
 # The names that board tools share, and EAGLE's layers for them.
@@ -36,16 +33,14 @@ _OPENINGS = {29, 30, 31, 32}  # of masks and paste
 
 
 def write_dxf(board, args):
-    names, units, folder = _read_arguments(args)
+    names, units = _read_arguments(args)
     numbers = {name: _layer_numbers(board, name) for name in names}
-    stem = file_stem(board.keys["documentName"])
     files = []
     for name in names:
         drawing = DxfFile(name, units)
         _draw(drawing, board, numbers[name], joined=args.get("contours") is True)
-        path = f"{folder}/{stem}-{_file_name(name)}.dxf"
-        _write(path, drawing.content())
-        files.append({"layer": name, "path": path, "entities": drawing.entities})
+        file = {"name": f"{_file_name(name)}.dxf", "text": drawing.content(), "entities": drawing.entities}
+        files.append({"layer": name, **file})
     drawn_only = [name for name in names if numbers[name] & _OPENINGS]
     why = "Fusion makes the pads' openings itself, and they are in no DXF: take masks and stencils from the Gerbers"
     return {
@@ -58,7 +53,7 @@ def write_dxf(board, args):
 
 
 def _read_arguments(args):
-    """(names of layers, units, folder)"""
+    """(names of layers, units)"""
     layers = args.get("layers")
     names = [str(name) for name in layers if isinstance(name, (str, int))] if isinstance(layers, list) else []
     if not names:
@@ -66,10 +61,7 @@ def _read_arguments(args):
     units = args.get("units") or "mm"
     if units not in ("mm", "in"):
         raise bad_args(f"units is mm or in, not {units}")
-    folder = args.get("outputDir")
-    if not isinstance(folder, str):
-        folder = os.path.join(tempfile.gettempdir(), "zurn-board-dxf")
-    return names, units, folder.replace("\\", "/")
+    return names, units
 
 
 def _layer_numbers(board, name):
@@ -86,15 +78,6 @@ def _layer_numbers(board, name):
 
 def _file_name(layer):
     return f"L{layer}" if layer.isdigit() else re.sub(r"[^A-Za-z0-9_-]", "_", layer)
-
-
-def _write(path, text):
-    try:
-        os.makedirs(os.path.dirname(path), exist_ok=True)
-        with open(path, "w", encoding="utf-8", newline="\n") as file:
-            file.write(text)
-    except OSError as error:
-        raise Refused("write_failed", f"{path}: {error.strerror}") from None
 
 
 # Drawing

@@ -6,10 +6,9 @@ import unittest
 from board_support import BOARD, BoardTest
 
 
-def entities(path):
+def entities(text):
     """[(kind, {code: [values]})] of a DXF file; the vertices belong to their polyline."""
-    with open(path, encoding="utf-8") as file:
-        lines = file.read().splitlines()
+    lines = text.splitlines()
     found = []
     for code, value in zip(lines[::2], lines[1::2]):
         if code == "0" and value not in ("VERTEX", "SEQEND"):
@@ -21,13 +20,13 @@ def entities(path):
 
 class Dxf(BoardTest):
     def write(self, *layers, **more):
-        answer = self.read("board_dxf", layers=list(layers), outputDir=str(self.home / "dxf"), **more)
-        return answer, [entities(file["path"]) for file in answer["files"]]
+        answer = self.read("board_dxf", layers=list(layers), **more)
+        return answer, [entities(file["text"]) for file in answer["files"]]
 
     def test_silkscreen_of_both_sides(self):
         answer, (top, bottom, user) = self.write("F.SilkS", "B.SilkS", "22", units="in")
-        names = [file["path"].rpartition("/")[2] for file in answer["files"]]
-        self.assertEqual(names, ["amp-F_SilkS.dxf", "amp-B_SilkS.dxf", "amp-L22.dxf"])
+        names = [file["name"] for file in answer["files"]]
+        self.assertEqual(names, ["F_SilkS.dxf", "B_SilkS.dxf", "L22.dxf"])
         self.assertEqual((answer["units"], answer["empty"], len(user)), ("in", [], 1))
         texts = [facts for kind, facts in top if kind == "TEXT"]
         self.assertEqual([text[1][0] for text in texts], ["AMP", "R1", "R2", "R10"])
