@@ -43,9 +43,9 @@ bool note_sent(std::string_view module) {
 }
 
 constexpr std::string_view kBoardReads[] = {
-    "board_bom",   "board_dxf",     "board_of_panel", "board_source", "check_inputs", "diff_pairs",
-    "export_odb",  "layer_stack",   "netlist",        "pour_state",   "read_board",   "read_rules",
-    "routing_drc", "routing_state", "run_drc",        "run_erc",      "silk_state",
+    "board_dxf",     "board_of_panel", "board_source", "check_inputs", "diff_pairs", "export_odb",
+    "layer_stack",   "netlist",        "pour_state",   "read_board",   "read_rules", "routing_drc",
+    "routing_state", "run_drc",        "run_erc",      "silk_state",
 };
 
 }  // namespace

@@ -3,7 +3,6 @@
 import math
 
 from board_copper import Copper, all_copper, gap, hangs_on
-from board_rules import NetClasses
 
 BOARD_EDGE = "the board's edge"  # as a conflict names it
 _TOLERANCE_MM = 1e-5  # the board's file has six decimals
@@ -13,7 +12,7 @@ class Clearances:
     def __init__(self, board):
         self._edge_mm = board.rules.edge_clearance
         self._between_kinds = {frozenset(kinds): mm for kinds, mm in board.rules.clearances().items()}
-        self._classes = NetClasses(board.content)
+        self._classes = board.classes
         self._there = all_copper(board.model)
 
         model = board.model

@@ -1,45 +1,28 @@
 """What the check engine reads beside the board model: stack, pours, rules, silkscreen and nets of an EAGLE board."""
 
+from collections import defaultdict
+
 from board_geometry import Placement, anchor_in_text, bounds, degrees_within_turn, rounded, rounded_point
-from board_model import board_model, polygon_record
-from board_parts import body_box, read_parts
-from board_rules import CLEARANCES, DesignRules, NetClasses
+from board_parts import body_box
+from board_rules import CLEARANCES
 from eagle_form import number
 
 _SILK_SIDES = {"21": "top", "25": "top", "22": "bottom", "26": "bottom"}
 _LOOSE_SILK = ("wire", "text", "circle", "rectangle")
 
 
-def check_inputs(drawing, model=None):
-    """All that the check engine reads. `drawing` is the element around the board; `model` saves reading it again."""
-    board = drawing.find("board")
-    model = model or board_model(board)
-    rules = design_rules(board)
-    return {
-        "board": model,
-        "stack": layer_stack(drawing),
-        "pours": pour_state(board),
-        "rules": {**rules, **copper_rules(board)},
-        "routeLimits": route_limits(board, rules),
-        "silk": {**silk_state(board), "outsideBoard": silk_outside(board, model["outline"])},
-        "netlist": netlist(board),
-    }
-
-
-def layer_stack(drawing):
+def layer_stack(board):
     """The copper layers from the top, with what lies below each."""
-    rules = DesignRules(drawing.find("board"))
-    names = {layer.get("number"): layer.get("name") for layer in drawing.findall("layers/layer")}
     layers = []
-    for copper in drawing.findall("board/stack/copper"):
+    for copper in board.content.findall("stack/copper"):
         layer_id = int(copper.get("layer"))
         layers.append(
             {
-                "name": names.get(str(layer_id), rules.copper_layer(layer_id)),
-                "layer": rules.copper_layer(layer_id),
+                "name": board.layer_names.get(layer_id, board.rules.copper_layer(layer_id)),
+                "layer": board.rules.copper_layer(layer_id),
                 "layerId": layer_id,
                 "kind": "signal",
-                **_thicknesses(copper, is_last=layer_id == rules.copper_numbers[-1]),
+                **_thicknesses(copper, is_last=layer_id == board.rules.copper_numbers[-1]),
             }
         )
     thicknesses = [layer[key] for layer in layers for key in ("copperUm", "dielectricUm") if key in layer]
@@ -62,50 +45,14 @@ def _thicknesses(copper, is_last):
     return thicknesses
 
 
-def pour_state(board):
-    """The pours as drawn, and the copper that was computed from them, when the file has it: one fill an island."""
-    rules = DesignRules(board)
-    drawn = [
-        (polygon, signal.get("name", ""))
-        for signal in board.findall("signals/signal")
-        for polygon in signal.findall("polygon")
-    ]
-    drawn += [(polygon, "") for polygon in board.findall("plain/polygon")]
-    zones = []
-    for polygon, net in drawn:
-        layer_id = int(number(polygon, "layer"))
-        layer = rules.copper_layer(layer_id)
-        is_pour = polygon.get("pour") != "cutout" and not polygon.get("fixed")
-        if not is_pour or not layer:
-            continue
-        fills = [_fill(fill) for fill in polygon.findall("fill")]
-        zones.append(
-            {
-                **polygon_record(polygon, {"layer": layer, "layerId": layer_id, "net": net}, "pour"),
-                "thermals": polygon.get("thermals") != "no",
-                "orphans": polygon.get("orphans") == "yes",
-                "filled": bool(fills),
-                "fills": fills,
-            }
-        )
-    return {"zones": zones}
-
-
-def _fill(fill):
-    """One island, and the holes in it."""
-    # Read without `number`, as there are tens of thousands of corners.
-    outline, *holes = ([[float(one.get("x")), float(one.get("y"))] for one in ring] for ring in fill)
-    return {"outline": outline, "holes": holes}
-
-
 def design_rules(board):
-    rules = DesignRules(board)
+    rules = board.rules
     records = [
         {"kind": "clearance", "clearanceMm": rules.length(key), "name": " to ".join(kinds), "enabled": True}
         for kinds, key in CLEARANCES.items()
         if rules.length(key) is not None
     ]
-    for net_class in board.findall("classes/class"):
+    for net_class in board.content.findall("classes/class"):
         for clearance in net_class.findall("clearance"):
             name = net_class.get("name", "")
             records.append(
@@ -128,41 +75,42 @@ def design_rules(board):
 
 def copper_rules(board):
     """What new copper keeps: distances by kind and net class, to the edge and between holes; and the rings of vias."""
-    rules = DesignRules(board)
+    rules = board.rules
     return {
         "edgeMm": rules.edge_clearance,
         "clearances": [{"between": list(kinds), "mm": mm} for kinds, mm in rules.clearances().items()],
-        "classes": NetClasses(board).table(),
+        "classes": board.classes.table(),
         "holeWallMm": rules.length("mdDrill", 0.0),
         "viaRings": {"outer": rules.ring("ViaOuter"), "inner": rules.ring("ViaInner")},
     }
 
 
-def route_limits(board, rules):
-    """The largest distances of all that `rules` tell: what keeps them from everything is always right."""
-    clearances = [rule["clearanceMm"] for rule in rules["rules"] if rule["kind"] == "clearance" and rule["enabled"]]
-    return {"clearanceMm": max(clearances, default=0.2), "edgeClearanceMm": DesignRules(board).edge_clearance}
+def route_limits(board):
+    """The largest distances of all that the rules tell: what keeps them from everything is always right."""
+    rules = design_rules(board)["rules"]
+    clearances = [rule["clearanceMm"] for rule in rules if rule["kind"] == "clearance" and rule["enabled"]]
+    return {"clearanceMm": max(clearances, default=0.2), "edgeClearanceMm": board.rules.edge_clearance}
 
 
 def silk_state(board):
     lines, texts = [], []
-    for shape in board.findall("plain/*"):
+    for shape in board.content.findall("plain/*"):
         side = _SILK_SIDES.get(shape.get("layer"))
         if side and shape.tag == "wire":
             ends = {name: number(shape, name) for name in ("x1", "y1", "x2", "y2")}
             lines.append({**ends, "width": number(shape, "width"), "side": side})
         elif side and shape.tag == "text":
             texts.append(silk_text(shape))
-    return {"components": [_silk_part(part) for part in read_parts(board)], "lines": lines, "texts": texts}
+    return {"components": [_silk_part(part) for part in board.parts], "lines": lines, "texts": texts}
 
 
-def silk_outside(board, outline):
+def silk_outside(board):
     """The loose silkscreen that lies wholly outside the box round the outline; None without one."""
-    if not outline:
+    if not board.model["outline"]:
         return None
-    left, low, right, top = bounds(outline)
+    left, low, right, top = bounds(board.model["outline"])
     outside = []
-    for shape in board.iterfind("plain/*"):
+    for shape in board.content.iterfind("plain/*"):
         if shape.tag in _LOOSE_SILK and shape.get("layer") in ("21", "22"):
             radius, ends = number(shape, "radius"), ("1", "2") if shape.get("x1") else ("",)
             xs, ys = ([number(shape, axis + end) for end in ends] for axis in "xy")
@@ -231,10 +179,8 @@ def _label(label, text, place, side):
 
 
 def netlist(board):
-    """Every net that has pads, with these as REF.PAD."""
-    nets = {}
-    for signal in board.findall("signals/signal"):
-        pads = [f"{contact.get('element')}.{contact.get('pad')}" for contact in signal.findall("contactref")]
-        if pads:
-            nets[signal.get("name", "")] = sorted(pads)
-    return {"nets": nets}
+    """{net: its pads as REF.PAD}, of those that have any."""
+    pads_of = defaultdict(list)
+    for (ref, pad), net in board.net_of_pad.items():
+        pads_of[net].append(f"{ref}.{pad}")
+    return {net: sorted(pads) for net, pads in pads_of.items()}

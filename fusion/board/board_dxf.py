@@ -10,7 +10,7 @@ from dataclasses import replace
 from board_arguments import bad_args
 from board_geometry import Placement, rectangle_points
 from board_outline import Edge, loops_of, without_repeats
-from board_parts import mirrored_layer, read_parts
+from board_parts import mirrored_layer
 from dxf_file import DxfFile
 from eagle_form import layer_called, number
 from refusals import Refused
@@ -111,7 +111,7 @@ def _shapes(board, layers):
     for shape in (*board.content.iterfind("plain/*"), *board.content.iterfind("signals/signal/*")):
         if int(number(shape, "layer")) in layers:
             yield shape, Placement(), texts_of_board
-    for part in read_parts(board.content):
+    for part in board.parts:
         yield from _shapes_of_part(part, layers)
 
 

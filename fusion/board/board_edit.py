@@ -7,7 +7,7 @@ The commands are typed into Fusion's board editor, then the board is read again.
 from collections import Counter
 
 from board_drawing import digest, drawn_signals, xml_of
-from board_snapshot import OpenBoard, find_board
+from board_snapshot import read_board
 from editor_commands import confirmed, on_fine_grid, type_line
 from refusals import Refused
 
@@ -22,10 +22,10 @@ def on_layers(numbers, command):
 class BoardEdit:
     """`before` is the board as it was, `board` as it was read last."""
 
-    def __init__(self, app, args):
+    def __init__(self, app, document, args):
         self.app = app
         self.args = args
-        self.board = self.before = OpenBoard(app, find_board(app, args))
+        self.board = self.before = read_board(app, document)
         self._steps = 0
         keys = self.before.keys
         board_id, revision = args.get("boardId"), args.get("expectedRevision")
@@ -64,7 +64,7 @@ class BoardEdit:
     def read(self):
         """Reads the board again. When that fails after something was typed, nobody knows what state it is in."""
         try:
-            self.board = OpenBoard(self.app, self.before.document)
+            self.board = read_board(self.app, self.before.document)
         except Exception as error:
             if not self._steps:
                 raise

@@ -1,24 +1,28 @@
 """The board as all checks, bills and orders need it, from one copy.
 
-    board_look  after? "drc" or "pour", limit? -> what check_inputs and board_bom tell, and the drawing of board_source;
-                in its board also unconnected, splitNets and whether it was poured; drc: what run_drc answers, with
-                `after` "drc", or why the board could not be poured
+    board_look  after? "drc" or "pour", limit? -> what check_inputs tells, in its board also unconnected, splitNets and
+                whether it was poured; the drawing of board_source; drc: what run_drc answers, with `after` "drc", or
+                why the board could not be poured; of a panel also panel (panel_mark.py)
+                parts [{designator, value, footprint, params {name: value}, populated, pads [[x, y]], soldered?}]: those
+                with pads, for its bill
 
-Both pour the board, which may have had no planes before.
+Both pour the board, which may have had no planes before. Which parts are one line of the bill, and what they are
+called, is the check engine's business (eda-checks/fabrication/bom.cpp).
 """
 
-from board_bill import read_bill_parts
-from board_companions import check_inputs
+from collections import defaultdict
+
 from board_drawing import board_drawing
-from board_snapshot import OpenBoard, find_board
+from board_snapshot import read_board
 from cam_job import pour
-from check_actions import drc_answer
+from check_actions import run_drc
+from fitted_parts import has_solder
 from refusals import Refused
 from rule_checks import drc_findings
 
 
-def board_look(app, args):
-    document, found, failed = find_board(app, args), None, None
+def board_look(app, document, args):
+    found = failed = None
     try:
         if args.get("after") == "drc":
             found = drc_findings(app)
@@ -26,14 +30,34 @@ def board_look(app, args):
             pour(app)
     except Refused as refused:
         failed = {"mutated": False, **refused.answer}
-    board = OpenBoard(app, document)
-    return {
-        "success": True,
-        "mutated": False,
-        **board.keys,
-        **check_inputs(board.drawing, board.model),
+    board = read_board(app, document)
+    look = {
+        **board.check_inputs(),
         "board": {**board.model, **board.connections, "poured": failed is None and args.get("after") is not None},
-        **read_bill_parts(board, args),
+        "parts": _parts_of_bill(board),
         "drawing": board_drawing(board.content),
-        "drc": failed if found is None else drc_answer(board, found, args),
+        "drc": failed if found is None else board.answer(run_drc(board, found, args)),
     }
+    if "panel" in board.model:
+        look["panel"] = board.model["panel"]
+    return board.answer(look)
+
+
+def _parts_of_bill(board):
+    """Logos, and fiducial marks and holes without pads, are nothing to buy."""
+    pads = defaultdict(list)
+    for pad in board.model["pads"]:
+        pads[pad["ref"]].append(pad["at"])
+    return [
+        {
+            "designator": part.ref,
+            "value": part.element.get("value", ""),
+            "footprint": part.element.get("package", ""),
+            "params": {one.get("name", ""): one.get("value", "") for one in part.element.findall("attribute")},
+            "populated": part.element.get("populate") != "no",
+            "pads": pads[part.ref],
+            **({} if has_solder(part.package) else {"soldered": False}),
+        }
+        for part in board.parts
+        if part.ref in pads
+    ]

@@ -7,8 +7,7 @@ import math
 from board_copper import EVERY_LAYER, arc_copper, area_copper, pad_copper, touch, track_copper
 from board_geometry import Arc, Placement, arc_or_none, rounded, rounded_point
 from board_outline import Edge, read_outline
-from board_parts import PadReader, component_record, drawn_bodies, drawn_points, hole_records, milled_lines, read_parts
-from board_rules import DesignRules
+from board_parts import PadReader, component_record, drawn_bodies, drawn_points, hole_records, milled_lines
 from copper_texts import copper_texts
 from eagle_form import is_copper, number
 from panel_mark import panel_mark
@@ -17,34 +16,25 @@ _LONGEST_TEARDROP_MM = 10
 
 
 def board_model(board):
-    """`board` is the element of that name. Lengths are millimetres, y points up."""
-    rules = DesignRules(board)
-    parts = read_parts(board)
-    copper = _Copper(board, rules)
-    pads = []
-    reader = PadReader(rules, _nets_of_pads(board))
-    for part in parts:
-        pads_of_part, drawn = reader.pads(part)
-        pads += pads_of_part
-        copper.add_drawn(part, pads_of_part, drawn)
-    _mark_alternatives(board, pads)
-    holes = hole_records(board, parts)
+    """Lengths are millimetres, y points up."""
+    copper, parts = board.copper, board.parts
+    holes = hole_records(board)
     model = {
         "units": "mm",
-        **read_outline(board, parts),
-        "milledLines": milled_lines(board, parts, pads),
+        **read_outline(board),
+        "milledLines": milled_lines(board, copper.pads),
         "tracks": copper.tracks,
         "arcs": copper.arcs,
         "vias": copper.vias,
-        "pads": pads + [_mounting_hole(hole) for hole in _mounting_holes(holes, pads)],
+        "pads": copper.pads + [_mounting_hole(hole) for hole in _mounting_holes(holes, copper.pads)],
         "components": [component_record(part) for part in parts],
         "drawnBodies": [{"ref": part.ref, "points": ring} for part in parts for ring in drawn_bodies(part)],
         "polygons": copper.areas,
         "holes": holes,
-        "copperTexts": copper_texts(board, rules),
+        "copperTexts": copper_texts(board),
         "pourCutouts": copper.pour_cutouts,
-        "copperLayers": rules.copper_layers,
-        "nets": sorted(signal.get("name", "") for signal in board.findall("signals/signal")),
+        "copperLayers": board.rules.copper_layers,
+        "nets": sorted(signal.get("name", "") for signal in board.content.findall("signals/signal")),
     }
     model["counts"] = {
         name: len(model[name]) for name in ("components", "pads", "tracks", "arcs", "vias", "polygons", "nets")
@@ -52,55 +42,60 @@ def board_model(board):
     model["revision"] = _revision(model)
     if panel := panel_mark(board):
         model["panel"] = panel
-    if stray := _stray_layers(board, parts, rules):
+    if stray := _stray_layers(board):
         model["copperWarning"] = (
             f"Copper on layer {', '.join(map(str, stray))} is left out: the board's stack has the layers "
-            f"{', '.join(map(str, rules.copper_numbers))}. Move it, or add the layer to the stack in Fusion."
+            f"{', '.join(map(str, board.rules.copper_numbers))}. Move it, or add the layer to the stack in Fusion."
         )
     return model
 
 
-def _stray_layers(board, parts, rules):
+def _stray_layers(board):
     """The copper layers that something is drawn on, or a via ends on, and that the board isn't made with."""
-    drawn = [*board.findall("plain/*[@layer]"), *board.findall("signals/signal/*[@layer]")]
-    layers = {int(number(shape, "layer")) for shape in drawn if shape.get("pour") != "cutout"}
-    for part in parts:
-        layers |= {part.layer(shape) for shape in part.package if shape.get("pour") != "cutout"}
-    for via in board.findall("signals/signal/via"):
+    layers = {layer for shape, layer in board.shapes() if shape.get("pour") != "cutout"}
+    for via in board.content.findall("signals/signal/via"):
         layers |= {int(end) for end in via.get("extent", "").split("-") if end.isdigit()}
-    return sorted(layer for layer in layers if is_copper(layer) and not rules.copper_layer(layer))
-
-
-def _nets_of_pads(board):
-    return {
-        (contact.get("element"), contact.get("pad")): signal.get("name", "")
-        for signal in board.findall("signals/signal")
-        for contact in signal.findall("contactref")
-    }
+    return sorted(layer for layer in layers if is_copper(layer) and not board.rules.copper_layer(layer))
 
 
 def _mark_alternatives(board, pads):
     """Pads of one pin, of which any is enough to route, get the same `anyOf`."""
     shared = {
         (contact.get("element"), contact.get("pad")): f"{contact.get('element')}.{contact.get('routetag', '')}"
-        for contact in board.findall("signals/signal/contactref[@route='any']")
+        for contact in board.content.findall("signals/signal/contactref[@route='any']")
     }
     for pad in pads:
         if (pad["ref"], pad["name"]) in shared:
             pad["anyOf"] = shared[pad["ref"], pad["name"]]
 
 
-class _Copper:
-    """The records of everything that conducts and is no pad."""
+class DrawnCopper:
+    """The records of everything that conducts."""
 
-    def __init__(self, board, rules):
-        self._rules = rules
-        self.tracks, self.arcs, self.vias, self.areas = [], [], [], []
+    def __init__(self, board):
+        self._rules = board.rules
+        self.pads, self.tracks, self.arcs, self.vias, self.areas = [], [], [], [], []
         self.pour_cutouts = []
-        for signal in board.findall("signals/signal"):
+        self._pours = []  # (its record among the areas, its element)
+        for signal in board.content.findall("signals/signal"):
             self._add_all(signal, signal.get("name", ""))
         # Copper drawn outside of any signal belongs to no net.
-        self._add_all(board.findall("plain/*"), "")
+        self._add_all(board.content.findall("plain/*"), "")
+        reader = PadReader(board.rules, board.net_of_pad)
+        for part in board.parts:
+            pads, drawn = reader.pads(part)
+            self.pads += pads
+            self._add_drawn(part, pads, drawn)
+        _mark_alternatives(board, self.pads)
+
+    def zones(self):
+        """The pours, each with the copper that Fusion computed for it, when the file has it: one fill an island."""
+        zones = []
+        for record, polygon in self._pours:
+            fills = [_fill(fill) for fill in polygon.findall("fill")]
+            thermals, orphans = polygon.get("thermals") != "no", polygon.get("orphans") == "yes"
+            zones.append({**record, "thermals": thermals, "orphans": orphans, "filled": bool(fills), "fills": fills})
+        return zones
 
     def _add_all(self, shapes, net):
         for shape in shapes:
@@ -111,7 +106,7 @@ class _Copper:
                 is_fixed = shape.get("fixed") or shape.tag == "rectangle"
                 self._add(shape, self._on_layer(layer, net), "copper" if is_fixed else "pour", Placement())
 
-    def add_drawn(self, part, pads, shapes):
+    def _add_drawn(self, part, pads, shapes):
         """What a package draws in copper: `shapes` are (shape, layer).
 
         It belongs to the net of the pad that it hangs on, also by way of other such shapes.
@@ -144,9 +139,11 @@ class _Copper:
         elif shape.tag == "circle":
             self._add_circle(shape, on_layer, placement)
         elif shape.get("pour") == "cutout":  # a gap in all pours of its layer, no copper
-            self.pour_cutouts.append(polygon_record(shape, on_layer, "cutout", placement))
+            self.pour_cutouts.append(_polygon_record(shape, on_layer, "cutout", placement))
         elif shape.tag in ("rectangle", "polygon"):
-            self.areas.append(polygon_record(shape, on_layer, kind, placement))
+            self.areas.append(_polygon_record(shape, on_layer, kind, placement))
+            if kind == "pour":
+                self._pours.append((self.areas[-1], shape))
 
     def _add_wire(self, wire, on_layer, placement):
         edge = Edge.of(wire, placement)
@@ -200,7 +197,14 @@ def _point(point):
     return {"x": rounded(point[0]), "y": rounded(point[1])}
 
 
-def polygon_record(shape, on_layer, kind, placement=Placement()):
+def _fill(fill):
+    """One island, and the holes in it."""
+    # Read without `number`, as there are tens of thousands of corners.
+    outline, *holes = ([[float(one.get("x")), float(one.get("y"))] for one in ring] for ring in fill)
+    return {"outline": outline, "holes": holes}
+
+
+def _polygon_record(shape, on_layer, kind, placement):
     """Of an area; `on_layer` has its layer, layerId and net, and the `ref` of the part that draws it."""
     record = {
         "net": on_layer["net"],

@@ -11,7 +11,7 @@ import zipfile
 from pathlib import Path
 
 from board_arguments import bad_args
-from board_snapshot import OpenBoard, find_board
+from board_snapshot import read_board
 from cam_job import BY_HAND, pour, run_cam_job
 from host_files import file_stem
 from refusals import Refused
@@ -27,8 +27,8 @@ _JOB = {
 _JOB_NAME = "odb.cam"
 
 
-def export_odb(app, args):
-    board = OpenBoard(app, find_board(app, args))
+def export_odb(app, document, args):
+    board = read_board(app, document)
     folder = args.get("outputDir")
     if not isinstance(folder, str) or not folder:
         raise bad_args("outputDir is the folder to write into")
@@ -47,19 +47,18 @@ def export_odb(app, args):
         except OSError as error:
             raise Refused("write_failed", f"{path}: {error.strerror}") from None
         files = sum(len(names) for _, _, names in os.walk(tree))
-    return {
-        "success": True,
-        "mutated": False,
-        **board.keys,
-        "path": path,
-        "format": "ODB++",
-        "compression": "tgz",
-        "layers": layers,
-        "files": files,
-        "nets": len(board.model["nets"]),
-        "camJob": _JOB_NAME,
-        "_hint": "One archive with layers, drills, nets and parts, which most fabs take in place of Gerbers.",
-    }
+    return board.answer(
+        {
+            "path": path,
+            "format": "ODB++",
+            "compression": "tgz",
+            "layers": layers,
+            "files": files,
+            "nets": len(board.model["nets"]),
+            "camJob": _JOB_NAME,
+            "_hint": "One archive with layers, drills, nets and parts, which most fabs take in place of Gerbers.",
+        }
+    )
 
 
 def _write_tree(app, work):

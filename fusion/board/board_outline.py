@@ -7,7 +7,6 @@ from dataclasses import dataclass, replace
 
 from board_copper import Copper, gap
 from board_geometry import (
-    Placement,
     arc_or_none,
     area,
     bounds,
@@ -67,16 +66,17 @@ class Edge:
         return record
 
 
-def read_outline(board, parts):
+def read_outline(board):
     """The outline members of the board model. The largest loop is the board's edge, the others are cut out of it.
 
     `outlineLines` are all lines as drawn. One that closes nothing is a slot, as wide as the line, and Fusion keeps
     copper away from the rim of each line, not from its middle.
     """
-    edges = _edges(board.findall("plain/*"), Placement())
-    for part in parts:
-        edges += [replace(edge, of_part=True) for edge in _edges(part.package, part.placement)]
-    edges = without_repeats(edges)
+    edges = without_repeats(
+        replace(edge, of_part=bool(ref))
+        for shapes, placement, ref in board.drawings
+        for edge in _edges(shapes, placement)
+    )
     loops, loose = loops_of(edges)
     loops.sort(key=lambda loop: abs(area(_points(loop))), reverse=True)
     problem = _why_open(loops, loose)
@@ -84,7 +84,7 @@ def read_outline(board, parts):
         outline, cutouts = loose, []
     else:
         outline, *cutouts = loops
-        problem = _boards_beside(loops) or _board_within(loops, parts)
+        problem = _boards_beside(loops) or _board_within(loops, board.parts)
     is_closed = not problem
     if is_closed and loose:
         problem = f"{len(loose)} line(s) of the dimension layer end in nothing"

@@ -298,18 +298,17 @@ def drawn_points(shape, placement):
     return [placement.point((number(shape, f"x{i}"), number(shape, f"y{i}"))) for i in (1, 2)]
 
 
-def hole_records(board, parts):
+def hole_records(board):
     """{x, y, drill, ref} of every hole without copper; `ref` is "" for the board's own."""
-    holes = [(hole, Placement(), "") for hole in board.findall("plain/hole")]
-    holes += [(hole, part.placement, part.ref) for part in parts for hole in part.package.findall("hole")]
     records = []
-    for hole, placement, ref in holes:
-        x, y = rounded_point(placement.point((number(hole, "x"), number(hole, "y"))))
-        records.append({"x": x, "y": y, "drill": number(hole, "drill"), "ref": ref})
+    for shapes, placement, ref in board.drawings:
+        for hole in (shape for shape in shapes if shape.tag == "hole"):
+            x, y = rounded_point(placement.point((number(hole, "x"), number(hole, "y"))))
+            records.append({"x": x, "y": y, "drill": number(hole, "drill"), "ref": ref})
     return records
 
 
-def milled_lines(board, parts, pads):
+def milled_lines(board, pads):
     """{points, width, ref} of every line on the milling layer but for the pads' plated slots; `ref` is "" for the
     board's own.
     """
@@ -317,11 +316,9 @@ def milled_lines(board, parts, pads):
     for pad in pads:
         if "slot" in pad:
             holes[pad["ref"]].append(pad.get("holeAt", pad["at"]))
-    drawn = [(board.findall("plain/*"), Placement(), "")]
-    drawn += [(part.package, part.placement, part.ref) for part in parts]
     return [
         {**line, "ref": ref}
-        for shapes, placement, ref in drawn
+        for shapes, placement, ref in board.drawings
         for line in lines_on(shapes, placement, MILLING_LAYER, holes[ref])
     ]
 

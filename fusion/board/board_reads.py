@@ -17,11 +17,8 @@
 from collections import Counter
 
 from board_arguments import limit_in
-from board_companions import check_inputs, design_rules, layer_stack, netlist, silk_state
+from board_companions import design_rules, layer_stack, netlist, silk_state
 from board_drawing import board_drawing
-from board_parts import read_parts
-from board_rules import NetClasses
-from eagle_form import number
 from refusals import Refused
 
 
@@ -34,32 +31,8 @@ def read_routing_state(board, args):
     }
 
 
-def read_check_inputs(board, args):
-    return check_inputs(board.drawing, board.model)
-
-
-def read_source(board, args):
-    return {"source": board.source, "drawing": board_drawing(board.content)}
-
-
-def read_layer_stack(board, args):
-    return layer_stack(board.drawing)
-
-
-def read_pours(board, args):
-    return {"zones": board.zones}
-
-
-def read_silk(board, args):
-    return silk_state(board.content)
-
-
-def read_rules(board, args):
-    return design_rules(board.content)
-
-
 def read_netlist(board, args):
-    nets = netlist(board.content)["nets"]
+    nets = netlist(board)
     return {
         "nets": nets,
         "netCount": len(nets),
@@ -67,11 +40,6 @@ def read_netlist(board, args):
         "_hint": "Every net with its pads as Designator.Pad. Compare with the schematic intent, or feed it to a "
         "schematic review.",
     }
-
-
-def read_net_classes(board, args):
-    rows = NetClasses(board.content).rows
-    return {"count": len(rows), "classes": rows}
 
 
 def read_diff_pairs(board, args):
@@ -119,20 +87,14 @@ def _members(*names):
 
 def _rule_rows(board):
     params = {param.get("name"): param.get("value") for param in board.content.findall("designrules/param")}
-    return {"rules": design_rules(board.content)["rules"], "parameters": params}
+    return {**design_rules(board), "parameters": params}
 
 
 def _occupancy(board):
     """How much is drawn on each layer, footprints included; holes go through all of them and count nowhere."""
-    drawn = Counter()
-    for shape in (*board.content.findall("plain/*"), *board.content.findall("signals/signal/*")):
-        if shape.get("layer"):
-            drawn[int(number(shape, "layer"))] += 1
-    for part in read_parts(board.content):
-        drawn.update(part.layer(shape) for shape in part.package if shape.get("layer"))
-    names = {layer.get("number"): layer.get("name") for layer in board.drawing.findall("layers/layer")}
+    drawn = Counter(layer for _, layer in board.shapes())
     rows = [
-        {"layerId": layer, "name": board.rules.copper_layer(layer) or names.get(str(layer), ""), "primitives": count}
+        {"layerId": layer, "name": board.name_of_layer(layer), "primitives": count}
         for layer, count in sorted(drawn.items())
     ]
     copper = [row for row in rows if board.rules.copper_layer(row["layerId"])]
@@ -151,14 +113,14 @@ _SECTIONS = {
 
 READS = {
     "routing_state": read_routing_state,
-    "check_inputs": read_check_inputs,
-    "board_source": read_source,
+    "check_inputs": lambda board, args: board.check_inputs(),
+    "board_source": lambda board, args: {"source": board.source, "drawing": board_drawing(board.content)},
     "read_board": read_sections,
-    "layer_stack": read_layer_stack,
-    "pour_state": read_pours,
-    "silk_state": read_silk,
-    "read_rules": read_rules,
+    "layer_stack": lambda board, args: layer_stack(board),
+    "pour_state": lambda board, args: {"zones": board.zones},
+    "silk_state": lambda board, args: silk_state(board),
+    "read_rules": lambda board, args: design_rules(board),
     "netlist": read_netlist,
-    "net_classes": read_net_classes,
+    "net_classes": lambda board, args: {"count": len(board.classes.rows), "classes": board.classes.rows},
     "diff_pairs": read_diff_pairs,
 }

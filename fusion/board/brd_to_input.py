@@ -8,20 +8,22 @@ import json
 import sys
 from pathlib import Path
 
-# The reader of Fusion's form lives in the add-in.
-sys.path.append(str(Path(__file__).resolve().parents[1] / "addin/ZurnBridge/zurn_bridge"))
+sys.path.append(str(Path(__file__).resolve().parents[1]))
 
-from board_companions import check_inputs  # noqa: E402
-from eagle_form import parse  # noqa: E402
+from bundle import bundle  # noqa: E402
+
+_modules = {}
+exec(bundle("board/board_snapshot.py"), _modules)
+Board = _modules["Board"]
 
 
 def main(arguments):
     if len(arguments) not in (1, 2):
         sys.exit(__doc__)
-    drawing = parse(Path(arguments[0]).read_bytes()).find("drawing")
-    if drawing is None or drawing.find("board") is None:
+    board = Board(Path(arguments[0]).read_bytes())
+    if board.content is None:
         sys.exit(f"{arguments[0]} is no EAGLE board")
-    inputs = check_inputs(drawing)
+    inputs = board.check_inputs()
     if len(arguments) == 2:
         inputs["args"] = json.loads(arguments[1])
     json.dump(inputs, sys.stdout)

@@ -13,35 +13,22 @@ from board_arguments import limit_in
 from board_copper import Copper, fixed_copper, gap, poured_copper
 from board_drawing import AIRWIRES, PADS, VIAS
 from board_geometry import rounded
-from board_snapshot import OpenBoard, find_board
 from copper_texts import texts_across_nets
 from open_design import asked_design
 from refusals import Refused
-from rule_checks import counts, drc_findings, erc_results, worst_first
+from rule_checks import counts, erc_results, worst_first
 
 _LISTED = 200
 _BESIDE_MM = 0.5
 
 
-def run_drc(app, args):
-    board, found = _checked_board(app, args)
-    return drc_answer(board, found, args)
-
-
-def routing_drc(app, args):
-    board, found = _checked_board(app, args)
+def routing_drc(board, found, args):
     copper = [one for one in found if board.rules.copper_layer(one.where) or one.where in (PADS, VIAS, AIRWIRES)]
-    return {**drc_answer(board, copper, args), **board.connections}
+    return {**run_drc(board, copper, args), **board.connections}
 
 
-def _checked_board(app, args):
-    """The board with its pours poured anew, and what the check found."""
-    document = find_board(app, args)
-    found = drc_findings(app)
-    return OpenBoard(app, document), found
-
-
-def drc_answer(board, found, args):
+def run_drc(board, found, args):
+    """`board` as it was read after the check, which has poured it anew."""
     reported_airwires = sum(one.where == AIRWIRES and not one.approved for one in found)
     airwires = max(board.connections["unconnected"], reported_airwires)
     # `limit` must cut off what was approved, and no short circuit.
@@ -54,9 +41,6 @@ def drc_answer(board, found, args):
     errors += len(shorts)
     violations = [_short(one) for one in shorts] + [_violation(board, there, one) for one in found[:limit]]
     return {
-        "success": True,
-        "mutated": False,
-        **board.keys,
         "violationCount": len(found) + len(shorts),
         "violations": violations[:limit],
         "truncated": len(found) + len(shorts) > limit,
@@ -85,13 +69,12 @@ def _short(text):
 
 def _violation(board, there, finding):
     layer = board.rules.copper_layer(finding.where)
-    names = {row.get("number"): row.get("name") for row in board.drawing.iterfind("layers/layer")}
     objects = _objects(there, layer, tuple(finding.at)) if layer else []
     return {
         "rule": finding.text,
         "code": finding.code,
         "severity": finding.severity,
-        "layer": layer or names.get(str(finding.where), ""),
+        "layer": board.name_of_layer(finding.where),
         "at": finding.at,
         "objects": list(map(str, objects)),
         "approved": finding.approved,

@@ -8,15 +8,15 @@ from eagle_form import number
 _LETTER_WIDTH, _LETTER_LOW, _LETTER_HIGH = 0.8, 0.25, 0.6
 
 
-def copper_texts(board, rules):
+def copper_texts(board):
     """{layer, text, points, letters} of each text.
 
     `points` go round the room that it takes at most: no letter is wider than it is high. What reaches into the box
     of a line in `letters` lies on them.
     """
     records = []
-    for text in board.findall("plain/text"):
-        layer = rules.copper_layer(int(number(text, "layer")))
+    for text in board.content.findall("plain/text"):
+        layer = board.rules.copper_layer(int(number(text, "layer")))
         if layer and text.text:
             records.append({"layer": layer, "text": text.text, **_boxes(text)})
     return records

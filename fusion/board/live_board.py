@@ -8,13 +8,12 @@ Each module with actions lists them at its top.
 """
 
 from argument_values import telling_ignored
-from board_bill import read_bill_parts
 from board_dxf import write_dxf
 from board_edit import BoardEdit
 from board_look import board_look
 from board_odb import export_odb
 from board_reads import READS
-from board_snapshot import OpenBoard, find_board
+from board_snapshot import find_board, read_board
 from callers_work import note_work
 from check_actions import CHECKS, run_erc
 from copper_actions import COPPER_ACTIONS
@@ -26,9 +25,10 @@ from part_actions import PART_ACTIONS
 from pour_actions import POUR_ACTIONS
 from refusals import Refused
 from route_net import route_net
+from rule_checks import drc_findings
 from silk_actions import SILK_ACTIONS
 
-_READS = {**READS, "board_bom": read_bill_parts, "board_dxf": write_dxf}
+_READS = {**READS, "board_dxf": write_dxf}
 _CHANGES = {
     **CLASS_ACTIONS,
     **COPPER_ACTIONS,
@@ -39,12 +39,7 @@ _CHANGES = {
     "route_net": route_net,
 }
 # What isn't done with one reading of the board.
-_JOBS = {
-    **CHECKS,
-    "board_look": board_look,
-    "board_of_panel": board_of_panel,
-    "export_odb": export_odb,
-}
+_JOBS = {"board_look": board_look, "board_of_panel": board_of_panel, "export_odb": export_odb}
 
 
 @telling_ignored
@@ -52,24 +47,29 @@ def handle(app, args, action):
     try:
         if action == "run_erc":  # which needs no board
             return run_erc(app, args)
-        with in_front(app, find_board(app, args)):
-            return _act(app, args, action)
+        document = find_board(app, args)
+        with in_front(app, document):
+            return _act(app, document, args, action)
     except Refused as refused:
         return {"mutated": False, **refused.answer}
 
 
-def _act(app, args, action):
+def _act(app, document, args, action):
     if action in _JOBS:
-        return _JOBS[action](app, args)
+        return _JOBS[action](app, document, args)
+    if action in CHECKS:
+        found = drc_findings(app)  # which pours the board, so it comes before the reading
+        board = read_board(app, document)
+        return board.answer(CHECKS[action](board, found, args))
     # net_classes reads, unless it gets a class to write.
     if action in _READS and not (action in _CHANGES and args.get("name")):
-        board = OpenBoard(app, find_board(app, args))
-        return {"success": True, "mutated": False, **board.keys, **_READS[action](board, args)}
+        board = read_board(app, document)
+        return board.answer(_READS[action](board, args))
     if action in _CHANGES:
-        edit = BoardEdit(app, args)
+        edit = BoardEdit(app, document, args)
         added = edit.carry_out(_CHANGES[action])
-        answer = {"success": True, "mutated": True, **edit.board.keys, **added}
+        answer = edit.board.answer({"mutated": True, **added})
         if answer["mutated"]:
-            note_work(app, edit.board.document)
+            note_work(app, document)
         return answer
     raise Refused("unknown_action", f"The board module has no action {action}")

@@ -13,7 +13,6 @@ from board_changes import unexpected
 from board_copper import EVERY_LAYER, ends_of, own_tracks, place_of
 from board_drawing import AIRWIRES, PADS, VIAS
 from board_edit import on_layers
-from board_rules import NetClasses
 from editor_commands import at_point, in_mm, quoted
 from refusals import Refused
 
@@ -71,7 +70,7 @@ def _classes(board):
             "drill": row["drillMm"],
             "clearance": row["clearances"].get(str(row["number"]), 0.0),
         }
-        for row in NetClasses(board.content).rows
+        for row in board.classes.rows
     ]
 
 

@@ -10,26 +10,17 @@ _MARK, _COPY_OF = "ZURN_PANEL", "ZURN_COPY_OF"
 
 def panel_mark(board):
     """None on a board that is no panel. `copies` has the originals of copied parts by their names, `nets` of nets."""
-    mark = board.find(f"attributes/attribute[@name='{_MARK}']")
+    mark = board.content.find(f"attributes/attribute[@name='{_MARK}']")
     if mark is None:
         return None
     copies = {
         part.get("name"): original.get("value")
-        for part in board.findall("elements/element")
+        for part in board.content.findall("elements/element")
         for original in part.findall(f"attribute[@name='{_COPY_OF}']")
     }
-    return {**json.loads(mark.get("value")), "copies": copies, "nets": _copied_nets(board, copies)}
-
-
-def _copied_nets(board, copies):
-    """Those that join pads."""
-    net_of = {
-        (contact.get("element"), contact.get("pad")): signal.get("name")
-        for signal in board.findall("signals/signal")
-        for contact in signal.findall("contactref")
-    }
-    return {
+    nets = {  # those that join pads
         net: original
-        for (part, pad), net in net_of.items()
-        if (original := net_of.get((copies.get(part), pad))) and original != net
+        for (part, pad), net in board.net_of_pad.items()
+        if (original := board.net_of_pad.get((copies.get(part), pad))) and original != net
     }
+    return {**json.loads(mark.get("value")), "copies": copies, "nets": nets}

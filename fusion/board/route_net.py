@@ -27,7 +27,6 @@ from board_copper import (
     track_copper,
 )
 from board_geometry import rounded
-from board_rules import NetClasses
 from eagle_form import place_of_layer
 from editor_commands import at_points, quoted, straight
 from refusals import Refused
@@ -186,7 +185,7 @@ def read_route(board, args):
     if not isinstance(paths, list) or not paths or not all(isinstance(path, list) and len(path) > 1 for path in paths):
         raise bad_args(f"paths is [[{_STOP}, ...], ...], each with two stops or more")
     name = net(board, args.get("net"))
-    least_width = max(board.rules.length("msWidth", DEFAULT_WIDTH_MM), NetClasses(board.content).width(name))
+    least_width = max(board.rules.length("msWidth", DEFAULT_WIDTH_MM), board.classes.width(name))
     route = Route(name, length(args, "width", least_width), size, drill)
     for path in paths:
         _add_path(board, route, path, args.get("layer"))

@@ -62,7 +62,7 @@ def apply_silkscreen(edit, args):
 
 def _labels(board):
     """{designator: the part's row in the silk state}, which tells where its labels stand."""
-    return {part["ref"]: part for part in silk_state(board.content)["components"]}
+    return {part["ref"]: part for part in silk_state(board)["components"]}
 
 
 def _target(label, row):

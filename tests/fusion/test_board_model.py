@@ -4,7 +4,7 @@ import math
 import unittest
 
 import surroundings  # noqa: F401
-from brd_to_input import check_inputs, parse
+from brd_to_input import Board
 
 
 def wires(*ends, layer=20):
@@ -29,16 +29,14 @@ PAD = '<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>'
 
 def board(package="", element="", signals="", plain=SQUARE, rules="", classes=""):
     """The input of a board with one part U1, whose package is P."""
-    return check_inputs(
-        parse(
-            f"""<eagle><drawing><layers><layer number="1" name="Top"/></layers><board><plain>{plain}</plain>
-            <libraries><library name="L"><packages><package name="P">{package}</package></packages></library>
-            </libraries><classes>{classes}</classes>
-            <designrules><param name="layerSetup" value="(1+2*15+16)"/>{rules}</designrules>
-            <elements><element name="U1" library="L" package="P" value="V" {element}/></elements>
-            <signals>{signals}</signals></board></drawing></eagle>"""
-        ).find("drawing")
-    )
+    return Board(
+        f"""<eagle><drawing><layers><layer number="1" name="Top"/></layers><board><plain>{plain}</plain>
+        <libraries><library name="L"><packages><package name="P">{package}</package></packages></library>
+        </libraries><classes>{classes}</classes>
+        <designrules><param name="layerSetup" value="(1+2*15+16)"/>{rules}</designrules>
+        <elements><element name="U1" library="L" package="P" value="V" {element}/></elements>
+        <signals>{signals}</signals></board></drawing></eagle>"""
+    ).check_inputs()
 
 
 def pad_of(**arguments):

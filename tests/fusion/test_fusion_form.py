@@ -4,7 +4,8 @@ import unittest
 
 from board_support import BoardTest
 
-from brd_to_input import check_inputs, parse
+from brd_to_input import Board
+from zurn_bridge.eagle_form import parse
 
 
 def ring(tag, x0, y0, x1, y1, closed=True):
@@ -71,7 +72,7 @@ BOARD = f"""<?xml version="1.0" encoding="utf-8"?>
 
 
 def inputs(board=BOARD):
-    return check_inputs(parse(board).find("drawing"))
+    return Board(board).check_inputs()
 
 
 class Reading(unittest.TestCase):

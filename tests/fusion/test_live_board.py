@@ -166,7 +166,7 @@ class Panels(BoardTest):
 
 class PartsOfTheBill(BoardTest):
     def test_are_those_that_are_soldered(self):
-        parts = {part["designator"]: part for part in self.read("board_bom")["parts"]}
+        parts = {part["designator"]: part for part in self.read("board_look")["parts"]}
         self.assertEqual(list(parts), ["R1", "R2", "R3", "R10", "J1"])
         first = {"value": "10k", "footprint": "0603", "params": {"MPN": "RC10K"}, "populated": True}
         first["pads"] = [[4.15, 10.0], [5.85, 10.0]]
