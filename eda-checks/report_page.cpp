@@ -32,33 +32,6 @@ constexpr std::string_view kHint =
     "section's verdict comes from the engine check named in it: run that check for the full reply. A section marked "
     "'not run' names the companion to pass.";
 
-struct Companion {
-  std::string_view member, description;
-};
-
-/// A section of the page: the check behind it and what that check needs.
-struct SectionSource {
-  std::string_view check;
-  Companion needs[2];
-};
-
-constexpr Companion kStack{"stack", "the stack-up"};
-constexpr Companion kSheetParts{"sheetParts", "the sheets' parts"};
-
-constexpr SectionSource kSections[] = {
-    {kToolsDrc, {{"drc", "the tool's DRC reply (run_drc)"}}},
-    {"fab_check", {{"fab", "a pcb-design-rules record"}}},
-    {"assembly_check", {}},
-    {"schematic_review", {kSheetParts, {"netlist", "the compiled netlist"}}},
-    {"pin_pad_check", {kSheetParts}},
-    {"impedance", {kStack}},
-    {"return_path", {kStack}},
-    {"copper_balance", {kStack}},
-    {"height_check", {{"bodies", "the 3D bodies"}}},
-    {"review_board", {}},
-    {kComparison, {{"comparison", "the comparison with the schematic"}}},
-};
-
 /// The arguments that a section's check gets: some of the report's own.
 Json section_args(std::string_view check, const Json& report) {
   if (check == "assembly_check")
@@ -71,19 +44,19 @@ Json section_args(std::string_view check, const Json& report) {
 }
 
 /// The check's answer, or a failure that names the companion to pass.
-Json run_section(const SectionSource& source, const CheckInput& input) {
-  for (const Companion& companion : source.needs) {
+Json run_section(const SectionKind& kind, const CheckInput& input) {
+  for (const Companion& companion : kind.needs) {
     if (!companion.member.empty() && engine_companion(input, companion.member).is_null()) {
       Json missing = Json::object(
           {{"success", false}, {"error", fill("pass {} as {}", {companion.description, companion.member})}});
       // What is wrong with the board itself needs no limits to be seen.
-      if (source.check == "fab_check") missing.set("faults", run_check(source.check, input)["faults"]);
+      if (kind.check == "fab_check") missing.set("faults", run_check(kind.check, input)["faults"]);
       return missing;
     }
   }
-  if (source.check == kToolsDrc || source.check == kComparison) return engine_companion(input, source.needs[0].member);
-  const Json args = section_args(source.check, input.args());
-  return run_check(source.check, input.with_args(args));
+  if (kind.check == kind.needs[0].member) return engine_companion(input, kind.check);
+  const Json args = section_args(kind.check, input.args());
+  return run_check(kind.check, input.with_args(args));
 }
 
 std::string badge(Verdict verdict) {
@@ -124,8 +97,8 @@ Json engine_board_report(const CheckInput& input) {
   std::string sections_html;
   Json sections = Json::array();
   int passes = 0, needs_work = 0;
-  for (const SectionSource& source : kSections) {
-    const ReportSection section = report_section(source.check, run_section(source, input));
+  for (const SectionKind& kind : section_kinds()) {
+    const ReportSection section = report_section(kind.check, run_section(kind, input));
     sections_html += section_html(section);
     sections.push_back(
         Json::object({{"title", section.title}, {"ok", verdict_json(section.verdict)}, {"summary", section.summary}}));

@@ -110,30 +110,20 @@ Json first_integer(const Json& answer, std::initializer_list<std::string_view> k
   return {};
 }
 
-ReportSection drc_section(const Json& drc) {
+void tell_drc(const Json& drc, ReportSection& section) {
   const Json violations = first_integer(drc, {"errors", "violationCount"});
   const Json unconnected = first_integer(drc, {"unconnected", "airwires", "unrouted"});
   const auto shown = [](const Json& count) { return count.is_null() ? "?" : value_text(count); };
-  ReportSection section{"Design rules (the tool's DRC)",
-                        fill("{} violations, {} unconnected", {shown(violations), shown(unconnected)})};
+  section.summary = fill("{} violations, {} unconnected", {shown(violations), shown(unconnected)});
   add_rows(section, drc["violations"], kMostFindings, [](const Json& violation) {
     return Row{value_text(violation["rule"]), texts_of(violation, {"objects", "layer", "at"})};
   });
-  if (violations.is_null()) return section;
+  if (violations.is_null()) return;
   if (violations.as_int() != 0 || unconnected.as_int() != 0) {
     section.verdict = Verdict::needs_work;
   } else if (!unconnected.is_null()) {
     section.verdict = Verdict::pass;
   }
-  return section;
-}
-
-std::string fab_title(const Json& answer) {
-  for (const Json* name :
-       {&answer["outsideLimits"][0]["source"]["name"], &answer["fab"]["vendor"], &answer["fab"]["name"]}) {
-    if (name->is_text()) return "Fab limits (" + first_chars(name->as_text(), 40) + ")";
-  }
-  return "Fab limits";
 }
 
 /// Lengths stand under names of their own.
@@ -144,21 +134,23 @@ Row limit_row(const Json& limit) {
   return {name, fill("board {}, limit {}", {value_text(limit["board"]), value_text(limit["limit_"])})};
 }
 
-ReportSection fab_section(const Json& answer) {
-  const Json& outside = answer["outsideLimits"];
-  ReportSection section{fab_title(answer), count_text(outside) + " outside the fab's limits"};
+void tell_fab(const Json& answer, ReportSection& section) {
+  const Json &outside = answer["outsideLimits"], &fab = answer["fab"];
+  // The later ones say more.
+  for (const Json* name : {&fab["name"], &fab["vendor"], &outside[0]["source"]["name"]})
+    if (name->is_text()) section.title = "Fab limits (" + first_chars(name->as_text(), 40) + ")";
+  section.summary = count_text(outside) + " outside the fab's limits";
   add_rows(section, outside, kAll, limit_row);
   for (const char* key : {"track", "viaDrill", "padHole", "edgeClearance", "silkText", "boardSize"}) {
     const Json* measured = answer["measured"].find(key);
     if (measured) section.rows.push_back({std::string("measured ") + key, value_text((*measured)["mm"]) + " mm"});
   }
   section.verdict = verdict_of(answer["fits"]);
-  return section;
 }
 
-ReportSection assembly_section(const Json& answer) {
+void tell_assembly(const Json& answer, ReportSection& section) {
   const Json& service = answer["service"];
-  ReportSection section{"JLCPCB assembly", service.is_null() ? "none passes yet" : "tier: " + value_text(service)};
+  section.summary = service.is_null() ? "none passes yet" : "tier: " + value_text(service);
   for (const std::string tier : {"economic", "standard"}) {
     for (const Json& rule : answer[tier]["rules"].items()) {
       if (rule["ok"].is_false())
@@ -166,80 +158,72 @@ ReportSection assembly_section(const Json& answer) {
     }
   }
   section.verdict = service.is_null() ? Verdict::needs_work : Verdict::pass;
-  return section;
 }
 
-ReportSection schematic_section(const Json& answer) {
+void tell_schematic(const Json& answer, ReportSection& section) {
   const Json& counts = answer["counts"];
-  ReportSection section{"Schematic review", fill("{} errors, {} warnings, {} pins on {} nets",
-                                                 {value_text(counts["error"]), value_text(counts["warning"]),
-                                                  value_text(answer["pins"]), value_text(answer["nets"])})};
+  section.summary =
+      fill("{} errors, {} warnings, {} pins on {} nets", {value_text(counts["error"]), value_text(counts["warning"]),
+                                                          value_text(answer["pins"]), value_text(answer["nets"])});
   add_rows(section, answer["summary"], kMostFindings, [](const Json& finding) {
     const std::string place = texts_of(finding, {"pin", "net", "ics"});
     return finding_row(finding, value_text(finding["check"]), place.empty() ? value_text(finding["message"]) : place);
   });
   section.verdict = verdict_on(answer["pins"], answer["ok"]);
-  return section;
 }
 
-ReportSection comparison_section(const Json& answer) {
-  ReportSection section{"Board against schematic", answer["inStep"].is_false()
-                                                       ? "the board isn't what its schematic means"
-                                                       : "they mean the same"};
+void tell_comparison(const Json& answer, ReportSection& section) {
+  section.summary = answer["inStep"].is_false() ? "the board isn't what its schematic means" : "they mean the same";
   section.verdict = verdict_of(answer["inStep"]);
-  return section;
 }
 
-ReportSection pin_pad_section(const Json& answer) {
-  ReportSection section{
-      "Symbols against footprints",
-      fill("{} of {} parts match", {value_text(answer["matching"]), value_text(answer["partsChecked"])})};
+void tell_pins_and_pads(const Json& answer, ReportSection& section) {
+  section.summary = fill("{} of {} parts match", {value_text(answer["matching"]), value_text(answer["partsChecked"])});
   add_rows(section, answer["mismatches"], kAll, [](const Json& part) {
     return Row{value_text(part["ref"]), fill("pins without pad {} / pads without pin {}",
                                              {value_text(part["pinsWithoutPad"]), value_text(part["padsWithoutPin"])})};
   });
   section.verdict = verdict_on(answer["partsChecked"], answer["ok"]);
-  return section;
 }
 
-ReportSection impedance_section(const Json& answer) {
-  ReportSection section{"Controlled impedance (50 ohm, 90 ohm pairs)", "track widths from the stack-up"};
+void tell_impedance(const Json& answer, ReportSection& section) {
+  section.title = "Controlled impedance (50 ohm, 90 ohm pairs)";
+  section.summary = "track widths from the stack-up";
   add_rows(section, answer["layers"], kAll, [](const Json& layer) {
     return Row{value_text(layer["layer"]), fill("{}: 50 ohm {} mm; 90 ohm pair {} / {} mm",
                                                 {value_text(layer["model"]), value_text(layer["width"]),
                                                  value_text(layer["diffWidth"]), value_text(layer["diffGap"])})};
   });
-  return section;
 }
 
-ReportSection return_path_section(const Json& answer) {
-  ReportSection section{"Return paths",
-                        count_text(answer["nets"]) + " net-layer runs over a gap in the reference copper"};
+void tell_return_path(const Json& answer, ReportSection& section) {
+  section.summary = count_text(answer["nets"]) + " net-layer runs over a gap in the reference copper";
   add_rows(section, answer["nets"], 20, [](const Json& run) {
     return Row{fill("{} on {}", {value_text(run["net"]), value_text(run["layer"])}),
                fill("{} mm of {} mm ({}%)",
                     {value_text(run["unreferencedMm"]), value_text(run["lengthMm"]), value_text(run["percent"])})};
   });
   section.verdict = verdict_of(answer["ok"]);
-  return section;
 }
 
-ReportSection balance_section(const Json& answer) {
-  ReportSection section{"Copper balance", "copper share per layer; mirrored pairs within 20 points"};
+void tell_balance(const Json& answer, ReportSection& section) {
+  section.summary = "copper share per layer; mirrored pairs within 20 points";
   add_rows(section, answer["layers"], kAll, [](const Json& layer) {
     return Row{value_text(layer["layer"]),
                fill("{}% ({} mm2)", {value_text(layer["percent"]), value_text(layer["copperMm2"])})};
   });
   section.verdict = verdict_of(answer["balanced"]);
-  return section;
 }
 
-ReportSection heights_section(const Json& answer) {
-  if (answer["bodies"] == Json(0)) return {"3D heights and clearance", "not checked: no part has a 3D body"};
+void tell_heights(const Json& answer, ReportSection& section) {
+  if (answer["bodies"] == Json(0)) {
+    section.summary = "not checked: no part has a 3D body";
+    return;
+  }
   const auto without =
       std::ranges::count_if(answer["noBody"].items(), [](const Json& ref) { return !is_bare_copper(ref.as_text()); });
-  ReportSection section{"3D heights and clearance", fill("{} bodies; {} parts without a 3D body",
-                                                         {value_text(answer["bodies"]), std::to_string(without)})};
+  section.summary =
+      fill("{} bodies; {} parts without a 3D body", {value_text(answer["bodies"]), std::to_string(without)});
   add_rows(section, answer["heights"], 8, [](const Json& part) {
     return Row{value_text(part["ref"]), fill("{} mm, {}", {value_text(part["heightMm"]), value_text(part["side"])})};
   });
@@ -247,40 +231,34 @@ ReportSection heights_section(const Json& answer) {
     return Row{"collision", fill("{} by {} mm", {value_text(collision["parts"]), value_text(collision["overlapMm"])})};
   });
   section.verdict = answer["collisions"].items().empty() ? Verdict::pass : Verdict::needs_work;
-  return section;
 }
 
-ReportSection review_section(const Json& answer) {
+void tell_review(const Json& answer, ReportSection& section) {
   const Json& counts = answer["counts"];
-  ReportSection section{"Design review",
-                        fill("{} errors, {} warnings, {} notes",
-                             {value_text(counts["error"]), value_text(counts["warning"]), value_text(counts["info"])})};
+  section.summary = fill("{} errors, {} warnings, {} notes",
+                         {value_text(counts["error"]), value_text(counts["warning"]), value_text(counts["info"])});
   add_rows(section, answer["summary"], kMostFindings, [](const Json& finding) {
     return finding_row(finding, fill("{} ({})", {value_text(finding["check"]), value_text(finding["severity"])}),
                        value_text(finding["message"]));
   });
   section.verdict = counts["error"] == Json(0) ? Verdict::pass : Verdict::needs_work;
-  return section;
 }
 
-struct SectionKind {
-  std::string_view check;
-  std::string_view title;  // when the check did not run
-  ReportSection (*section)(const Json& answer);
-};
+constexpr Companion kStack{"stack", "the stack-up"};
+constexpr Companion kSheetParts{"sheetParts", "the sheets' parts"};
 
 constexpr SectionKind kSections[] = {
-    {"assembly_check", "JLCPCB assembly", assembly_section},
-    {"copper_balance", "Copper balance", balance_section},
-    {"fab_check", "Fab limits", fab_section},
-    {"height_check", "3D heights and clearance", heights_section},
-    {"impedance", "Controlled impedance", impedance_section},
-    {"pin_pad_check", "Symbols against footprints", pin_pad_section},
-    {"return_path", "Return paths", return_path_section},
-    {"review_board", "Design review", review_section},
-    {"schematic_review", "Schematic review", schematic_section},
-    {kComparison, "Board against schematic", comparison_section},
-    {kToolsDrc, "Design rules (the tool's DRC)", drc_section},
+    {"drc", "Design rules (the tool's DRC)", tell_drc, {{"drc", "the tool's DRC reply (run_drc)"}}},
+    {"fab_check", "Fab limits", tell_fab, {{"fab", "a pcb-design-rules record"}}},
+    {"assembly_check", "JLCPCB assembly", tell_assembly},
+    {"schematic_review", "Schematic review", tell_schematic, {kSheetParts, {"netlist", "the compiled netlist"}}},
+    {"pin_pad_check", "Symbols against footprints", tell_pins_and_pads, {kSheetParts}},
+    {"impedance", "Controlled impedance", tell_impedance, {kStack}},
+    {"return_path", "Return paths", tell_return_path, {kStack}},
+    {"copper_balance", "Copper balance", tell_balance, {kStack}},
+    {"height_check", "3D heights and clearance", tell_heights, {{"bodies", "the 3D bodies"}}},
+    {"review_board", "Design review", tell_review},
+    {"comparison", "Board against schematic", tell_comparison, {{"comparison", "the comparison with the schematic"}}},
 };
 
 /// What keeps the board from being made comes first, whatever else the check was asked.
@@ -295,11 +273,15 @@ void add_faults(const Json& faults, ReportSection& section) {
 
 }  // namespace
 
+std::span<const SectionKind> section_kinds() { return kSections; }
+
 ReportSection report_section(std::string_view check, const Json& answer) {
   const SectionKind& kind = *std::ranges::find(kSections, check, &SectionKind::check);
-  ReportSection section = answer["success"].is_false()
-                              ? ReportSection{std::string(kind.title), "not run: " + value_text(answer["error"])}
-                              : kind.section(answer);
+  ReportSection section{std::string(kind.title), ""};
+  if (answer["success"].is_false())
+    section.summary = "not run: " + value_text(answer["error"]);
+  else
+    kind.tell(answer, section);
   add_faults(answer["faults"], section);
   return section;
 }

@@ -1,6 +1,7 @@
 // What the board report says about the answers of its checks.
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,10 +22,19 @@ struct ReportSection {
   Verdict verdict = Verdict::info;
 };
 
-/// In place of a check's name: the result that the board's own program gave.
-inline constexpr std::string_view kToolsDrc = "drc";
-/// Likewise the comparison of board and schematic.
-inline constexpr std::string_view kComparison = "comparison";
+struct Companion {
+  std::string_view member, description;
+};
+
+/// A section of the report: the check behind it and what that check needs. The rule check of the board's own program
+/// and the comparison with the schematic are companions themselves.
+struct SectionKind {
+  std::string_view check, title;
+  void (*tell)(const Json& answer, ReportSection& section);
+  Companion needs[2] = {};
+};
+/// In the order of the page.
+std::span<const SectionKind> section_kinds();
 
 /// `check` is one of those that the report knows. A failed answer gives a
 /// section that says why the check did not run.
