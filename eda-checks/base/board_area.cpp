@@ -3,7 +3,10 @@
 namespace eda {
 
 BoardArea::BoardArea(const BoardModel& board)
-    : board_(board), bounds_(ring_bounds(board.outline)), edges_(edges_of(board)), index_(index_of(edges_)) {}
+    : board_(board),
+      bounds_(ring_bounds(board.outline)),
+      edges_(edges_of(board)),
+      index_(edges_, [](const Edge& edge) { return segment_box(edge.a, edge.b).grown(edge.reach); }) {}
 
 std::vector<BoardArea::Edge> BoardArea::edges_of(const BoardModel& board) {
   std::vector<Edge> edges;
@@ -14,12 +17,6 @@ std::vector<BoardArea::Edge> BoardArea::edges_of(const BoardModel& board) {
   for (const Ring& cutout : board.cutouts) add_ring(cutout);
   for (const OutlineLine& line : board.outline_lines) edges.push_back({line.start, line.end, line.width / 2});
   return edges;
-}
-
-BoxIndex BoardArea::index_of(const std::vector<Edge>& edges) {
-  std::vector<Box> boxes;
-  for (const Edge& edge : edges) boxes.push_back(segment_box(edge.a, edge.b).grown(edge.reach));
-  return BoxIndex(std::move(boxes));
 }
 
 bool BoardArea::contains(Point p) const {

@@ -27,7 +27,6 @@ class BoardArea {
     double reach = 0;  // half the width that it is drawn with
   };
   static std::vector<Edge> edges_of(const BoardModel& board);
-  static BoxIndex index_of(const std::vector<Edge>& edges);
 
   const BoardModel& board_;
   Box bounds_;  // of the outline

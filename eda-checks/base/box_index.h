@@ -11,6 +11,9 @@ namespace eda {
 class BoxIndex {
  public:
   explicit BoxIndex(std::vector<Box> boxes);
+  /// Of the items' boxes: `box_of` gives that of each.
+  template <typename Items, typename BoxOf>
+  BoxIndex(const Items& items, BoxOf box_of) : BoxIndex(boxes_of(items, box_of)) {}
 
   /// The numbers of the boxes that overlap or touch `area`, in ascending order,
   /// so that a search finds things in the same order as a plain loop.
@@ -29,6 +32,13 @@ class BoxIndex {
 
     long long count() const { return (x1 - x0 + 1LL) * (y1 - y0 + 1); }
   };
+  template <typename Items, typename BoxOf>
+  static std::vector<Box> boxes_of(const Items& items, BoxOf box_of) {
+    std::vector<Box> boxes;
+    boxes.reserve(items.size());
+    for (const auto& item : items) boxes.push_back(box_of(item));
+    return boxes;
+  }
   Cells cells_of(const Box& box) const;
   const std::vector<int>& cell(int x, int y) const { return grid_[static_cast<std::size_t>(y * side_ + x)]; }
   bool touches(int i, const Box& area) const;

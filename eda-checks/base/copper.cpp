@@ -107,13 +107,6 @@ void add_kind(const BoardModel& board, CopperPiece::Kind kind, std::vector<Coppe
   }
 }
 
-BoxIndex index_of(const std::vector<CopperPiece>& pieces) {
-  std::vector<Box> boxes;
-  boxes.reserve(pieces.size());
-  for (const CopperPiece& piece : pieces) boxes.push_back(shape_bbox(piece.shape));
-  return BoxIndex(std::move(boxes));
-}
-
 bool is_on(const CopperPiece& piece, NameId layer) {
   return piece.layer == layer || piece.layer == kEveryLayer || layer == kEveryLayer;
 }
@@ -135,7 +128,7 @@ std::string copper_label(const BoardModel& board, const CopperPiece& piece) {
 CopperIndex::CopperIndex(const BoardModel& board, std::vector<CopperPiece> pieces, Clearances clearances)
     : pieces_(std::move(pieces)),
       clearances_(std::move(clearances)),
-      index_(index_of(pieces_)),
+      index_(pieces_, [](const CopperPiece& piece) { return shape_bbox(piece.shape); }),
       top_(board.layers.find("F.Cu")),
       bottom_(board.layers.find("B.Cu")) {}
 
@@ -181,16 +174,10 @@ std::vector<CopperShape> drilled_holes(const BoardModel& board) {
   return holes;
 }
 
-std::vector<Box> bounds_of(const std::vector<CopperShape>& shapes) {
-  std::vector<Box> boxes;
-  for (const CopperShape& shape : shapes) boxes.push_back(shape_bbox(shape));
-  return boxes;
-}
-
 }  // namespace
 
 HoleIndex::HoleIndex(const BoardModel& board, double wall)
-    : holes_(drilled_holes(board)), wall_(wall), index_(bounds_of(holes_)) {}
+    : holes_(drilled_holes(board)), wall_(wall), index_(holes_, shape_bbox) {}
 
 bool HoleIndex::has_room(Point at, double drill) const {
   const double apart = drill / 2 + wall_;

@@ -15,16 +15,10 @@ namespace {
 
 constexpr double kSameEdge = 0.05;  // mm; an arc may be cut into other pieces
 
-std::vector<Box> boxes_of(const std::vector<Ring>& rings) {
-  std::vector<Box> boxes;
-  for (const Ring& ring : rings) boxes.push_back(ring_bounds(ring));
-  return boxes;
-}
-
 /// The lines of closed rings, of which it finds the nearest without looking at all.
 class RingLines {
  public:
-  explicit RingLines(const std::vector<Ring>& rings) : lines_(lines_of(rings)), index_(boxes_of(lines_)) {
+  explicit RingLines(const std::vector<Ring>& rings) : lines_(lines_of(rings)), index_(lines_, ring_bounds) {
     for (const Ring& line : lines_) bounds_ = joined(bounds_, ring_bounds(line));
   }
 
@@ -122,9 +116,7 @@ std::vector<LooseLine> read_loose_lines(const BoardModel& board) {
 
 /// A line with a free end is a slot, and then so is one that only meets it.
 void find_slots(const BoardModel& board, std::vector<LooseLine>& lines) {
-  std::vector<Box> boxes;
-  for (const LooseLine& line : lines) boxes.push_back(ring_bounds(line.points).grown(kSameEdge));
-  const BoxIndex index(std::move(boxes));
+  const BoxIndex index(lines, [](const LooseLine& line) { return ring_bounds(line.points).grown(kSameEdge); });
   const auto meets_other = [&](std::size_t i, Point end) {
     const auto is_on = [&](const Ring& ring) { return ring_distance(end, ring) < kSameEdge; };
     return is_on(board.outline) || std::ranges::any_of(board.cutouts, is_on) ||
@@ -176,14 +168,6 @@ BoardEdges read_edges(const BoardModel& board) {
   std::ranges::copy(loose.edges, std::back_inserter(edges.all));
   edges.all.push_back(board.outline);
   return edges;
-}
-
-/// A point of each.
-std::vector<Ring> starts_of(const std::vector<Ring>& edges) {
-  std::vector<Ring> starts;
-  for (const Ring& edge : edges)
-    if (!edge.empty()) starts.push_back({edge.front()});
-  return starts;
 }
 
 // ---- the nearest copper
@@ -263,9 +247,10 @@ class NearestToEdge {
   NearestToEdge(const Ring& outline, const BoardEdges& edges)
       : outline_(outline),
         cutouts_(edges.cutouts),
-        cutout_boxes_(boxes_of(cutouts_)),
+        cutout_boxes_(cutouts_, ring_bounds),
         edges_(edges.all),
-        edge_starts_(boxes_of(starts_of(edges.all))) {}
+        edge_starts_(edges.all,
+                     [](const Ring& edge) { return edge.empty() ? kNoBox : segment_box(edge[0], edge[0]); }) {}
 
   /// Far away also where it is more than the least gap so far, and above 0.
   double gap_of(const CopperShape& copper) const {

@@ -9,12 +9,6 @@ namespace {
 
 constexpr double kTouching = 1e-6, kRounding = 1e-9;
 
-std::vector<Box> bounds_of(const auto& pieces) {
-  std::vector<Box> boxes;
-  for (const auto& piece : pieces) boxes.push_back(shape_bbox(piece.shape));
-  return boxes;
-}
-
 /// What planned copper comes too close to, in the answer's words.
 Json conflict(const PlannedPiece& piece, std::initializer_list<Json::Member> with, double gap) {
   Json record = Json::object({{"from", piece.from}, {"what", piece.is_via ? "via" : "stub"}});
@@ -112,7 +106,7 @@ class FanoutReviewer {
 
   /// Every two pieces meet: a via on all layers, stubs on the part's side.
   void compare_planned_pieces() {
-    const BoxIndex index(bounds_of(planned_));
+    const BoxIndex index(planned_, [](const PlannedPiece& piece) { return shape_bbox(piece.shape); });
     for (std::size_t i = 0; i < planned_.size(); ++i) {
       const PlannedPiece& piece = planned_[i];
       for (const int k : index.near(shape_bbox(piece.shape).grown(copper_.clearances().widest() + rings_.inner))) {

@@ -125,7 +125,7 @@ class DesignatorPlanner {
         board_box_(*board.outline_box),
         sizes_(sizes),
         gap_(gap),
-        bodies_(body_boxes(silk.parts)) {
+        bodies_(silk.parts, [](const SilkPart& part) { return part.box.value_or(kNoBox); }) {
     for (const bool bottom : {false, true}) {
       std::vector<Box> pads;
       for (const Pad& pad : board.pads) {
@@ -160,12 +160,6 @@ class DesignatorPlanner {
 
   const SilkPart& part(int i) const { return silk_.parts[static_cast<std::size_t>(i)]; }
   const std::string& ref(const SilkPart& part) const { return silk_.refs.text(part.ref); }
-
-  static BoxIndex body_boxes(const std::vector<SilkPart>& parts) {
-    std::vector<Box> boxes;
-    for (const SilkPart& part : parts) boxes.push_back(part.box.value_or(kNoBox));
-    return BoxIndex(std::move(boxes));
-  }
 
   static void add_label_now(const SilkPart& part, Labels& labels) {
     if (const auto box = part.designator_box()) labels[part.bottom].push_back(box->grown(kLabelClearance));

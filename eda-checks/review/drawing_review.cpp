@@ -24,7 +24,8 @@ struct Line {
 /// Finds the lines near a point. A point is a line without length.
 class LineIndex {
  public:
-  explicit LineIndex(std::vector<Line> lines) : lines_(std::move(lines)), index_(boxes(lines_)) {}
+  explicit LineIndex(std::vector<Line> lines)
+      : lines_(std::move(lines)), index_(lines_, [](const Line& line) { return segment_box(line.a, line.b); }) {}
 
   std::vector<int> near(Point p, double radius) const {
     std::vector<int> found = index_.near(Box{p.x, p.y, p.x, p.y}.grown(radius));
@@ -38,12 +39,6 @@ class LineIndex {
   }
 
  private:
-  static std::vector<Box> boxes(const std::vector<Line>& lines) {
-    std::vector<Box> boxes;
-    for (const Line& line : lines) boxes.push_back(ring_bounds({line.a, line.b}));
-    return boxes;
-  }
-
   std::vector<Line> lines_;
   BoxIndex index_;
 };
@@ -196,11 +191,9 @@ class SheetReview {
   }
 
   void find_overlaps(Json::Array& findings) const {
-    std::vector<Box> boxes;
-    for (const Symbol& symbol : symbols_) boxes.push_back(symbol.box);
-    const BoxIndex index(boxes);
+    const BoxIndex index(symbols_, [](const Symbol& symbol) { return symbol.box; });
     for (std::size_t i = 0; i < symbols_.size(); ++i) {
-      for (const int j : index.near(boxes[i])) {
+      for (const int j : index.near(symbols_[i].box)) {
         const Symbol &first = symbols_[i], &second = symbols_[static_cast<std::size_t>(j)];
         const bool is_new_pair = static_cast<std::size_t>(j) > i;
         if (!is_new_pair || !overlap(first.box, second.box)) continue;

@@ -110,9 +110,8 @@ bool is_copper_track(const BoardModel& board, const Track& track) {
 /// Both ends of every track, in board order, whatever else is there.
 std::vector<Teardrop> shape_teardrops(const BoardModel& board, const std::vector<TeardropJoint>& joints,
                                       const Style& style, const std::vector<Teardrop>& present) {
-  std::vector<Box> places;
-  for (const TeardropJoint& joint : joints) places.push_back(segment_box(joint.at, joint.at).grown(kJointReach));
-  const BoxIndex index(std::move(places));
+  const BoxIndex index(joints,
+                       [](const TeardropJoint& joint) { return segment_box(joint.at, joint.at).grown(kJointReach); });
   const auto joint_of = [&](const Track& track, Point end) -> const TeardropJoint* {
     for (const int i : index.near(segment_box(end, end))) {
       const TeardropJoint& joint = joints[static_cast<std::size_t>(i)];
