@@ -33,19 +33,30 @@ Json pad_place(const Json& pad) {
 
 // ---- smallest things
 
-/// Adds the record with the smallest value above 0, the first on equal values.
+/// The smallest size above 0, the first on equal ones.
+class Smallest {
+ public:
+  template <typename Place>
+  void offer(double mm, Place place) {
+    if (!(mm > 0) || (least_ && !(mm < *least_))) return;
+    least_ = mm;
+    at_ = place();
+  }
+  void add_to(Json& measured, std::string_view member) const {
+    if (least_) measured.set(member, Json::object({{"mm", round_mm(*least_)}, {"at", at_}}));
+  }
+
+ private:
+  std::optional<double> least_;
+  Json at_;
+};
+
 template <typename Record, typename Value>
 void add_smallest(std::string_view member, const std::vector<Record>& records, Value value, Json (*place)(const Json&),
                   Json& measured) {
-  const Record* smallest = nullptr;
-  double least = 0;
-  for (const Record& record : records) {
-    const double mm = value(record);
-    if (!(mm > 0) || (smallest && !(mm < least))) continue;
-    smallest = &record;
-    least = mm;
-  }
-  if (smallest) measured.set(member, Json::object({{"mm", round_mm(least)}, {"at", place(*smallest->json)}}));
+  Smallest smallest;
+  for (const Record& record : records) smallest.offer(value(record), [&] { return place(*record.json); });
+  smallest.add_to(measured, member);
 }
 
 double smaller_side(const Pad& pad) { return min_number(pad.size_x, pad.size_y); }
@@ -81,6 +92,8 @@ void add_narrowest_arc(const BoardModel& board, Json& measured) {
   if (arcs["track"]["mm"].as_double(kFarAway) < measured["track"]["mm"].as_double(kFarAway))
     measured.set("track", arcs["track"]);
 }
+
+bool is_on_board_side(const Json& record) { return record["side"].as_text() != "other"; }
 
 // ---- holes
 
@@ -170,6 +183,29 @@ Json measure_board_features(const BoardModel& board, const Json::Array& pours) {
                                        {"pads", board.pads.size()},
                                        {"drilledPads", holes.size() - board.vias.size() - board.part_holes.size()}}));
   return measured;
+}
+
+void measure_silk(const Json& silk, Json& measured) {
+  Smallest text, line;
+  for (const Json& item : silk["texts"].items()) {
+    if (!is_on_board_side(item)) continue;
+    text.offer(item["size"].as_double(), [&] { return Json::object({{"text", item["text"]}, {"at", xy(item)}}); });
+  }
+  for (const Json& part : silk["components"].items()) {
+    for (const char* key : {"name", "comment"}) {
+      const Json& label = part[key];
+      if (!label["shown"].is_true()) continue;
+      text.offer(label["size"].as_double(), [&] {
+        return Json::object({{"ref", part["ref"]}, {"text", label["text"]}, {"at", xy(label)}});
+      });
+    }
+  }
+  for (const Json& item : silk["lines"].items()) {
+    if (is_on_board_side(item))
+      line.offer(item["width"].as_double(), [&] { return Json::array({item["x1"], item["y1"]}); });
+  }
+  text.add_to(measured, "silkText");
+  line.add_to(measured, "silkLine");
 }
 
 std::optional<double> smallest_clearance_rule(const Json::Array& rules) {

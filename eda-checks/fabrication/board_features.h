@@ -13,6 +13,9 @@ namespace eda {
 /// `partsThatMeet`, pairs of which only one can be soldered.
 Json measure_board_features(const BoardModel& board, const Json::Array& pours);
 
+/// Adds `silkText` and `silkLine`, the smallest text and the narrowest line of the silkscreen.
+void measure_silk(const Json& silk, Json& measured);
+
 /// In mm, of all copper clearance rules whatever they cover. Nothing without such a rule.
 std::optional<double> smallest_clearance_rule(const Json::Array& rules);
 

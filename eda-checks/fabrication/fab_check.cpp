@@ -62,56 +62,6 @@ constexpr LeastLimit kCompanionLimits[] = {
     {"maxLayers", "copperLayers"},
 };
 
-// ---- silkscreen
-
-Json xy(const Json& record, const char* x, const char* y) { return Json::array({record[x], record[y]}); }
-
-/// The smallest size above 0, the first on equal ones.
-class Smallest {
- public:
-  template <typename Place>
-  void offer(double mm, Place place) {
-    if (!(mm > 0) || (found_ && !(mm < least_))) return;
-    found_ = true;
-    least_ = mm;
-    at_ = place();
-  }
-  void add_to(Json& measured, const char* member) const {
-    if (found_) measured.set(member, Json::object({{"mm", round_mm(least_)}, {"at", at_}}));
-  }
-
- private:
-  bool found_ = false;
-  double least_ = 0;
-  Json at_;
-};
-
-bool is_on_board_side(const Json& record) { return record["side"].as_text() != "other"; }
-
-void measure_silk(const Json& silk, Json& measured) {
-  Smallest text, line;
-  for (const Json& item : silk["texts"].items()) {
-    if (!is_on_board_side(item)) continue;
-    text.offer(item["size"].as_double(), [&] {
-      return Json::object({{"text", item["text"]}, {"at", xy(item, "x", "y")}});
-    });
-  }
-  for (const Json& part : silk["components"].items()) {
-    for (const char* key : {"name", "comment"}) {
-      const Json& label = part[key];
-      if (!label["shown"].is_true()) continue;
-      text.offer(label["size"].as_double(), [&] {
-        return Json::object({{"ref", part["ref"]}, {"text", label["text"]}, {"at", xy(label, "x", "y")}});
-      });
-    }
-  }
-  for (const Json& item : silk["lines"].items()) {
-    if (is_on_board_side(item)) line.offer(item["width"].as_double(), [&] { return xy(item, "x1", "y1"); });
-  }
-  text.add_to(measured, "silkText");
-  line.add_to(measured, "silkLine");
-}
-
 // ---- limits
 
 Json finding(const char* limit, const Json& value, const Json& measured) {
