@@ -18,37 +18,66 @@ constexpr std::size_t kNamed = 3;
 constexpr double kSameGap = 0.002;  // mm; 5 mil are written as 0.127 and as 0.126
 constexpr std::string_view kRuleHint =
     "fusion_run_drc lists them all. What is right as it is can be approved in Fusion's list of errors.";
-constexpr std::string_view kPlaneHint =
-    "Pours keep the rules' distance from the edge: fusion_set_design_rules {druText: \"mdCopperDimension = 0.3mm\"}.";
-constexpr std::string_view kOpenEdgeHint =
-    "Draw the board's edge on the dimension layer as one closed line, and other boards in designs of their own.";
-constexpr std::string_view kWrongPartHint =
-    "The same part would be fitted for all of them. Give each its own number in the schematic.";
-constexpr std::string_view kStaleNumberHint =
-    "It may be ordered by the number of an earlier value. Look up which part is meant, and write its value, MPN and "
-    "shop numbers with fusion_sheet_params.";
-constexpr std::string_view kTwoNumbersHint =
-    "The bill has the schematic's. Give the part the same number in both: fusion_sheet_params writes the schematic's.";
+constexpr std::string_view kMilledHint =
+    "The fab mills along each line of the milling layer: move it, or route round it. Notes belong on another layer.";
+constexpr std::string_view kClosedPadHint = "Its footprint leaves the opening out: edit it in the library.";
+
+constexpr FaultKind kNoNets{"connections", Severity::error, "No net joins any two pads",
+                            "A board gets its nets from its schematic, or from fusion_build_board's nets."};
+constexpr FaultKind kMilledApart{"connections", Severity::error,
+                                 "The milling cuts the pours of {}, which alone join {}", kMilledHint};
+constexpr FaultKind kUnrouted{"connections", Severity::error,
+                              "{} connection(s) are still to be routed, of the nets {}"};
+
+constexpr FaultKind kOpenEdge{
+    "outline", Severity::error, "The board's edge is open: {}",
+    "Draw the board's edge on the dimension layer as one closed line, and other boards in designs of their own."};
+constexpr FaultKind kOffBoard{"parts_off_board", Severity::error, "{} lie(s) beside the board",
+                              "Fusion puts new parts there: place them with fusion_move_parts."};
+constexpr FaultKind kCastellated{"castellated_holes", Severity::warning,
+                                 "The board's edge halves the holes of {}: order castellated holes"};
+constexpr FaultKind kSamePlace{
+    "parts_on_one_place", Severity::error, "{} have pads in one place",
+    "Only one of them can be soldered there: move the other with fusion_move_parts, or mark it as not fitted."};
+constexpr FaultKind kDrilled{"copper_at_hole", Severity::error, "The hole at {} is drilled through {}",
+                             "Such a hole has no copper of its own: move it, or what it cuts."};
+constexpr FaultKind kMilled{"copper_at_milling", Severity::error, "The milling from {} to {} cuts through {}",
+                            kMilledHint};
+constexpr FaultKind kCoveredPaste{"mask_opening", Severity::error, "The solder mask covers {}", kClosedPadHint};
+constexpr FaultKind kCovered{"mask_opening", Severity::warning, "The solder mask covers {}", kClosedPadHint};
+constexpr FaultKind kNoPaste{"paste_opening", Severity::warning, "The stencil has no opening for {}", kClosedPadHint};
+constexpr FaultKind kPourAtEdge{
+    "pour_at_edge", Severity::warning, "The plane of {} on {} reaches the board's edge, where the cutter tears it",
+    "Pours keep the rules' distance from the edge: fusion_set_design_rules {druText: \"mdCopperDimension = 0.3mm\"}."};
+constexpr FaultKind kEmptyPour{
+    "empty_pour", Severity::warning, "The pour of {} on {} has no copper at all",
+    "Copper of its own net has to reach it: place a via into it (fusion_place_vias) and order again, or take it away "
+    "(fusion_remove_pours)."};
+
+constexpr FaultKind kNotCompared{"cross_check", Severity::warning, "The board was compared with no schematic: {}"};
 constexpr std::string_view kOutOfStepHint =
     "Fusion carries the schematic's changes over to a board that is open beside it. fusion_cross_check lists all "
     "differences.";
-constexpr std::string_view kUnwiredHint =
-    "Wire them in the schematic, or mark them as not fitted. What only holds something has a symbol without pins.";
-constexpr std::string_view kEmptyPourHint =
-    "Copper of its own net has to reach it: place a via into it (fusion_place_vias) and order again, or take it away "
-    "(fusion_remove_pours).";
-constexpr std::string_view kDrilledHint = "Such a hole has no copper of its own: move it, or what it cuts.";
-constexpr std::string_view kMilledHint =
-    "The fab mills along each line of the milling layer: move it, or route round it. Notes belong on another layer.";
-constexpr std::string_view kOffBoardHint = "Fusion puts new parts there: place them with fusion_move_parts.";
-constexpr std::string_view kSamePlaceHint =
-    "Only one of them can be soldered there: move the other with fusion_move_parts, or mark it as not fitted.";
-constexpr std::string_view kMeetingHint =
-    "A footprint's drawing may show more than the part itself: look at them in 3D (fusion_show_3d_board).";
-constexpr std::string_view kNoPasteHint =
+constexpr FaultKind kUnwired{
+    "cross_check", Severity::warning, "No net joins {} to anything",
+    "Wire them in the schematic, or mark them as not fitted. What only holds something has a symbol without pins."};
+constexpr FaultKind kMeeting{
+    "placement_check", Severity::warning, "{} and {} seem to stand in each other",
+    "A footprint's drawing may show more than the part itself: look at them in 3D (fusion_show_3d_board)."};
+
+constexpr std::string_view kWrongPartHint =
+    "The same part would be fitted for all of them. Give each its own number in the schematic.";
+constexpr FaultKind kStaleNumber{
+    "bom", Severity::warning, "The value of {} is {}, but the part is {}",
+    "It may be ordered by the number of an earlier value. Look up which part is meant, and write its value, MPN and "
+    "shop numbers with fusion_sheet_params."};
+constexpr FaultKind kUnsoldered{
+    "bom", Severity::warning, "The stencil has no opening for any pad of {}",
     "They would be placed and not soldered: edit their footprints in the library, or mark them as not fitted. What is "
-    "soldered by hand, or only pressed on, has the attribute EXCLUDE_FROM_POS with the value yes.";
-constexpr std::string_view kClosedPadHint = "Its footprint leaves the opening out: edit it in the library.";
+    "soldered by hand, or only pressed on, has the attribute EXCLUDE_FROM_POS with the value yes."};
+constexpr FaultKind kTwoNumbers{
+    "bom", Severity::warning, "{} has the {} number {} in the schematic and {} on the board",
+    "The bill has the schematic's. Give the part the same number in both: fusion_sheet_params writes the schematic's."};
 
 std::string place_text(const Json& at) { return fill("({}, {})", {json_text(at[0]), json_text(at[1])}); }
 
@@ -114,13 +143,9 @@ void add_closed_pads(const Json& board, Json::Array& faults) {
       covered.push_back(name);
     }
   }
-  const auto add = [&](std::string_view check, Severity severity, std::string_view what,
-                       const std::vector<std::string>& of) {
-    if (!of.empty()) faults.push_back(board_fault(check, severity, fill(what, {some_of(of, ", ")}), kClosedPadHint));
-  };
-  add("mask_opening", Severity::error, "The solder mask covers {}", covered_paste);
-  add("mask_opening", Severity::warning, "The solder mask covers {}", covered);
-  add("paste_opening", Severity::warning, "The stencil has no opening for {}", without_paste);
+  if (!covered_paste.empty()) faults.push_back(board_fault(kCoveredPaste, {some_of(covered_paste, ", ")}));
+  if (!covered.empty()) faults.push_back(board_fault(kCovered, {some_of(covered, ", ")}));
+  if (!without_paste.empty()) faults.push_back(board_fault(kNoPaste, {some_of(without_paste, ", ")}));
 }
 
 /// What one hole or one line of the milling cuts, which the records list piece by piece, and for each copy in a panel.
@@ -143,38 +168,30 @@ std::vector<std::pair<Json, std::vector<std::string>>> by_place(const Json& cuts
 }
 
 void add_cut_copper(const Json& measured, const Json& panel, Json::Array& faults) {
-  for (const auto& [hole, copper] : by_place(measured["copperAtHoles"], panel, {"hole"})) {
-    const std::string message =
-        fill("The hole at {} is drilled through {}", {place_text(hole[0]), some_of(copper, ", ")});
-    faults.push_back(board_fault("copper_at_hole", Severity::error, message, kDrilledHint, hole[0]));
-  }
-  for (const auto& [ends, copper] : by_place(measured["copperAtMilling"], panel, {"from", "to"})) {
-    const std::string message = fill("The milling from {} to {} cuts through {}",
-                                     {place_text(ends[0]), place_text(ends[1]), some_of(copper, ", ")});
-    faults.push_back(board_fault("copper_at_milling", Severity::error, message, kMilledHint, ends[0]));
-  }
+  for (const auto& [hole, copper] : by_place(measured["copperAtHoles"], panel, {"hole"}))
+    faults.push_back(board_fault(kDrilled, {place_text(hole[0]), some_of(copper, ", ")}, hole[0]));
+  for (const auto& [ends, copper] : by_place(measured["copperAtMilling"], panel, {"from", "to"}))
+    faults.push_back(board_fault(kMilled, {place_text(ends[0]), place_text(ends[1]), some_of(copper, ", ")}, ends[0]));
 }
 
 void add_pour_faults(const Json& measured, const Json& panel, Json::Array& faults) {
-  const auto add = [&](std::string_view check, const Json& pours, std::string_view what, std::string_view hint) {
+  const auto add = [&](const FaultKind& kind, const Json& pours) {
     for (const Json& pour : said_once(pours, panel["nets"]).items())
-      faults.push_back(
-          board_fault(check, Severity::warning, fill(what, {pour["net"].as_text(), pour["layer"].as_text()}), hint));
+      faults.push_back(board_fault(kind, {pour["net"].as_text(), pour["layer"].as_text()}));
   };
-  add("pour_at_edge", measured["poursAtEdge"],
-      "The plane of {} on {} reaches the board's edge, where the cutter tears it", kPlaneHint);
-  add("empty_pour", measured["poursWithoutCopper"], "The pour of {} on {} has no copper at all", kEmptyPourHint);
+  add(kPourAtEdge, measured["poursAtEdge"]);
+  add(kEmptyPour, measured["poursWithoutCopper"]);
 }
 
 std::string on_net(const Json& net) { return net.as_text().empty() ? "on no net" : "on " + net.as_text(); }
 
 }  // namespace
 
-Json board_fault(std::string_view check, Severity severity, std::string message, std::string_view hint,
-                 const Json& at) {
-  Json fault = Json::object({{"check", check}, {"severity", severity_text(severity)}, {"message", std::move(message)}});
+Json board_fault(const FaultKind& kind, std::initializer_list<std::string_view> values, const Json& at) {
+  Json fault = Json::object(
+      {{"check", kind.check}, {"severity", severity_text(kind.severity)}, {"message", fill(kind.message, values)}});
   if (!at.is_null()) fault.set("at", at);
-  if (!hint.empty()) fault.set("hint", hint);
+  if (!kind.hint.empty()) fault.set("hint", kind.hint);
   return fault;
 }
 
@@ -190,14 +207,12 @@ Json::Array rule_faults(const Json& drc, const Json& limits) {
   std::int64_t listed = 0;
   for (const BrokenRule& rule : broken_rules(drc["violations"], limits)) {
     faults.push_back(board_fault(
-        "run_drc", rule.certain ? Severity::error : Severity::warning,
-        fill("{}: {} error(s), at {}", {rule.rule, std::to_string(rule.places.size()), some_of(rule.places, "; ")}),
-        kRuleHint, rule.first));
+        {"run_drc", rule.certain ? Severity::error : Severity::warning, "{}: {} error(s), at {}", kRuleHint},
+        {rule.rule, std::to_string(rule.places.size()), some_of(rule.places, "; ")}, rule.first));
     listed += std::ssize(rule.places);
   }
   if (const std::int64_t more = drc["errors"].as_int() - listed; more > 0)
-    faults.push_back(
-        board_fault("run_drc", Severity::error, fill("{} more error(s)", {std::to_string(more)}), kRuleHint));
+    faults.push_back(board_fault({"run_drc", Severity::error, "{} more error(s)", kRuleHint}, {std::to_string(more)}));
   return faults;
 }
 
@@ -207,9 +222,7 @@ Json::Array connection_faults(const Json& state) {
   for (const Json& pad : state["pads"].items())
     if (!pad["ref"].as_text().empty()) ++pads[pad["net"].as_text()];
   const auto joins = [](const auto& net) { return !net.first.empty() && net.second > 1; };
-  if (pads[""] > 1 && std::ranges::none_of(pads, joins))
-    faults.push_back(board_fault("connections", Severity::error, "No net joins any two pads",
-                                 "A board gets its nets from its schematic, or from fusion_build_board's nets."));
+  if (pads[""] > 1 && std::ranges::none_of(pads, joins)) faults.push_back(board_fault(kNoNets, {}));
 
   std::int64_t open = state["unconnected"].as_int();
   std::vector<std::string> nets;
@@ -217,43 +230,29 @@ Json::Array connection_faults(const Json& state) {
     const std::string& net = split["net"].as_text();
     const std::int64_t milled_apart = split["milledApart"].as_int();
     if (milled_apart > 0 && !state["panel"]["nets"].contains(net))
-      faults.push_back(board_fault("connections", Severity::error,
-                                   fill("The milling cuts the pours of {}, which alone join {}",
-                                        {net, some_of(text_items(split["pads"]), ", ")}),
-                                   kMilledHint));
+      faults.push_back(board_fault(kMilledApart, {net, some_of(text_items(split["pads"]), ", ")}));
     if (split["pieces"].as_int() - 1 > milled_apart) nets.push_back(net);
     open -= milled_apart;
   }
   if (open > 0)
-    faults.push_back(
-        board_fault("connections", Severity::error,
-                    fill("{} connection(s) are still to be routed, of the nets {}",
-                         {std::to_string(open), join(text_items(said_once(nets, state["panel"]["nets"])), ", ")})));
+    faults.push_back(board_fault(
+        kUnrouted, {std::to_string(open), join(text_items(said_once(nets, state["panel"]["nets"])), ", ")}));
   return faults;
 }
 
 Json::Array feature_faults(const Json& board, const Json& measured) {
   Json::Array faults;
   const Json& panel = board["panel"];
-  if (board["outlineClosed"].is_false())
-    faults.push_back(board_fault("outline", Severity::error,
-                                 "The board's edge is open: " + board["outlineProblem"].as_text(), kOpenEdgeHint));
-  if (const std::vector<std::string> parts = text_items(said_once(measured["partsOffBoard"], panel["copies"]));
-      !parts.empty())
-    faults.push_back(board_fault("parts_off_board", Severity::error,
-                                 fill("{} lie(s) beside the board", {join(parts, ", ")}), kOffBoardHint));
-  if (const std::vector<std::string> parts = text_items(said_once(measured["castellatedParts"], panel["copies"]));
-      !parts.empty())
-    faults.push_back(
-        board_fault("castellated_holes", Severity::warning,
-                    fill("The board's edge halves the holes of {}: order castellated holes", {join(parts, ", ")})));
+  if (board["outlineClosed"].is_false()) faults.push_back(board_fault(kOpenEdge, {board["outlineProblem"].as_text()}));
+  for (const auto& [kind, list] : {std::pair(kOffBoard, "partsOffBoard"), std::pair(kCastellated, "castellatedParts")})
+    if (const Json parts = said_once(measured[list], panel["copies"]); !parts.empty())
+      faults.push_back(board_fault(kind, {join(text_items(parts), ", ")}));
   Json::Array told;
   for (const Json& pair : measured["partsThatMeet"].items()) {
     Json originals = said_once(pair, panel["copies"]);
     if (std::ranges::find(told, originals) != told.end()) continue;
     told.push_back(std::move(originals));
-    faults.push_back(board_fault("parts_on_one_place", Severity::error,
-                                 fill("{} have pads in one place", {join(text_items(pair), " and ")}), kSamePlaceHint));
+    faults.push_back(board_fault(kSamePlace, {join(text_items(pair), " and ")}));
   }
   add_cut_copper(measured, panel, faults);
   add_closed_pads(board, faults);
@@ -264,14 +263,12 @@ Json::Array feature_faults(const Json& board, const Json& measured) {
 
 Json::Array comparison_faults(const Json& compared) {
   Json::Array faults;
-  if (compared["compared"].is_false())
-    faults.push_back(board_fault("cross_check", Severity::warning,
-                                 "The board was compared with no schematic: " + compared["why"].as_text()));
+  if (compared["compared"].is_false()) faults.push_back(board_fault(kNotCompared, {compared["why"].as_text()}));
   const auto add = [&](std::string_view list, std::string_view what, const auto& tell) {
     std::vector<std::string> texts;
     for (const Json& one : compared[list].items()) texts.push_back(tell(one));
     if (!texts.empty())
-      faults.push_back(board_fault("cross_check", Severity::error, fill(what, {some_of(texts, "; ")}), kOutOfStepHint));
+      faults.push_back(board_fault({"cross_check", Severity::error, what, kOutOfStepHint}, {some_of(texts, "; ")}));
   };
   const auto name = [](const Json& ref) { return ref.as_text(); };
   const auto both = [](const Json& one) {
@@ -285,9 +282,8 @@ Json::Array comparison_faults(const Json& compared) {
   add("joinedDifferently", "The schematic joins pads otherwise than the board: {}", [](const Json& pad) {
     return fill("{} is {} there and {} here", {pad["pad"].as_text(), on_net(pad["schematic"]), on_net(pad["board"])});
   });
-  if (const std::vector<std::string> parts = text_items(compared["unwiredParts"]); !parts.empty())
-    faults.push_back(board_fault("cross_check", Severity::warning,
-                                 fill("No net joins {} to anything", {some_of(parts, ", ")}), kUnwiredHint));
+  if (const Json& parts = compared["unwiredParts"]; !parts.empty())
+    faults.push_back(board_fault(kUnwired, {some_of(text_items(parts), ", ")}));
   return faults;
 }
 
@@ -312,10 +308,7 @@ Json::Array placement_faults(const Json& board, const Json& placement) {
     beside.erase(most);
     if (others.empty()) break;
     for (const std::string& other : others) beside[other].erase(part);
-    faults.push_back(board_fault(
-        "placement_check", Severity::warning,
-        fill("{} and {} seem to stand in each other", {part, some_of({others.begin(), others.end()}, ", ")}),
-        kMeetingHint));
+    faults.push_back(board_fault(kMeeting, {part, some_of({others.begin(), others.end()}, ", ")}));
   }
   return faults;
 }
@@ -335,27 +328,19 @@ Json::Array bill_faults(const Json& checks) {
     if (certain) all.severity = Severity::error;
   }
   for (const auto& [parts, all] : by_parts)
-    faults.push_back(board_fault(
-        "bom", all.severity, fill("{} have one part number and {}", {parts, join(all.texts, "; ")}), kWrongPartHint));
+    faults.push_back(board_fault({"bom", all.severity, "{} have one part number and {}", kWrongPartHint},
+                                 {parts, join(all.texts, "; ")}));
   for (const Json& one : checks["staleNumbers"].items()) {
     const std::string &mpn = one["mpn"].as_text(), &value = one["value"].as_text();
     const Json& in_library = one[one.contains("libraryValue") ? "libraryValue" : "libReference"];
     const std::string type = mpn.empty() ? in_library.as_text() + " in the library" : mpn + " by the MPN";
-    faults.push_back(board_fault(
-        "bom", Severity::warning,
-        fill("The value of {} is {}, but the part is {}", {join(text_items(one["designators"]), ", "), value, type}),
-        kStaleNumberHint));
+    faults.push_back(board_fault(kStaleNumber, {join(text_items(one["designators"]), ", "), value, type}));
   }
-  if (const std::vector<std::string> parts = text_items(checks["withoutPaste"]); !parts.empty())
-    faults.push_back(board_fault("bom", Severity::warning,
-                                 fill("The stencil has no opening for any pad of {}", {join(parts, ", ")}),
-                                 kNoPasteHint));
+  if (const Json& parts = checks["withoutPaste"]; !parts.empty())
+    faults.push_back(board_fault(kUnsoldered, {join(text_items(parts), ", ")}));
   for (const Json& one : checks["numbersDiffer"].items())
-    faults.push_back(board_fault(
-        "bom", Severity::warning,
-        fill("{} has the {} number {} in the schematic and {} on the board",
-             {one["ref"].as_text(), one["number"].as_text(), one["schematic"].as_text(), one["board"].as_text()}),
-        kTwoNumbersHint));
+    faults.push_back(board_fault(kTwoNumbers, {one["ref"].as_text(), one["number"].as_text(),
+                                               one["schematic"].as_text(), one["board"].as_text()}));
   return faults;
 }
 

@@ -11,10 +11,14 @@
 
 namespace eda {
 
-/// {check, severity, message, at, hint}; the last two only where there is one. An error is certain: such a board can't
-/// be made, or isn't the one that is meant. A warning is for a person to judge.
-Json board_fault(std::string_view check, Severity severity, std::string message, std::string_view hint = {},
-                 const Json& at = {});
+struct FaultKind {
+  std::string_view check;
+  /// An error is certain: the board can't be made, or isn't the one that is meant. A person judges warnings.
+  Severity severity;
+  std::string_view message, hint = {};
+};
+/// {check, severity, message, at, hint}; the last two only where there is one. The message has the values in its {}.
+Json board_fault(const FaultKind& kind, std::initializer_list<std::string_view> values, const Json& at = {});
 
 /// The first few of them, and how many more there are.
 std::string some_of(const std::vector<std::string>& texts, std::string_view between);

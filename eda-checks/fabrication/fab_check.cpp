@@ -28,10 +28,10 @@ constexpr const char* kCheckedHint =
     "the fab's advanced service; then run run_drc.";
 
 // The record holds for 1 oz. Who passes the limits for more has looked them up.
-constexpr std::string_view kHeavyCopper =
-    "The outer copper is {} oz: heavier copper needs wider tracks and gaps than those that were checked";
-constexpr std::string_view kHeavyCopperHint =
-    "Check again with the fab's limits for it, in mm: limits {minTrack, minClearance}.";
+constexpr FaultKind kHeavyCopper{
+    "heavy_copper", Severity::warning,
+    "The outer copper is {} oz: heavier copper needs wider tracks and gaps than those that were checked",
+    "Check again with the fab's limits for it, in mm: limits {minTrack, minClearance}."};
 
 struct LeastLimit {
   const char* limit;
@@ -209,8 +209,7 @@ Json engine_fab_check(const CheckInput& input) {
   if (!summary.is_null()) add_sources(record, summary, given, outside);
   Json::Array faults = feature_faults(*board->json, measured);
   if (summary["copperNote"].is_text() && !(given.contains("minTrack") && given.contains("minClearance")))
-    faults.push_back(board_fault("heavy_copper", Severity::warning,
-                                 fill(kHeavyCopper, {json_text(summary["copperOz"])}), kHeavyCopperHint));
+    faults.push_back(board_fault(kHeavyCopper, {json_text(summary["copperOz"])}));
   const bool has_limits = !limits.empty();
   return Json::object({{"success", true},
                        {"fab", summary},

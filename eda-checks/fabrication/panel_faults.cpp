@@ -18,25 +18,31 @@
 namespace eda {
 namespace {
 
-constexpr std::string_view kOnePlate =
+constexpr FaultKind kOnePlate{
+    "uncut_panel", Severity::warning,
     "The panel's {} x {} copies come as one plate: nothing cuts them out. fusion_panelize with separation vscore or "
-    "tabs does";
+    "tabs does"};
 constexpr std::string_view kNextCopy = "{} reach onto the next copy, which {} mm between the copies would prevent";
 constexpr std::string_view kBeyondBoard =
     "beyond the board's edge, so perhaps on the neighbouring copies and the rails: {}";
-constexpr const char* kOutlineLeftOut =
-    "The panel lacks the outline of its board, which has no straight edge for tabs or V-cuts: the copies come square.";
-constexpr std::string_view kShapeHint =
-    "Order the board itself, and the fab's own panel of it. Or give the board straight edges, and panelize it again.";
-constexpr std::string_view kAnewHint = "fusion_panelize makes the panel anew.";
-constexpr std::string_view kOtherParts = "Not all copies in the panel have these parts as its board has them: {}";
-constexpr std::string_view kOtherTracks =
-    "Not all copies in the panel have the tracks, vias and pours of its board: {}";
-constexpr std::string_view kOwnParts = "The panel has these parts otherwise than its board: {}";
-constexpr std::string_view kOwnTracks =
-    "The panel has other tracks, vias or pours than its board, perhaps in one copy alone, of {}";
+constexpr FaultKind kOutlineLeftOut{
+    "panel", Severity::error,
+    "The panel lacks the outline of its board, which has no straight edge for tabs or V-cuts: the copies come square.",
+    "Order the board itself, and the fab's own panel of it. Or give the board straight edges, and panelize it again."};
+constexpr FaultKind kBrokenRule{"panel", Severity::error, "{}: {}", "fusion_panelize makes the panel anew."};
+constexpr FaultKind kNotes{"panel", Severity::warning, "To be settled with the panel: {}"};
 constexpr std::string_view kCorrectHint =
     "What is changed on a panel is changed in one copy: correct the board, and fusion_panelize makes the panel anew.";
+constexpr FaultKind kOtherParts{"panel", Severity::error,
+                                "Not all copies in the panel have these parts as its board has them: {}", kCorrectHint};
+constexpr FaultKind kOtherTracks{"panel", Severity::error,
+                                 "Not all copies in the panel have the tracks, vias and pours of its board: {}",
+                                 kCorrectHint};
+constexpr FaultKind kOwnParts{"panel", Severity::warning, "The panel has these parts otherwise than its board: {}",
+                              kCorrectHint};
+constexpr FaultKind kOwnTracks{
+    "panel", Severity::warning,
+    "The panel has other tracks, vias or pours than its board, perhaps in one copy alone, of {}", kCorrectHint};
 constexpr double kSamePlace = 0.05;  // mm
 
 /// Whether two places on the panel are one on its board.
@@ -134,12 +140,12 @@ Json on_first_copy(Json found, const Json& panel) {
 Json::Array copy_faults(const Json& panel, const Json& board) {
   const Json& mark = panel["panel"];
   Json::Array faults;
-  const auto add = [&](Severity severity, std::string_view what, const std::vector<std::string>& of) {
-    if (!of.empty()) faults.push_back(board_fault("panel", severity, fill(what, {some_of(of, ", ")}), kCorrectHint));
+  const auto add = [&](const FaultKind& kind, const std::vector<std::string>& of) {
+    if (!of.empty()) faults.push_back(board_fault(kind, {some_of(of, ", ")}));
   };
   const Differences parts = compare_copies(parts_of(panel, mark["copies"]), parts_of(board, {}), mark);
-  add(Severity::error, kOtherParts, parts.in_some);
-  add(Severity::warning, kOwnParts, parts.in_all);
+  add(kOtherParts, parts.in_some);
+  add(kOwnParts, parts.in_all);
 
   Pieces copper = copper_of(board, {});
   std::set<std::string> copied;
@@ -149,21 +155,20 @@ Json::Array copy_faults(const Json& panel, const Json& board) {
   std::erase_if(copper,
                 [&](const auto& net) { return net.first.empty() || !(is_alone || copied.contains(net.first)); });
   const Differences tracks = compare_copies(copper_of(panel, mark["nets"]), copper, mark);
-  add(Severity::error, kOtherTracks, tracks.in_some);
-  add(Severity::warning, kOwnTracks, tracks.in_all);
+  add(kOtherTracks, tracks.in_some);
+  add(kOwnTracks, tracks.in_all);
   return faults;
 }
 
 Json::Array panel_faults(const Json& panel) {
   Json::Array faults;
   if (panel.is_null()) return faults;
-  if (panel["outlineLeftOut"].is_true())
-    faults.push_back(board_fault("panel", Severity::error, kOutlineLeftOut, kShapeHint));
+  if (panel["outlineLeftOut"].is_true()) faults.push_back(board_fault(kOutlineLeftOut, {}));
   std::vector<std::string> notes;
   for (const Json& rule : panel["rules"].items()) {
     const std::string name = text_member(rule, "rule"), detail = text_member(rule, "detail");
     if (rule["ok"].is_false() && !rule["advice"].is_true())
-      faults.push_back(board_fault("panel", Severity::error, fill("{}: {}", {name, detail}), kAnewHint));
+      faults.push_back(board_fault(kBrokenRule, {name, detail}));
     else
       notes.push_back(fill("{} ({})", {name, detail}));
   }
@@ -175,10 +180,8 @@ Json::Array panel_faults(const Json& panel) {
   if (const std::vector<std::string> things = text_items(panel["beyondBoard"]); !things.empty())
     notes.push_back(fill(kBeyondBoard, {some_of(things, ", ")}));
   if (panel["onePlate"].is_true())
-    faults.push_back(board_fault("uncut_panel", Severity::warning,
-                                 fill(kOnePlate, {json_text(panel["rows"]), json_text(panel["cols"])})));
-  if (!notes.empty())
-    faults.push_back(board_fault("panel", Severity::warning, "To be settled with the panel: " + join(notes, "; ")));
+    faults.push_back(board_fault(kOnePlate, {json_text(panel["rows"]), json_text(panel["cols"])}));
+  if (!notes.empty()) faults.push_back(board_fault(kNotes, {join(notes, "; ")}));
   return faults;
 }
 

@@ -61,10 +61,10 @@ void add_wrong_polarity(const Schematic& schematic, Json::Array& faults) {
   for (const auto& [designator, part] : schematic.parts()) {
     const SchNet *plus = net_of_pin(part, {"A", "ANODE", "+"}), *minus = net_of_pin(part, {"C", "K", "CATHODE", "-"});
     if (part.pins.size() != 2 || !plus || !minus || !is_wrong_way_round(schematic, part.role, *plus, *minus)) continue;
-    faults.push_back(board_fault("polarity", Severity::error,
-                                 fill("{} is the wrong way round: its positive pin is on {}, its negative one on {}",
-                                      {designator, plus->name, minus->name}),
-                                 fill("Exchange the nets of the two pins of {}.", {designator})));
+    const std::string hint = fill("Exchange the nets of the two pins of {}.", {designator});
+    faults.push_back(board_fault({"polarity", Severity::error,
+                                  "{} is the wrong way round: its positive pin is on {}, its negative one on {}", hint},
+                                 {designator, plus->name, minus->name}));
   }
 }
 
@@ -162,7 +162,7 @@ void add_open_pins(const Schematic& schematic, const BoardModel* board, Json::Ar
   const auto add = [&](std::string_view what, const std::vector<std::string>& pins, std::string_view hint) {
     if (pins.empty()) return;
     const std::string which = pins.size() > kPinsNamed ? std::to_string(pins.size()) + " pins" : join(pins, ", ");
-    faults.push_back(board_fault("open_pin", Severity::warning, fill(what, {which}), hint));
+    faults.push_back(board_fault({"open_pin", Severity::warning, what, hint}, {which}));
   };
   add("A supply or ground pin is joined to nothing: {}", supplies, kNeededHint);
   add("One end of a part is joined to nothing: {}", ends, kNeededHint);
