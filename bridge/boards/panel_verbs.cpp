@@ -46,8 +46,8 @@ Json with_plan(Json reply, const Json& plan) {
   return reply;
 }
 
-Json read_open_board(const Json& args, const Json& plan, HandlerContext& context) {
-  Json board = live_module_call(context, "board_source", Json::object({{"expectDocument", args["expectDocument"]}}));
+Json read_open_board(const Json& plan, HandlerContext& context) {
+  Json board = live_module_call(context, "board_source", Json::object({{"expectDocument", plan["documentId"]}}));
   if (!board["source"].is_text() && board["data"]["source"].is_text()) board.set("source", board["data"]["source"]);
   if (board["source"].is_text()) return board;
   throw Refusal{with_plan(
@@ -120,9 +120,9 @@ void add_warnings(const designs::BuiltPanel& built, Json& reply) {
 
 Json handle_panelize(const Json& args, HandlerContext& context) {
   // A pour that has no copper yet counts as drawn, which may be up to the edge.
-  const Json plan = run_native_check("panelize", args, look_at_poured_board(context, args), context);
+  const Json plan = run_native_check("panelize", args, look_at_poured_board(context, args["expectDocument"]), context);
   if (!plan["success"].is_true() || args["dryRun"].is_true()) return plan;
-  const Json board = read_open_board(args, plan, context);
+  const Json board = read_open_board(plan, context);
   const std::string path = panel_path(args, board, plan, context);
   const auto [built, text] = make_panel(board, plan);
   const Json backup = write_panel(path, text, board, context);

@@ -15,7 +15,7 @@ class HandlerContext;
 struct CheckRun {
   HandlerContext& context;
   std::string_view check;
-  const Json& args;  // the caller's
+  Json args;  // the caller's, with the design's documentId: by now the name that he gave may fit another one, too
   const DesignLook& look;
   Json input;  // the engine's: args, board and its companions
 };

@@ -65,13 +65,11 @@ const EngineCheck& find_check(std::string_view name) {
 /// What needs a schematic is checked on the board that a panel was made of.
 Json check_board_of_panel(const CheckRun& run, Json failure) {
   if (failure["errorCode"] != Json("no_schematic") || !run.look.of) return failure;
-  Json args = run.args;
-  args.set("expectDocument", run.look.of->board["documentId"]);
-  return run_native_check(run.check, args, *run.look.of, run.context);
+  return run_native_check(run.check, run.args, *run.look.of, run.context);
 }
 
 DesignLook look_for(Reads reads, const Json& args, HandlerContext& context) {
-  if (reads == Reads::board) return look_at_board(context, args);
+  if (reads == Reads::board) return look_at_board(context, args["expectDocument"]);
   if (reads == Reads::design) return look_at_design(context, args["expectDocument"]);
   const char* first = args["drc"].is_false() ? "pour" : "drc";
   return look_at_design(context, args["expectDocument"], Json::object({{"after", first}, {"limit", args["limit"]}}));
@@ -84,7 +82,6 @@ Json engine_check(const Json& args, HandlerContext& context) {
 }  // namespace
 
 Json handle_native_check(std::string_view check, const Json& args, HandlerContext& context) {
-  if (!args.is_object()) return handle_native_check(check, Json::object(), context);
   const DesignLook look = look_for(find_check(check).reads, args, context);
   return run_native_check(check, args, look, context);
 }
@@ -92,6 +89,7 @@ Json handle_native_check(std::string_view check, const Json& args, HandlerContex
 Json run_native_check(std::string_view check, const Json& args, const DesignLook& look, HandlerContext& context) {
   if (!look.board["success"].is_true()) return look.board;
   CheckRun run{context, check, args, look, engine_input(look, args)};
+  run.args.set("expectDocument", look.board["documentId"]);
   const EngineCheck& steps = find_check(check);
   for (const GatherStep gather : steps.gather)
     if (std::optional<Json> failure = gather(run)) return check_board_of_panel(run, *std::move(failure));

@@ -11,7 +11,7 @@ struct DesignLook;
 /// or makes it ready for the next verb. `check` is the engine's name for it.
 Json handle_native_check(std::string_view check, const Json& args, HandlerContext& context);
 
-/// The same for a design that is read already. `args.expectDocument` names it for what is changed or shown.
+/// The same for a design that is read already, whatever `args` name.
 Json run_native_check(std::string_view check, const Json& args, const DesignLook& look, HandlerContext& context);
 
 /// The checks that are verbs of their own, under the engine's names.

@@ -70,10 +70,11 @@ void add_silkscreen_now(HandlerContext& context, const DesignLook& look, const J
 }
 
 Json handle_silkscreen_prep(const Json& args, HandlerContext& context) {
-  const DesignLook look = look_at_board(context, args);
+  const DesignLook look = look_at_board(context, args["expectDocument"]);
   Json summary = move_designators_off_pads(context, look, args);
   if (!summary["success"].is_true()) return summary;
-  add_silkscreen_now(context, summary["mutated"].is_true() ? look_at_board(context, args) : look, args, summary);
+  const bool is_changed = summary["mutated"].is_true();
+  add_silkscreen_now(context, is_changed ? look_at_board(context, look.board["documentId"]) : look, args, summary);
   if (const Json& outside = look.board["silk"]["outsideBoard"]; outside.is_array())
     summary.set("silkOutsideBoard", outside);
   summary.set("_hint", kHint);

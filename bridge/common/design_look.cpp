@@ -19,12 +19,12 @@ DesignLook look_at_design(HandlerContext& context, const Json& expect_document, 
   return look;
 }
 
-DesignLook look_at_board(HandlerContext& context, const Json& args) {
-  return {.board = live_module_call(context, "check_inputs", args)};
+DesignLook look_at_board(HandlerContext& context, const Json& expect_document) {
+  return {.board = live_module_call(context, "check_inputs", Json::object({{"expectDocument", expect_document}}))};
 }
 
-DesignLook look_at_poured_board(HandlerContext& context, const Json& args) {
-  const Json request = Json::object({{"expectDocument", args["expectDocument"]}, {"after", "pour"}});
+DesignLook look_at_poured_board(HandlerContext& context, const Json& expect_document) {
+  const Json request = Json::object({{"expectDocument", expect_document}, {"after", "pour"}});
   return {.board = live_module_call(context, "board_look", request)};
 }
 

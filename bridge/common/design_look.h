@@ -29,10 +29,10 @@ struct DesignLook {
 /// Both halves of the design that `expect_document` names. `first` is what Fusion does with the board before: {after:
 /// "pour"} pours it, {after: "drc", limit} runs the rule check, which pours it as well.
 DesignLook look_at_design(HandlerContext& context, const Json& expect_document, const Json& first = Json::object());
-/// For checks of the board alone. `args.expectDocument` names it.
-DesignLook look_at_board(HandlerContext& context, const Json& args);
+/// For checks of the board alone.
+DesignLook look_at_board(HandlerContext& context, const Json& expect_document);
 /// Once its pours are computed, as they would be for Gerbers: stored ones are shorted by the vias placed since.
-DesignLook look_at_poured_board(HandlerContext& context, const Json& args);
+DesignLook look_at_poured_board(HandlerContext& context, const Json& expect_document);
 
 /// What every answer about the board says of it.
 Json board_keys(const DesignLook& look);

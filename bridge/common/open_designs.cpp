@@ -18,10 +18,6 @@ Json handing_out(Json args) {
   return args;
 }
 
-std::string asked_design_name(HandlerContext& context, const Json& args, std::string_view otherwise) {
-  return text_member(docs_script_call(context, "asked_design", args), "name", otherwise);
-}
-
 std::string asked_design_folder(HandlerContext& context, const Json& args, std::string_view folder) {
   return DesignFiles(context, docs_script_call(context, "asked_design", args))
       .folder(Json::object(), std::string(folder));

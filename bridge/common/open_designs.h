@@ -15,9 +15,6 @@ Json docs_script_call(HandlerContext& context, std::string_view action, const Js
 /// than that on which the caller has worked last.
 Json handing_out(Json args);
 
-/// The name of the design that `args` mean; `otherwise` when none is open.
-std::string asked_design_name(HandlerContext& context, const Json& args, std::string_view otherwise);
-
 /// `folder` below the system's temporary one, with a number behind it where another design's files are in there.
 std::string asked_design_folder(HandlerContext& context, const Json& args, std::string_view folder);
 

@@ -154,7 +154,7 @@ Json read_sheets(HandlerContext& context, const Json& design) {
 BoardFacts read_board(HandlerContext& context, const Json& design) {
   const Json board = open_document_of_kind(design, "board");
   if (board.is_null()) return {Json::object({{"error", "The design has no board open"}})};
-  const Json read = look_at_board(context, Json::object({{"expectDocument", design["documentId"]}})).board;
+  const Json read = look_at_board(context, design["documentId"]).board;
   if (!read["success"].is_true()) return {Json::object({{"error", read["error"]}})};
   return {board_summary(read["board"]), class_names(read["rules"]["classes"])};
 }

@@ -119,7 +119,7 @@ Json dxf_files(const DesignLook& look, const Json& args, HandlerContext& context
     }
   };
   if (!layers.engine.empty()) {
-    const DesignLook poured = look_at_poured_board(context, args);
+    const DesignLook poured = look_at_poured_board(context, args["expectDocument"]);
     require_board(poured);
     engine_result = run_engine("export_dxf", Json::object({{"board", poured.board["board"]},
                                                            {"pours", poured.board["pours"]},
@@ -173,7 +173,9 @@ Json write_ipc2581(const DesignLook& look, const Json& args, HandlerContext& con
 
 Json handle_board_writer_export(std::string_view verb, const Json& args, HandlerContext& context) {
   return answer_of([&] {
-    if (verb == "export_ipc2581") return write_ipc2581(look_at_poured_board(context, args), args, context);
-    return write_board(verb == "export_gencad" ? gencad_file : dxf_files, look_at_board(context, args), args, context);
+    if (verb == "export_ipc2581")
+      return write_ipc2581(look_at_poured_board(context, args["expectDocument"]), args, context);
+    return write_board(verb == "export_gencad" ? gencad_file : dxf_files,
+                       look_at_board(context, args["expectDocument"]), args, context);
   });
 }

@@ -105,14 +105,13 @@ class ManufacturingSet {
       : context_(context), document_(expect_document), folder_(std::move(folder)) {}
 
   void tidy_silkscreen(const DesignLook& before) {
-    silkscreen_ = move_designators_off_pads(context_, before, Json::object({{"expectDocument", document_}}));
+    silkscreen_ = move_designators_off_pads(context_, before, {});
     if (silkscreen_["success"].is_false()) failed.add_issue("silkscreen_prep", silkscreen_["error"]);
     changed_board = silkscreen_["moved"].as_int() > 0;
   }
 
   void tell_silkscreen() {
-    if (silkscreen_["success"].is_true())
-      add_silkscreen_now(context_, look_, Json::object({{"expectDocument", document_}}), silkscreen_);
+    if (silkscreen_["success"].is_true()) add_silkscreen_now(context_, look_, {}, silkscreen_);
     Json& record = steps.set("silkPrep", Json::object());
     for (const std::string_view key : {"moved", "before", "after", "stillOnPads"}) record.set(key, silkscreen_[key]);
     copy_known(silkscreen_, {"note"}, record);
@@ -124,7 +123,7 @@ class ManufacturingSet {
     if (!look_.board["success"].is_true()) return;
     // Without a wiki there are no limits, which is noted.
     const Json vendor = context_.addresses().wiki.empty() ? Json() : Json("jlcpcb");
-    ::check_board(context_, look_, Json::object({{"expectDocument", document_}, {"vendor", vendor}}), found);
+    ::check_board(context_, look_, Json::object({{"vendor", vendor}}), found);
   }
 
   void check_for_changes() {
@@ -142,20 +141,13 @@ class ManufacturingSet {
   void write_placement() {
     Json request = request_for("assembly");
     request.set("fab", "jlcpcb");
-    const Json answer = answer_of([&] { return write_placements(look_, request, context_); });
-    add_copies(answer, copies);
-    if (!answer["success"].is_true()) failed.add_issue("export_pos", answer["error"]);
-    if (answer.contains("warning")) found.notes.push_back(answer["warning"]);
+    take_over("export_pos", answer_of([&] { return write_placements(look_, request, context_); }));
   }
 
   void write_bill() {
-    const Json request = request_for("bom");
-    const bool is_of_board = look_.has_no_schematic();
-    const auto write = is_of_board ? write_board_bill : write_design_bill;
-    const Json answer = answer_of([&] { return write(look_, request, context_); });
-    add_copies(answer, copies);
-    if (!answer["success"].is_true()) failed.add_issue("bom", answer["error"]);
-    if (answer.contains("warning")) found.notes.push_back(answer["warning"]);
+    const auto write = look_.has_no_schematic() ? write_board_bill : write_design_bill;
+    const Json answer = answer_of([&] { return write(look_, request_for("bom"), context_); });
+    take_over("bom", answer);
     found.add_bill(answer);
     if (const std::vector<std::string> parts = parts_without_number(answer["lines"]); !parts.empty())
       found.notes.push_back("Without an order number: " + join(parts, ", "));
@@ -181,6 +173,13 @@ class ManufacturingSet {
     return Json::object({{"expectDocument", document_}, {"outputDir", fill("{}/{}", {folder_, subfolder})}});
   }
 
+  /// What a step's answer tells of the whole set.
+  void take_over(std::string_view step, const Json& answer) {
+    add_copies(answer, copies);
+    if (!answer["success"].is_true()) failed.add_issue(step, answer["error"]);
+    if (answer.contains("warning")) found.notes.push_back(answer["warning"]);
+  }
+
   Json export_format(const std::string& format) {
     if (format == "ipc2581") return answer_of([&] { return write_ipc2581(look_, request_for(format), context_); });
     if (format != "odb") return plain_failure(fill("{} is not a format here: odb or ipc2581", {format}));
@@ -202,7 +201,7 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
     const Json design = docs_script_call(context, "asked_design", handing_out(args));
     if (design.contains("candidates")) return design;  // he means another one than the one in front
   }
-  const DesignLook before = look_at_board(context, Json::object({{"expectDocument", args["expectDocument"]}}));
+  const DesignLook before = look_at_board(context, args["expectDocument"]);
   const Json& board = before.board;
   if (board.contains("candidates")) return board;  // of several designs, it isn't known which is meant
   const bool has_board = board["success"].is_true();
@@ -215,7 +214,7 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
   fs::create_directories(folder, error);
   if (error) return write_failed(folder, error.message());
 
-  ManufacturingSet set(context, args["expectDocument"], folder);
+  ManufacturingSet set(context, has_board ? board["documentId"] : args["expectDocument"], folder);
   const bool tidies = !args["silkPrep"].is_false();
   if (tidies) set.tidy_silkscreen(before);
   set.check_board();

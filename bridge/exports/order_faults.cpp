@@ -203,10 +203,9 @@ DesignLook look_for_order(HandlerContext& context, const Json& expect_document) 
 }
 
 Json check_board(HandlerContext& context, const DesignLook& look, const Json& fab_args, BoardFaults& found) {
-  const Json named = Json::object({{"expectDocument", look.board["documentId"]}});
   const Json& board = look.board["board"];
   const Json compared = compare_designs(look);
-  const Json review = run_native_check("schematic_review", named, look, context);
+  const Json review = run_native_check("schematic_review", {}, look, context);
   Json fab = run_native_check("fab_check", fab_args, look, context);
   add_edge_of_copies(context, look, fab_args, fab);
 
@@ -232,7 +231,7 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& fa
   found.add(eda::rule_faults(drc, fab["limits"]));
   found.add(eda::connection_faults(board));
   // Those need no fab's limits.
-  found.add((fab["success"].is_false() ? run_native_check("fab_check", named, look, context) : fab)["faults"].items());
+  found.add((fab["success"].is_false() ? run_native_check("fab_check", {}, look, context) : fab)["faults"].items());
   // Parts that a panel's copies bring close to each other were told when it was planned.
   const Json& placed = look.drawn().board["board"];
   const Json placement = run_engine("placement_check", Json::object({{"board", placed}}));

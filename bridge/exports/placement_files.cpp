@@ -129,7 +129,7 @@ std::string jlcpcb_list(const std::vector<Placement>& rows) {
 }
 
 Json export_pos(const Json& args, HandlerContext& context) {
-  return write_placements(look_at_board(context, args), args, context);
+  return write_placements(look_at_board(context, args["expectDocument"]), args, context);
 }
 
 }  // namespace

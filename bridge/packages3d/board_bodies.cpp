@@ -216,5 +216,5 @@ Json read_bodies(HandlerContext& context, const DesignLook& look) {
 }
 
 Json handle_bodies(const Json& args, HandlerContext& context) {
-  return read_bodies(context, look_at_board(context, args));
+  return read_bodies(context, look_at_board(context, args["expectDocument"]));
 }

@@ -11,7 +11,7 @@ SOURCES = {"bridge": "cpp", "eda-checks": "cpp", "lbr": "cpp", "fusion/board": "
 READS_AS_FLAG = re.compile(r"""args_?(?:\["(\w+)"\]\.is_(?:true|false)|\.get\("(\w+)"\) is (?:not )?(?:True|False))""")
 
 LEFT_OUT = {
-    *("eventCallbackUrl", "png", "svg"),  # which the program passes to steps of its own
+    *("eventCallbackUrl", "onlyOnPads", "png", "svg"),  # which the program passes to steps of its own
     "avoidPours",  # true, or names of nets
     "allowRestart",  # which only the JSON value true allows
 }
