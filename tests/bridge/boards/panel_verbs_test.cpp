@@ -196,8 +196,10 @@ TEST_F(PanelOfADesign, HasItsBoardsIssues) {
   const Json fine = run_on_panel("jlcpcb_order", R"({"lcscMissing": []})");
   EXPECT_TRUE(fine["ready"].is_true()) << fine;
   EXPECT_EQ(run("schematic_review")["findings"], run_on_panel("schematic_review")["findings"]);
+  EXPECT_FALSE(run_on_panel("review_board").contains("outOfStep"));
 
   open("amp.sch", schematic("22k"));
+  EXPECT_EQ(run_on_panel("review_board")["outOfStep"]["valuesDiffer"].size(), 1);
   const Json ordered = run_on_panel("jlcpcb_order", R"({"lcscMissing": []})");
   EXPECT_EQ(ordered["issues"][0]["what"],
             Json("The schematic has other values than the board: R1 is 22k there and 1k here"))
