@@ -168,8 +168,8 @@ void BoardFaults::add(const Json::Array& faults) {
       notes.push_back(fault["message"].as_text() + (hint.empty() ? "" : ". " + hint));
       continue;
     }
-    add_issue(fault["check"].as_text(), fault["message"], fault["hint"]);
-    if (fault.contains("at")) issues.mutable_items().back().set("at", fault["at"]);
+    Json& issue = add_issue(fault["check"].as_text(), fault["message"], fault["hint"]);
+    copy_known(fault, {"at"}, issue);
   }
 }
 
@@ -182,9 +182,10 @@ void BoardFaults::add_bill(const Json& bill) {
   if (!unfitted.empty()) notes.push_back("Not fitted: " + join(unfitted, ", "));
 }
 
-void BoardFaults::add_issue(std::string_view from, const Json& what, const Json& hint) {
+Json& BoardFaults::add_issue(std::string_view from, const Json& what, const Json& hint) {
   Json& issue = issues.mutable_items().emplace_back(Json::object({{"from", from}, {"what", what}}));
   if (hint.is_text()) issue.set("_hint", hint);
+  return issue;
 }
 
 void BoardFaults::add_failed(std::string_view check, const Json& answer) {

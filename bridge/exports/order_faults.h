@@ -17,7 +17,8 @@ struct BoardFaults {
   void add(const Json::Array& faults);
   /// Of the answer of a bill of materials, the board's or the design's.
   void add_bill(const Json& bill);
-  void add_issue(std::string_view from, const Json& what, const Json& hint = {});
+  /// Gives the issue, until the next one is added.
+  Json& add_issue(std::string_view from, const Json& what, const Json& hint = {});
   /// Of a check that didn't run nothing is known.
   void add_failed(std::string_view check, const Json& answer);
   /// Whether the board was changed since the look, while its files were written: the user may work on it. `last` is the

@@ -129,9 +129,9 @@ Json check_assembly(HandlerContext& context, const DesignLook& look, const Json&
   for (const Json& rule : assembly["economic"]["rules"].items()) {
     if (!rule["ok"].is_false()) continue;
     const std::string name = text_member(rule, "rule", "?");
-    found.add_issue("assembly_check", fill("{}: {}", {name, rule["detail"].as_text()}), way_out(assembly, name));
-    if (contains(name, "LCSC"))
-      found.issues.mutable_items().back().set("parts", parts_of_lines(assembly["linesWithoutLcsc"]));
+    const std::string what = fill("{}: {}", {name, rule["detail"].as_text()});
+    Json& issue = found.add_issue("assembly_check", what, way_out(assembly, name));
+    if (contains(name, "LCSC")) issue.set("parts", parts_of_lines(assembly["linesWithoutLcsc"]));
   }
   return assembly;
 }
