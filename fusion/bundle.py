@@ -23,11 +23,13 @@ SHARED = [
     for name in (
         "argument_values.py",
         "board_drawing.py",
+        "board_geometry.py",
         "callers_work.py",
         "cam_job.py",
         "clock.py",
         "cloud_places.py",
         "design_documents.py",
+        "eagle_board.py",
         "eagle_copy.py",
         "eagle_form.py",
         "editor_commands.py",
@@ -40,7 +42,6 @@ SHARED = [
         "open_documents.py",
         "opened_by_verbs.py",
         "refusals.py",
-        "rings.py",
         "verb_steps.py",
     )
 ]

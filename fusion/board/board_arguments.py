@@ -11,7 +11,6 @@ from argument_values import (
     text_in,
     whole_number_in,
 )
-from eagle_form import layer_called
 from editor_commands import within_reach
 from refusals import Refused, the_one
 
@@ -133,7 +132,7 @@ def net(board, name):
 
 def layer(board, name):
     """The copper layer's name, such as F.Cu; the editor's own names and numbers are understood too."""
-    found = board.rules.copper_layer(layer_called(board.drawing, name))
+    found = board.copper_names.get(board.layer_called(name))
     if found is None:
         raise Refused("invalid_layer", f"{name} is no copper layer here: {', '.join(board.model['copperLayers'])}")
     return found

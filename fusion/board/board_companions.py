@@ -16,13 +16,14 @@ def layer_stack(board):
     layers = []
     for copper in board.content.findall("stack/copper"):
         layer_id = int(copper.get("layer"))
+        layer = board.copper_names[layer_id]
         layers.append(
             {
-                "name": board.layer_names.get(layer_id, board.rules.copper_layer(layer_id)),
-                "layer": board.rules.copper_layer(layer_id),
+                "name": board.layer_names.get(layer_id, layer),
+                "layer": layer,
                 "layerId": layer_id,
                 "kind": "signal",
-                **_thicknesses(copper, is_last=layer_id == board.rules.copper_numbers[-1]),
+                **_thicknesses(copper, is_last=layer == "B.Cu"),
             }
         )
     thicknesses = [layer[key] for layer in layers for key in ("copperUm", "dielectricUm") if key in layer]

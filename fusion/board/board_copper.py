@@ -3,8 +3,7 @@
 import math
 from collections import defaultdict
 
-from board_geometry import Placement, bounds, grown
-from rings import is_inside
+from board_geometry import Placement, bounds, grown, is_inside
 
 EVERY_LAYER = "*.Cu"
 _ROW_MM = 1.0
@@ -231,9 +230,10 @@ def via_copper(via, copper_layers):
     return _with_rings(outside, via, reached)
 
 
-def new_via_copper(via, rules):
+def new_via_copper(board, via):
     """What a via will be, with the rings that the rules give it inside."""
-    return via_copper({**via, **rules.inner_sizes(via["drill"], "Via", via["size"], None)}, rules.copper_layers)
+    inside = board.rules.inner_sizes(via["drill"], "Via", via["size"], None)
+    return via_copper({**via, **inside}, board.model["copperLayers"])
 
 
 def place_of(via):

@@ -10,9 +10,9 @@ from dataclasses import replace
 from board_arguments import bad_args
 from board_geometry import Placement, rectangle_points
 from board_outline import Edge, loops_of, without_repeats
-from board_parts import mirrored_layer
 from dxf_file import DxfFile
-from eagle_form import layer_called, number
+from eagle_board import mirrored_layer
+from eagle_form import number
 from refusals import Refused
 
 # The names that board tools share, and EAGLE's layers for them.
@@ -70,7 +70,7 @@ def _layer_numbers(board, name):
         return set(_LAYERS[name])
     if side in ("F", "B") and kind in _LAYERS:
         return {mirrored_layer(layer, side == "B") for layer in _LAYERS[kind]}
-    found = layer_called(board.drawing, name) or layer_called(board.drawing, name.removeprefix("L"))
+    found = board.layer_called(name) or board.layer_called(name.removeprefix("L"))
     if found:
         return {found}
     raise Refused("invalid_layer", f"The board has no layer {name}", _hint="F.SilkS, B.Fab ..., or its own: tDocu, 51")

@@ -12,7 +12,6 @@ called, is the check engine's business (eda-checks/fabrication/bom.cpp).
 
 from collections import defaultdict
 
-from board_drawing import board_drawing
 from board_snapshot import read_board
 from cam_job import pour
 from check_actions import run_drc
@@ -35,7 +34,7 @@ def board_look(app, document, args):
         **board.check_inputs(),
         "board": {**board.model, **board.connections, "poured": failed is None and args.get("after") is not None},
         "parts": _parts_of_bill(board),
-        "drawing": board_drawing(board.content),
+        "drawing": board.drawing(),
         "drc": failed if found is None else board.answer(run_drc(board, found, args)),
     }
     if "panel" in board.model:

@@ -33,7 +33,7 @@ def board_model(board):
         "holes": holes,
         "copperTexts": copper_texts(board),
         "pourCutouts": copper.pour_cutouts,
-        "copperLayers": board.rules.copper_layers,
+        "copperLayers": list(board.copper_names.values()),
         "nets": sorted(signal.get("name", "") for signal in board.content.findall("signals/signal")),
     }
     model["counts"] = {
@@ -45,7 +45,7 @@ def board_model(board):
     if stray := _stray_layers(board):
         model["copperWarning"] = (
             f"Copper on layer {', '.join(map(str, stray))} is left out: the board's stack has the layers "
-            f"{', '.join(map(str, board.rules.copper_numbers))}. Move it, or add the layer to the stack in Fusion."
+            f"{', '.join(map(str, board.copper_names))}. Move it, or add the layer to the stack in Fusion."
         )
     return model
 
@@ -55,7 +55,7 @@ def _stray_layers(board):
     layers = {layer for shape, layer in board.shapes() if shape.get("pour") != "cutout"}
     for via in board.content.findall("signals/signal/via"):
         layers |= {int(end) for end in via.get("extent", "").split("-") if end.isdigit()}
-    return sorted(layer for layer in layers if is_copper(layer) and not board.rules.copper_layer(layer))
+    return sorted(layer for layer in layers if is_copper(layer) and layer not in board.copper_names)
 
 
 def _mark_alternatives(board, pads):
@@ -73,7 +73,7 @@ class DrawnCopper:
     """The records of everything that conducts."""
 
     def __init__(self, board):
-        self._rules = board.rules
+        self._board = board
         self.pads, self.tracks, self.arcs, self.vias, self.areas = [], [], [], [], []
         self.pour_cutouts = []
         self._pours = []  # (its record among the areas, its element)
@@ -81,7 +81,7 @@ class DrawnCopper:
             self._add_all(signal, signal.get("name", ""))
         # Copper drawn outside of any signal belongs to no net.
         self._add_all(board.content.findall("plain/*"), "")
-        reader = PadReader(board.rules, board.net_of_pad)
+        reader = PadReader(board)
         for part in board.parts:
             pads, drawn = reader.pads(part)
             self.pads += pads
@@ -99,15 +99,15 @@ class DrawnCopper:
 
     def _add_all(self, shapes, net):
         for shape in shapes:
-            layer = self._rules.copper_layer(int(number(shape, "layer")))
+            layer = int(number(shape, "layer"))
             if shape.tag == "via":
                 self.vias.append(self._via(shape, net))
-            elif layer:
+            elif layer in self._board.copper_names:
                 is_fixed = shape.get("fixed") or shape.tag == "rectangle"
                 self._add(shape, self._on_layer(layer, net), "copper" if is_fixed else "pour", Placement())
 
     def _add_drawn(self, part, pads, shapes):
-        """What a package draws in copper: `shapes` are (shape, layer).
+        """What a package draws in copper: `shapes` are (shape, the number of its layer).
 
         It belongs to the net of the pad that it hangs on, also by way of other such shapes.
         """
@@ -128,7 +128,7 @@ class DrawnCopper:
                 joined.append((net, shape))
 
     def _on_layer(self, layer, net):
-        return {"layer": layer, "layerId": self._rules.layer_number(layer), "net": net}
+        return {"layer": self._board.copper_names[layer], "layerId": layer, "net": net}
 
     def _add(self, shape, on_layer, kind, placement):
         """`kind` of an area: "pour" keeps clear of other nets, "copper" is as drawn."""
@@ -178,7 +178,7 @@ class DrawnCopper:
 
     def _via(self, via, net):
         drill = number(via, "drill")
-        size = self._rules.diameter(drill, "Via", number(via, "diameter"))
+        size = self._board.rules.diameter(drill, "Via", number(via, "diameter"))
         first, _, last = via.get("extent", "").partition("-")
         return {
             "position": _point((number(via, "x"), number(via, "y"))),
@@ -186,11 +186,11 @@ class DrawnCopper:
             "drill": drill,
             "layers": [self._end_of_via(first) or "F.Cu", self._end_of_via(last) or "B.Cu"],
             "net": net,
-            **self._rules.inner_sizes(drill, "Via", size, via),
+            **self._board.rules.inner_sizes(drill, "Via", size, via),
         }
 
     def _end_of_via(self, layer):
-        return self._rules.copper_layer(int(layer)) if layer.isdigit() else None
+        return self._board.copper_names.get(int(layer)) if layer.isdigit() else None
 
 
 def _point(point):

@@ -10,6 +10,7 @@ from board_geometry import (
     arc_or_none,
     area,
     bounds,
+    contains,
     polygon_points,
     rectangle_points,
     rounded,
@@ -17,7 +18,6 @@ from board_geometry import (
     sampled_edge,
 )
 from eagle_form import number
-from rings import contains
 
 _DIMENSION_LAYER = "20"
 MILLING_LAYER = "46"
@@ -84,7 +84,7 @@ def read_outline(board):
         outline, cutouts = loose, []
     else:
         outline, *cutouts = loops
-        problem = _boards_beside(loops) or _board_within(loops, board.parts)
+        problem = _boards_beside(loops) or _board_within(loops, board.copper.pads)
     is_closed = not problem
     if is_closed and loose:
         problem = f"{len(loose)} line(s) of the dimension layer end in nothing"
@@ -144,12 +144,11 @@ def _boards_beside(loops):
     return f"the dimension layer has closed lines beside each other, {_extents(loops[0], beside)}"
 
 
-def _board_within(loops, parts):
+def _board_within(loops, pads):
     """What is wrong when most pads lie in another loop than the largest, which then is no cutout; else None."""
-    pads = [pad for part in parts for pad in part.pad_places()]
 
     def holds_most(loop):
-        return 2 * sum(contains(_points(loop), pad) for pad in pads) > len(pads)
+        return 2 * sum(contains(_points(loop), pad["at"]) for pad in pads) > len(pads)
 
     board = next((loop for loop in loops[1:] if _drawn_like(loops[0], loop) and holds_most(loop)), None)
     if board is None:

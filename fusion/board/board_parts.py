@@ -1,9 +1,7 @@
 """The parts of an EAGLE board with their pads, in board coordinates."""
 
 from collections import defaultdict
-from dataclasses import dataclass
 from typing import NamedTuple
-from xml.etree.ElementTree import Element
 
 from board_copper import EVERY_LAYER
 from board_geometry import (
@@ -11,6 +9,7 @@ from board_geometry import (
     area,
     bounds,
     circle_points,
+    contains,
     degrees_within_turn,
     grown,
     polygon_points,
@@ -19,9 +18,8 @@ from board_geometry import (
     rounded_point,
 )
 from board_outline import MILLING_LAYER, closed_rings, lines_on
-from eagle_form import TOP, copper_names, is_copper, layer_at_place, number, place_of_layer
+from eagle_form import number
 from fitted_parts import has_solder, is_fitted
-from rings import contains
 
 _BODY_LAYERS = ("51", "21")
 _LEAST_BODY = 0.05  # of the largest line's area, and of the box round the pads: a smaller one is a mark
@@ -33,60 +31,6 @@ class _Opening(NamedTuple):
 
 
 _OPENINGS = {"mask": _Opening("stop", ("29", "30")), "paste": _Opening("cream", ("31", "32"))}
-
-
-@dataclass(frozen=True)
-class Part:
-    element: Element
-    package: Element  # empty when the board lacks it
-    placement: Placement
-    bottom: int  # the number of the board's bottom layer
-
-    @property
-    def ref(self):
-        return self.element.get("name", "")
-
-    @property
-    def side(self):
-        return "bottom" if self.placement.mirrored else "top"
-
-    def pad_places(self):
-        return [
-            self.placement.point((number(shape, "x"), number(shape, "y")))
-            for shape in self.package
-            if shape.tag in ("pad", "smd")
-        ]
-
-    def layer(self, shape):
-        """The number of the layer that a shape of the package is on, on the board."""
-        layer = int(number(shape, "layer"))
-        if self.placement.mirrored and is_copper(layer) and layer <= self.bottom:
-            return layer_at_place(TOP + place_of_layer(self.bottom) - place_of_layer(layer))
-        return mirrored_layer(layer, self.placement.mirrored)
-
-
-def mirrored_layer(layer, mirrored):
-    """Top layers of a package are bottom layers of a part on the other side. Not for copper: see Part.layer."""
-    if not mirrored:
-        return layer
-    # 21 and 22, 23 and 24 ... 41 and 42, 51 and 52 are the two sides of one kind.
-    if 21 <= layer <= 42 or layer in (51, 52):
-        return layer + 1 if layer % 2 else layer - 1
-    return layer
-
-
-def read_parts(board):
-    packages = {
-        (library.get("name"), library.get("urn"), package.get("name")): package
-        for library in board.findall("libraries/library")
-        for package in library.findall("packages/package")
-    }
-    parts, bottom = [], max(copper_names(board))
-    for element in board.findall("elements/element"):
-        key = (element.get("library"), element.get("library_urn"), element.get("package"))
-        package = packages.get(key, Element("package"))
-        parts.append(Part(element, package, Placement.of(element), bottom))
-    return parts
 
 
 def component_record(part):
@@ -102,7 +46,7 @@ def component_record(part):
         "value": element.get("value"),
         "library": element.get("library", ""),
         "locked": element.get("locked") == "yes",
-        **({} if is_fitted(element, "EXCLUDE_FROM_POS") else {"fitted": False}),
+        **({} if is_fitted(element) else {"fitted": False}),
         **({} if has_solder(part.package) else {"soldered": False}),
     }
 
@@ -113,23 +57,15 @@ def drawn_bodies(part):
     There are none where all that is closed are marks, such as the dot at pin 1: many outlines have gaps.
     """
     drawn = [closed_rings(part.package, part.placement, layer) for layer in _BODY_LAYERS]
+    x0, y0, x1, y1 = part.box_of_pads() or (0, 0, 0, 0)
     # Across the layers: one of them may have nothing but marks, and a single row of pads encloses no area.
-    largest = max([_area_between_pads(part.package), *(_size(ring) for rings in drawn for ring in rings)])
+    largest = max([(x1 - x0) * (y1 - y0), *(_size(ring) for rings in drawn for ring in rings)])
     for rings in drawn:
         rings = [ring for ring in rings if _size(ring) > _LEAST_BODY * largest]
         innermost = [ring for ring in rings if not any(_is_within(other, ring) for other in rings)]
         if innermost:
             return [list(map(rounded_point, ring)) for ring in innermost]
     return []
-
-
-def _area_between_pads(package):
-    """Of the box round all of their middles."""
-    middles = [(number(shape, "x"), number(shape, "y")) for shape in package if shape.tag in ("pad", "smd")]
-    if not middles:
-        return 0
-    x0, y0, x1, y1 = bounds(middles)
-    return (x1 - x0) * (y1 - y0)
 
 
 def _size(ring):
@@ -171,13 +107,11 @@ def _reaches_into(shape, box):
 
 
 class PadReader:
-    def __init__(self, rules, nets):
-        """`nets` maps (designator, pad name) to the net's name."""
-        self._rules = rules
-        self._nets = nets
+    def __init__(self, board):
+        self._board = board
 
     def pads(self, part):
-        """The pads of a part, and the copper that its package draws beyond them: (shape, layer).
+        """The pads of a part, and the copper that its package draws beyond them: (shape, the number of its layer).
 
         An area that covers a surface pad is that pad's real shape.
         """
@@ -185,16 +119,16 @@ class PadReader:
         for shape in part.package:
             if shape.tag == "pad":
                 pads.append(self._pad(part, shape))
-            elif shape.tag == "smd" and self._rules.copper_layer(part.layer(shape)):
+            elif shape.tag == "smd" and part.layer(shape) in self._board.copper_names:
                 pads.append(self._smd(part, shape))
         _add_slots(part, pads)
         drawn = []
         for shape in part.package:
-            layer = self._rules.copper_layer(part.layer(shape))
-            if layer is None or shape.tag not in ("polygon", "rectangle", "circle", "wire"):
+            layer = part.layer(shape)
+            if layer not in self._board.copper_names or shape.tag not in ("polygon", "rectangle", "circle", "wire"):
                 continue
             points = drawn_points(shape, part.placement)
-            covered = _covered_pads(pads, points, layer) if _is_area(shape) else []
+            covered = _covered_pads(pads, points, self._board.copper_names[layer]) if _is_area(shape) else []
             for pad in covered:
                 pad.update(copperPoints=[rounded_point(p) for p in points], customShape=True)
             if not covered and len(points) > 1:
@@ -202,8 +136,8 @@ class PadReader:
         return pads, drawn
 
     def _smd(self, part, smd):
-        layer = self._rules.copper_layer(part.layer(smd))
-        roundness = number(smd, "roundness", self._rules.number("srRoundness"))
+        layer = self._board.copper_names[part.layer(smd)]
+        roundness = number(smd, "roundness", self._board.rules.number("srRoundness"))
         shape = "round" if roundness >= 100 else "roundrect" if roundness > 0 else "rect"
         size = (number(smd, "dx"), number(smd, "dy"))
         record = self._record(part, smd, size, shape, layer)
@@ -214,21 +148,21 @@ class PadReader:
     def _pad(self, part, pad):
         """A pad with a hole, on all layers."""
         drill = number(pad, "drill")
-        diameter = self._rules.diameter(drill, "Pad", number(pad, "diameter"))
+        diameter = self._board.rules.diameter(drill, "Pad", number(pad, "diameter"))
         drawn = pad.get("shape", "round")
         length, offset = diameter, 0.0
         if drawn == "long":
-            length *= 1 + self._rules.number("psElongationLong", 100) / 100
+            length *= 1 + self._board.rules.number("psElongationLong", 100) / 100
         elif drawn == "offset":
             # Longer to one side: the hole stays where it is.
-            length *= 1 + self._rules.number("psElongationOffset", 100) / 100
+            length *= 1 + self._board.rules.number("psElongationOffset", 100) / 100
             offset = (length - diameter) / 2
         shape = {"square": "rect", "octagon": "octagonal"}.get(drawn, "round")
         record = self._record(part, pad, (length, diameter), shape, EVERY_LAYER, drill, offset)
         if offset:
             record["holeAt"] = record["at"]
         placed = next((one for one in part.element.findall("pad") if one.get("name") == pad.get("name")), None)
-        return record | self._rules.inner_sizes(drill, "Pad", diameter if drawn == "round" else None, placed)
+        return record | self._board.rules.inner_sizes(drill, "Pad", diameter if drawn == "round" else None, placed)
 
     def _record(self, part, pad, size, shape, layer, drill=0.0, offset=0.0):
         """`offset` is how far the copper's middle lies beside the hole, in the direction of its length."""
@@ -247,7 +181,7 @@ class PadReader:
             "rotation": degrees_within_turn(place.turn),
             "layer": layer,
             "drill": rounded(drill),
-            "net": self._nets.get((part.ref, name), ""),
+            "net": self._board.net_of_pad.get((part.ref, name), ""),
             "shape": shape,
         }
         if closed := closed_openings(part.package, pad):

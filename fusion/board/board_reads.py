@@ -18,7 +18,6 @@ from collections import Counter
 
 from board_arguments import limit_in
 from board_companions import design_rules, layer_stack, netlist, silk_state
-from board_drawing import board_drawing
 from refusals import Refused
 
 
@@ -97,7 +96,7 @@ def _occupancy(board):
         {"layerId": layer, "name": board.name_of_layer(layer), "primitives": count}
         for layer, count in sorted(drawn.items())
     ]
-    copper = [row for row in rows if board.rules.copper_layer(row["layerId"])]
+    copper = [row for row in rows if row["layerId"] in board.copper_names]
     return {"copperLayersInUse": copper, "layersWithPrimitives": rows}
 
 
@@ -114,7 +113,7 @@ _SECTIONS = {
 READS = {
     "routing_state": read_routing_state,
     "check_inputs": lambda board, args: board.check_inputs(),
-    "board_source": lambda board, args: {"source": board.source, "drawing": board_drawing(board.content)},
+    "board_source": lambda board, args: {"source": board.source, "drawing": board.drawing()},
     "read_board": read_sections,
     "layer_stack": lambda board, args: layer_stack(board),
     "pour_state": lambda board, args: {"zones": board.zones},

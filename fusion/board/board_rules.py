@@ -3,7 +3,7 @@
 import itertools
 
 from board_geometry import rounded
-from eagle_form import copper_names, millimetres, number
+from eagle_form import millimetres, number
 
 # How far copper of different nets stays apart. What is neither pad nor via counts as a wire.
 CLEARANCES = {
@@ -19,9 +19,8 @@ _USUAL_CLEARANCE_MM, _USUAL_EDGE_CLEARANCE_MM = 0.2, 0.5
 
 class DesignRules:
     def __init__(self, board):
-        self._values = {p.get("name"): p.get("value", "") for p in board.findall("designrules/param")}
-        self._names = copper_names(board)
-        self.copper_numbers = list(self._names)
+        self._values = {p.get("name"): p.get("value", "") for p in board.content.findall("designrules/param")}
+        self._inner_layers = list(board.copper_names.items())[1:-1]
 
     def text(self, name):
         return self._values.get(name, "")
@@ -34,17 +33,6 @@ class DesignRules:
             return float(self.text(name))
         except ValueError:
             return default
-
-    def copper_layer(self, number):
-        """F.Cu, In1.Cu ... B.Cu, counted through the stack; None for a layer that the board doesn't have."""
-        return self._names.get(number)
-
-    def layer_number(self, name):
-        return next(number for number, known in self._names.items() if known == name)
-
-    @property
-    def copper_layers(self):
-        return [self._names[n] for n in self.copper_numbers]
 
     def clearances(self):
         """{(kind, kind): mm}; a pair that the rules don't tell keeps the largest distance that they do."""
@@ -77,7 +65,7 @@ class DesignRules:
         rings = () if element is None else element.findall("annularRing/layer[@remove='yes']")
         bare = {int(number(ring, "layer")) for ring in rings}
         with_ring = rounded(self._with_ring(drill, f"{kind}Inner"))
-        sizes = {self._names[layer]: drill if layer in bare else with_ring for layer in self.copper_numbers[1:-1]}
+        sizes = {name: drill if layer in bare else with_ring for layer, name in self._inner_layers}
         sizes = {layer: size for layer, size in sizes.items() if size != round_size}
         return {"innerSizes": sizes} if sizes else {}
 
@@ -99,9 +87,9 @@ class NetClasses:
                 "clearances": {entry.get("class"): number(entry, "value") for entry in net_class.findall("clearance")},
                 "nets": [],
             }
-            for net_class in board.findall("classes/class")
+            for net_class in board.content.findall("classes/class")
         ]
-        self._of_net = {s.get("name"): int(number(s, "class")) for s in board.findall("signals/signal")}
+        self._of_net = {s.get("name"): int(number(s, "class")) for s in board.content.findall("signals/signal")}
         for row in self.rows:
             row["nets"] = sorted(net for net, of_net in self._of_net.items() if of_net == row["number"])
         self._apart_mm = {

@@ -2,14 +2,12 @@
 
 from functools import cached_property
 
+import eagle_board
 from board_companions import copper_rules, design_rules, layer_stack, netlist, route_limits, silk_outside, silk_state
 from board_connections import connections
-from board_geometry import Placement
 from board_model import DrawnCopper, board_model
-from board_parts import read_parts
 from board_rules import DesignRules, NetClasses
 from eagle_copy import eagle_copy
-from eagle_form import number, parse
 from open_design import asked_design, design_key, told
 from open_documents import file_of, identity, plain_name
 from refusals import Refused
@@ -36,58 +34,21 @@ def read_board(app, document):
     return Board(eagle_copy(app, document).decode("utf-8"), document)
 
 
-class Board:
-    """Each thing is read once; what has changed since is in another reading."""
+class Board(eagle_board.Board):
+    """With all that the check engine reads of it."""
 
-    def __init__(self, source, document=None):
-        self.source = source
+    def __init__(self, xml, document=None):
+        super().__init__(xml)
+        self.source = xml
         self.document = document
-        root = parse(source)
-        self.drawing = root.find("drawing")
-        self.content = root.find("drawing/board")
 
     @cached_property
     def rules(self):
-        return DesignRules(self.content)
+        return DesignRules(self)
 
     @cached_property
     def classes(self):
-        return NetClasses(self.content)
-
-    @cached_property
-    def layer_names(self):
-        """{number: what the board itself calls the layer}"""
-        return {int(number(layer, "number")): layer.get("name") for layer in self.drawing.findall("layers/layer")}
-
-    def name_of_layer(self, layer):
-        """F.Cu ... for copper."""
-        return self.rules.copper_layer(layer) or self.layer_names.get(layer, "")
-
-    @cached_property
-    def parts(self):
-        return read_parts(self.content)
-
-    @cached_property
-    def drawings(self):
-        """(shapes, where they stand, designator) of the board itself, which has none, and of each part."""
-        own = (self.content.findall("plain/*"), Placement(), "")
-        return [own, *((part.package, part.placement, part.ref) for part in self.parts)]
-
-    def shapes(self):
-        """(shape, the number of its layer on the board) of all that is drawn, but for what goes through all layers."""
-        for shape in (*self.content.findall("plain/*[@layer]"), *self.content.findall("signals/signal/*[@layer]")):
-            yield shape, int(number(shape, "layer"))
-        for part in self.parts:
-            yield from ((shape, part.layer(shape)) for shape in part.package.findall("*[@layer]"))
-
-    @cached_property
-    def net_of_pad(self):
-        """{(designator, pad): net}"""
-        return {
-            (contact.get("element"), contact.get("pad")): signal.get("name", "")
-            for signal in self.content.findall("signals/signal")
-            for contact in signal.findall("contactref")
-        }
+        return NetClasses(self)
 
     @cached_property
     def model(self):

@@ -23,7 +23,7 @@ _BESIDE_MM = 0.5
 
 
 def routing_drc(board, found, args):
-    copper = [one for one in found if board.rules.copper_layer(one.where) or one.where in (PADS, VIAS, AIRWIRES)]
+    copper = [one for one in found if one.where in board.copper_names or one.where in (PADS, VIAS, AIRWIRES)]
     return {**run_drc(board, copper, args), **board.connections}
 
 
@@ -68,7 +68,7 @@ def _short(text):
 
 
 def _violation(board, there, finding):
-    layer = board.rules.copper_layer(finding.where)
+    layer = board.copper_names.get(finding.where)
     objects = _objects(there, layer, tuple(finding.at)) if layer else []
     return {
         "rule": finding.text,

@@ -66,7 +66,7 @@ def place_vias(edit, args):
     if not planned:
         return {"applied": 0, "failed": 0, "alreadyThere": already_there, "mutated": False}
     clearances = Clearances(edit.board)
-    copper = [piece for via in planned for piece in new_via_copper(via, edit.board.rules)]
+    copper = [piece for via in planned for piece in new_via_copper(edit.board, via)]
     shorts = clearances.shorts(copper)
     if shorts:
         raise Refused(

@@ -16,7 +16,7 @@ def copper_texts(board):
     """
     records = []
     for text in board.content.findall("plain/text"):
-        layer = board.rules.copper_layer(int(number(text, "layer")))
+        layer = board.copper_names.get(int(number(text, "layer")))
         if layer and text.text:
             records.append({"layer": layer, "text": text.text, **_boxes(text)})
     return records

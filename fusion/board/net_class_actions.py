@@ -116,7 +116,7 @@ def _on_net(board, name, command):
         return on_layers([track["layerId"]], f"{command} {at_point(middle)}")
     pad = _free_pad(board.model["pads"], name)
     if pad:
-        layer = PADS if pad["layer"] == EVERY_LAYER else board.rules.layer_number(pad["layer"])
+        layer = PADS if pad["layer"] == EVERY_LAYER else board.layer_called(pad["layer"])
         return on_layers([layer, AIRWIRES], f"{command} {at_point(pad['at'])}")
     via = next((via for via in board.model["vias"] if via["net"] == name), None)
     if via:

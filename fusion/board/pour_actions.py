@@ -350,7 +350,7 @@ def _line(board, record, switches):
     settings = {"pour": "solid", "rank": record["rank"], "isolate": record["isolate"], **switches}
     changes = "; ".join(f"CHANGE {name.upper()} {_value(value)}" for name, value in settings.items())
     ring = at_points([*record["points"], record["points"][0]])
-    number = board.rules.layer_number(record["layer"])
+    number = board.layer_called(record["layer"])
     drawn = f"POLYGON {quoted(record['net'])} {record['width']:.4f}mm {ring}"
     return f"{changes}; LAYER {number}; {straight(drawn)}"
 

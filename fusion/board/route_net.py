@@ -74,7 +74,7 @@ def draw(edit, tracks, vias, end_pads):
     `end_pads` are those that the tracks lead to.
     """
     copper = [track_copper(track) for track in tracks]
-    copper += [piece for via in vias for piece in new_via_copper(via, edit.board.rules)]
+    copper += [piece for via in vias for piece in new_via_copper(edit.board, via)]
     refuse_conflicts(Clearances(edit.board).conflicts(copper, pads_copper(edit.board.model, end_pads)))
     crossed = _crossed_pours(edit.board, copper)
     pads_before = _apart(edit, crossed) if crossed else {}
@@ -143,13 +143,13 @@ def track_lines(board, tracks):
     lines = []
     for (name, on_layer, width), points in chains:
         drawn = f"LINE {quoted(name)} {width:.4f}mm {at_points(points)}"
-        lines.append(f"LAYER {board.rules.layer_number(on_layer)}; {straight(drawn)}")
+        lines.append(f"LAYER {board.layer_called(on_layer)}; {straight(drawn)}")
     return lines
 
 
 def via_lines(board, vias):
     """One command for all vias of a net that are alike."""
-    through = "-".join(str(place_of_layer(board.rules.layer_number(side))) for side in ("F.Cu", "B.Cu"))
+    through = "-".join(str(place_of_layer(board.layer_called(side))) for side in ("F.Cu", "B.Cu"))
     alike = {}
     for via in vias:
         alike.setdefault((via["net"], via["size"], via["drill"]), []).append(place_of(via))

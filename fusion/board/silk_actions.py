@@ -15,7 +15,7 @@ from board_companions import silk_state, silk_text
 from board_drawing import xml_of
 from board_edit import on_layers
 from board_geometry import Placement, arc_or_none
-from eagle_form import layer_called, number
+from eagle_form import number
 from editor_commands import at_point, quoted
 from refusals import Refused
 
@@ -138,7 +138,7 @@ def _item(row):
 
 def _named_shape(board, loose, row, items):
     """The one that the row names. Where several begin there, `items` must name them all."""
-    layers = (str(layer_called(board.drawing, row["layer"])),) if row.get("layer") else _SILK_LAYERS
+    layers = (str(board.layer_called(row["layer"])),) if row.get("layer") else _SILK_LAYERS
     place = point(row, "items")
     found = [
         shape

@@ -250,10 +250,10 @@ class Boards(CommandsTest):
                 element = Element("element", name=case.get("name", "R1"), value=case.get("value", ""))
                 for name, value in case["attributes"].items():
                     SubElement(element, "attribute", name=name, value=value)
-                self.assertEqual(is_fitted(element, "EXCLUDE_FROM_POS"), case["fitted"])
+                self.assertEqual(is_fitted(element), case["fitted"])
                 SubElement(element, "attribute", name="EXCLUDE_FROM_POS", value="yes")
-                self.assertFalse(is_fitted(element, "EXCLUDE_FROM_POS"))
-                self.assertFalse(is_fitted(Element("element", populate="no"), "EXCLUDE_FROM_POS"))
+                self.assertFalse(is_fitted(element))
+                self.assertFalse(is_fitted(Element("element", populate="no")))
 
     def test_pictures_of_board_layers(self):
         self.open("amp.brd", BOARD_FILE)

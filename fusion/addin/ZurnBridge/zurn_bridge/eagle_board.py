@@ -1,156 +1,152 @@
-"""What the add-in's exports ask about a board: its layers, copper, holes, pads and placed parts."""
+"""A board as its EAGLE XML has it: what is drawn, and the parts, each with its footprint and where it stands.
 
-import cmath
-import math
-import re
-from collections import Counter, defaultdict
+For the add-in and for the modules that are sent to it, which bring this file along.
+"""
 
-from . import eagle_form
+from dataclasses import dataclass
+from functools import cached_property
+from xml.etree.ElementTree import Element
+
 from .board_drawing import board_drawing
-from .fitted_parts import is_fitted, middle_of_pads
-from .rings import contains
-
-
-def _place(element):
-    return complex(float(element.get("x")), float(element.get("y")))
-
-
-def _encloses(polygon, point):
-    corners = [_place(vertex) for vertex in polygon.findall("vertex")]
-    return contains([(corner.real, corner.imag) for corner in corners], (point.real, point.imag))
+from .board_geometry import Placement, bounds
+from .eagle_form import TOP, copper_names, is_copper, layer_at_place, number, parse, place_of_layer
 
 
 class Board:
-    """Of a board's EAGLE XML; millimetres."""
+    """Each thing is read once; what has changed since is in another reading."""
 
     def __init__(self, xml):
-        self._drawing = eagle_form.parse(xml).find("drawing")
-        self._board = self._drawing.find("board")
+        root = parse(xml)
+        self.content = root.find("drawing/board")
+        self.designrules = root.find("drawing/board/designrules")
+        self._layers = root.findall("drawing/layers/layer")
 
     def drawing(self):
-        return board_drawing(self._board)
+        """Another text when anything that is drawn has changed."""
+        return board_drawing(self.content)
 
-    def parts(self):
-        return [Part(element) for element in self._board.findall("elements/element")]
-
-    def net_count(self):
-        return len(self._board.findall("signals/signal"))
-
-    def rules(self):
-        """The design rules' element."""
-        return self._board.find("designrules")
+    # Layers
 
     def copper_layers(self):
         """The board's own numbers of the copper layers that are made, from top to bottom: 1, 2, 303, 304."""
-        return list(self.copper_names())
+        return list(self.copper_names)
 
+    @cached_property
     def copper_names(self):
         """{number: "F.Cu" ...}"""
-        return eagle_form.copper_names(self._board)
+        return copper_names(self.content)
+
+    @cached_property
+    def layer_names(self):
+        """{number: what the board itself calls the layer}"""
+        return {int(layer.get("number")): layer.get("name", "") for layer in self._layers}
+
+    def name_of_layer(self, layer):
+        return self.copper_names.get(layer) or self.layer_names.get(layer, "")
 
     def layer_called(self, word):
-        return eagle_form.layer_called(self._drawing, word)
+        """The number of the layer that a caller calls F.Cu, Top or 1; None without one."""
+        copper, listed = self.copper_names, self.layer_names
+        called = [(name, layer) for layer, name in listed.items() if layer not in copper]
+        called += [("top", min(copper)), ("bottom", max(copper))]
+        called += [(name, layer) for layer, name in listed.items() if layer in copper]
+        called += [(name, layer) for layer, name in copper.items()]
+        numbers = {name.lower(): layer for name, layer in called} | {str(layer): layer for _, layer in called}
+        return numbers.get(str(word).strip().lower())
 
-    def track_ends(self):
-        """{copper layer: the points at which its tracks begin and end}"""
-        ends = defaultdict(set)
-        for wire in self._board.findall("signals/signal/wire"):
-            layer = int(wire.get("layer"))
-            if eagle_form.is_copper(layer):
-                ends[layer] |= {(float(wire.get(f"x{end}")), float(wire.get(f"y{end}"))) for end in "12"}
-        return ends
+    # What is drawn
 
-    def poured_rings(self):
-        """{copper layer: how many outlines and holes its poured copper has}"""
-        pours = self._board.findall("signals/signal/polygon")
-        return Counter(int(pour.get("layer")) for pour in pours for _ in pour.findall("fill/*"))
-
-    def has_pours_to_fill(self):
-        """Whether some pour has copper once it is poured: Fusion leaves out what reaches nothing of its net."""
-        return any(
-            pour.get("orphans") == "yes" or any(_encloses(pour, place) for place in self._places_on(signal, pour))
-            for signal in self._board.findall("signals/signal")
-            for pour in signal.findall("polygon")
-            if pour.get("fixed") != "yes" and pour.get("pour") != "cutout"
-        )
-
-    def _places_on(self, signal, pour):
-        """Where the signal has a via, a track's end or a pad on the pour's layer."""
-        layer = int(pour.get("layer"))
-        yield from map(_place, signal.findall("via"))
-        for wire in signal.findall(f"wire[@layer='{layer}']"):
-            yield from (complex(float(wire.get(f"x{end}")), float(wire.get(f"y{end}"))) for end in "12")
-        contacts = {(contact.get("element"), contact.get("pad")) for contact in signal.findall("contactref")}
-        for pad, part in self._pads_on(layer):
-            if (part.name, pad.get("name")) in contacts:
-                yield part.placed(_place(pad))
-
-    def has_pads_on(self, layer):
-        """Of an outer layer: on inner ones, pads may go without a ring."""
-        return any(True for _ in self._pads_on(layer))
-
-    def pads_to_open(self, layer, kinds, switch):
-        """The places of an outer layer's pads whose `switch` isn't off, without those that lie beside their hole."""
-        return [
-            part.placed(_place(pad))
-            for pad, part in self._pads_on(layer)
-            if pad.tag in kinds and pad.get(switch) != "no" and pad.get("shape") != "offset"
-        ]
-
-    def _pads_on(self, layer):
-        top, *_, bottom = self.copper_layers()
-        for shape, part in self._placed_shapes():
-            side = top if (shape.get("layer") == str(top)) == (part.side == "top") else bottom
-            if shape.tag == "pad" or (shape.tag == "smd" and side == layer):
-                yield shape, part
-
-    def hole_count(self):
-        """Of places: what the board has twice, Fusion may drill once."""
-        places = [_place(hole) for path in ("signals/signal/via", "plain/hole") for hole in self._board.findall(path)]
-        places += [part.placed(_place(shape)) for shape, part in self._placed_shapes() if shape.tag in ("pad", "hole")]
-        return len({(round(place.real, 2), round(place.imag, 2)) for place in places})
-
-    def _placed_shapes(self):
-        """What the parts' packages hold, each with its part."""
-        packages = self._packages()
-        for part in self.parts():
-            for shape in packages.get(part.package_key, ()):
-                yield shape, part
-
-    def _packages(self):
-        return {
+    @cached_property
+    def parts(self):
+        packages = {
             (library.get("name"), library.get("urn"), package.get("name")): package
-            for library in self._board.findall("libraries/library")
+            for library in self.content.findall("libraries/library")
             for package in library.findall("packages/package")
         }
+        parts = []
+        for element in self.content.findall("elements/element"):
+            key = (element.get("library"), element.get("library_urn"), element.get("package"))
+            package = packages.get(key, Element("package"))
+            parts.append(Part(element, package, Placement.of(element), max(self.copper_names)))
+        return parts
 
-    def middles(self):
-        """[(part, where its middle lies)] of the parts that have something to solder."""
-        packages = self._packages()
-        middles = [(part, middle_of_pads(packages.get(part.package_key, ()))) for part in self.parts()]
-        return [(part, part.placed(complex(*middle))) for part, middle in middles if middle]
+    @cached_property
+    def drawings(self):
+        """(shapes, where they stand, designator) of the board itself, which has none, and of each part."""
+        own = (self.content.findall("plain/*"), Placement(), "")
+        return [own, *((part.package, part.placement, part.ref) for part in self.parts)]
+
+    def shapes(self):
+        """(shape, the number of its layer on the board) of all that is drawn, but for what goes through all layers."""
+        for shape in (*self.content.findall("plain/*[@layer]"), *self.content.findall("signals/signal/*[@layer]")):
+            yield shape, int(number(shape, "layer"))
+        for part in self.parts:
+            yield from ((shape, part.layer(shape)) for shape in part.package.findall("*[@layer]"))
+
+    @cached_property
+    def net_of_pad(self):
+        """{(designator, pad): net}"""
+        return {
+            (contact.get("element"), contact.get("pad")): signal.get("name", "")
+            for signal in self.content.findall("signals/signal")
+            for contact in signal.findall("contactref")
+        }
 
 
+@dataclass(frozen=True)
 class Part:
-    """A placed part; millimetres and degrees."""
+    element: Element
+    package: Element  # empty when the board lacks it
+    placement: Placement
+    bottom: int  # the number of the board's bottom layer
 
-    def __init__(self, element):
-        rotation = element.get("rot", "R0")
-        self.name = element.get("name")
-        self.value = element.get("value", "")
-        self.package = element.get("package")
-        self.package_key = (element.get("library"), element.get("library_urn"), self.package)
-        self.x = float(element.get("x"))
-        self.y = float(element.get("y"))
-        self.rotation = float(re.search(r"R([\d.]+)", rotation)[1])
-        self.side = "bottom" if "M" in rotation else "top"
-        self.fitted = is_fitted(element, "EXCLUDE_FROM_POS")
+    @property
+    def ref(self):
+        return self.element.get("name", "")
 
-    def placed(self, point):
-        """Where a point of its package lies on the board; points are complex numbers."""
-        turned = point * cmath.rect(1, math.radians(self.rotation))
-        return complex(self.x, self.y) + (turned if self.side == "top" else -turned.conjugate())
+    @property
+    def side(self):
+        return "bottom" if self.placement.mirrored else "top"
 
     def row(self):
-        names = ("name", "value", "package", "x", "y", "rotation", "side")
-        return {name: getattr(self, name) for name in names}
+        return {
+            "name": self.ref,
+            "value": self.element.get("value", ""),
+            "package": self.element.get("package"),
+            "x": self.placement.x,
+            "y": self.placement.y,
+            "rotation": self.placement.degrees,
+            "side": self.side,
+        }
+
+    def box_of_pads(self):
+        """Round their centres, in the footprint; None when it has none."""
+        pads = [(number(shape, "x"), number(shape, "y")) for shape in self.package if shape.tag in ("pad", "smd")]
+        return bounds(pads) if pads else None
+
+    @property
+    def middle(self):
+        """Of that box, on the board. Fusion's own placement file has this point, not the part's origin, which may lie
+        anywhere.
+        """
+        if not (box := self.box_of_pads()):
+            return None
+        x0, y0, x1, y1 = box
+        return self.placement.point(((x0 + x1) / 2, (y0 + y1) / 2))
+
+    def layer(self, shape):
+        """The number of the layer that a shape of the package is on, on the board."""
+        layer = int(number(shape, "layer"))
+        if self.placement.mirrored and is_copper(layer) and layer <= self.bottom:
+            return layer_at_place(TOP + place_of_layer(self.bottom) - place_of_layer(layer))
+        return mirrored_layer(layer, self.placement.mirrored)
+
+
+def mirrored_layer(layer, mirrored):
+    """Top layers of a package are bottom layers of a part on the other side. Not for copper: see Part.layer."""
+    if not mirrored:
+        return layer
+    # 21 and 22, 23 and 24 ... 41 and 42, 51 and 52 are the two sides of one kind.
+    if 21 <= layer <= 42 or layer in (51, 52):
+        return layer + 1 if layer % 2 else layer - 1
+    return layer

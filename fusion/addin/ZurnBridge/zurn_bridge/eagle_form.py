@@ -88,18 +88,6 @@ def copper_names(board):
     return dict(zip(layers, ["F.Cu", *(f"In{i}.Cu" for i in range(1, len(layers) - 1)), "B.Cu"]))
 
 
-def layer_called(drawing, word):
-    """The number of the layer that a caller calls F.Cu, Top or 1; None without one."""
-    copper = copper_names(drawing.find("board"))
-    listed = {int(layer.get("number")): layer.get("name", "") for layer in drawing.findall("layers/layer")}
-    called = [(name, layer) for layer, name in listed.items() if layer not in copper]
-    called += [("top", min(copper)), ("bottom", max(copper))]
-    called += [(name, layer) for layer, name in listed.items() if layer in copper]
-    called += [(name, layer) for layer, name in copper.items()]
-    numbers = {name.lower(): layer for name, layer in called} | {str(layer): layer for _, layer in called}
-    return numbers.get(str(word).strip().lower())
-
-
 def _stack(board, extended):
     rules = {param.get("name"): param.get("value", "") for param in board.findall("designrules/param")}
     setup = {int(place) for place in re.findall(r"\d+", rules.get("layerSetup", ""))}

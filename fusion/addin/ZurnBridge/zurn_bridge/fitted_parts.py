@@ -1,4 +1,4 @@
-"""What matters of a part to those who assemble the board: is it one, is it fitted, where does the machine take it.
+"""What matters of a part to those who assemble the board: is it soldered, and is it fitted.
 
 For the add-in and for the modules that are sent to it, which bring this file along.
 """
@@ -35,11 +35,11 @@ def has_solder(package):
     return len(drills) > 1 or any(drill < _SCREW_MM for drill in drills)
 
 
-def is_fitted(element, mark):
-    """Whether a part of a board is soldered, by its assembly variant, its attributes and its value.
+def is_fitted(element):
+    """Whether a machine places this part of a board, by its assembly variant, its attributes and its value.
 
-    `mark` is the attribute that keeps it out of one kind of file. eda-checks/fabrication/bom_records.cpp has the same
-    rule for the parts of a schematic; tests/support/fitted_parts.json holds the cases for both.
+    eda-checks/fabrication/bom_records.cpp has the same rule for the parts of a schematic; tests/support/
+    fitted_parts.json holds the cases for both.
     """
     texts = {one.get("name", "").upper(): one.get("value", "").strip() for one in element.findall("attribute")}
     usable = {name: text.lower() for name, text in texts.items() if text and not text.startswith("=")}
@@ -48,19 +48,10 @@ def is_fitted(element, mark):
         return False
     if _is_unfitted_value(element.get("value", "").strip(), element.get("name", "")):
         return False
-    return unfitted not in _YES and usable.get(mark) not in _YES
+    return unfitted not in _YES and usable.get("EXCLUDE_FROM_POS") not in _YES
 
 
 def _is_unfitted_value(value, designator):
     if _DNP.search(value) or _AMOUNT_AND_NC.fullmatch(value):
         return True
     return bool(_NC.fullmatch(value) and _CAPACITOR_COIL_OR_RESISTOR.fullmatch(designator))
-
-
-def middle_of_pads(package):
-    """(x, y) in the package: the middle of the box round the centres of its pads; None when it has none.
-
-    Fusion's own placement file has this point, not the part's origin, which may lie anywhere.
-    """
-    pads = [(float(pad.get("x", 0)), float(pad.get("y", 0))) for pad in package if pad.tag in ("pad", "smd")]
-    return tuple((min(side) + max(side)) / 2 for side in zip(*pads)) or None

@@ -66,21 +66,21 @@ def _keep(document, rules):
 def apply(app, document, path):
     """Loads the file into the board and reads the rules back. Answers what there is to say beyond that it worked."""
     before, file = Board(eagle_copy(app, document)), _read(path)
-    kept = {"previousRules": _keep(document, before.rules())}
-    strange = _strange_names(file.values, {*_RULES, *values(before.rules())})
+    kept = {"previousRules": _keep(document, before.designrules)}
+    strange = _strange_names(file.values, {*_RULES, *values(before.designrules)})
     layers = _copper_layers(file.values) or before.copper_layers()
     keeps_stack = not _holds(layers, before.copper_layers())
     if keeps_stack:
         file.drop_stack()
         layers = before.copper_layers()
     wanted = dict(file.values)
-    _load(app, document, os.path.basename(path), file.content(before.rules()), file.command)
+    _load(app, document, os.path.basename(path), file.content(before.designrules), file.command)
 
     after = Board(eagle_copy(app, document))
-    was, now = values(before.rules()), values(after.rules())
+    was, now = values(before.designrules), values(after.designrules)
     unknown = [name for name in wanted if name not in now or name in strange]
     wrong = [name for name in wanted if name in now and not _same(wanted[name], now[name])]
-    wrong += file.missing_rules(after.rules())
+    wrong += file.missing_rules(after.designrules)
     if after.copper_layers() != layers:
         wrong.append("the copper layers")
     if wrong or wanted and len(unknown) == len(wanted):
@@ -89,7 +89,7 @@ def apply(app, document, path):
             "readback_mismatch",
             'fusion_set_design_rules {"action": "show"} tells the rules in force, and fusion_alerts {"sinceSec": 60} '
             "what Fusion said of the file.",
-            mutated=_text(after.rules()) != _text(before.rules()),
+            mutated=_text(after.designrules) != _text(before.designrules),
             **kept,
         )
     others = [name for name in was if name not in wanted and not _same(was[name], now.get(name))]

@@ -29,6 +29,7 @@ from .. import arguments, design_views, documents, eagle_form, editor, png, rule
 from ..callers_work import DESIGN
 from ..eagle_board import Board
 from ..eagle_copy import eagle_copy
+from ..fitted_parts import is_fitted
 from ..front_tab import in_front
 from ..meant_without_name import handed_out, works_on
 from ..open_documents import BOARD, plain_name
@@ -62,12 +63,11 @@ def read(app, args):
 
 def board_info(app, args):
     document, board = read(app, args)
-    parts = board.parts()
     summary = {
         "name": plain_name(document),
-        "componentCount": len(parts),
-        "components": [part.row() for part in parts],
-        "netCount": board.net_count(),
+        "componentCount": len(board.parts),
+        "components": [part.row() for part in board.parts],
+        "netCount": len(board.content.findall("signals/signal")),
         "copperLayers": len(board.copper_layers()),
     }
     drawing = {"drawing": board.drawing()} if args.get("withDrawing") is True else {}
@@ -90,7 +90,7 @@ def set_design_rules(app, args):
     if action not in ("apply", "show", "export"):
         raise CommandFailed("action is apply, show or export.", "bad_args")
     more = apply_rules(app, args) if action == "apply" else {}
-    rules = read(app, args)[1].rules()
+    rules = read(app, args)[1].designrules
     if action == "show":
         more = {"rules": rule_files.values(rules)}
     elif action == "export":
@@ -166,20 +166,22 @@ def export_cpl(app, args):
         raise CommandFailed("side is all, top or bottom.", "bad_args")
     document, board = read(app, args)
     handed_out(app, args, document, DESIGN)
-    placed = [(part, at) for part, at in board.middles() if part.fitted and side in ("all", part.side)]
+    placed = [
+        part for part in board.parts if part.middle and is_fitted(part.element) and side in ("all", part.side)
+    ]
     if isinstance(args.get("parts"), list):
         chosen = set(args["parts"])
-        placed = [(part, at) for part, at in placed if part.name in chosen]
-    placed.sort(key=lambda one: one[0].name)
+        placed = [part for part in placed if part.ref in chosen]
+    placed.sort(key=lambda part: part.ref)
     path = arguments.output_path(args)
     with open(path, "w", encoding="utf-8", newline="") as file:
         rows = csv.writer(file, lineterminator="\n")
         rows.writerow(["Designator", "Mid X", "Mid Y", "Layer", "Rotation"])
-        for part, at in placed:
-            lengths = [f"{round(mm, 4) + 0.0:.4f}mm" for mm in (at.real, at.imag)]  # 0.0, not -0.0
-            degrees = f"{round(part.rotation, 3):g}"
-            rows.writerow([table_cell(part.name), *lengths, part.side.capitalize(), degrees])
-    counts = {f"{one}Count": sum(part.side == one for part, _ in placed) for one in ("top", "bottom")}
+        for part in placed:
+            lengths = [f"{round(mm, 4) + 0.0:.4f}mm" for mm in part.middle]  # 0.0, not -0.0
+            degrees = f"{round(part.placement.degrees, 3):g}"
+            rows.writerow([table_cell(part.ref), *lengths, part.side.capitalize(), degrees])
+    counts = {f"{one}Count": sum(part.side == one for part in placed) for one in ("top", "bottom")}
     return success({"path": path, **counts, "drawing": board.drawing()})
 
 

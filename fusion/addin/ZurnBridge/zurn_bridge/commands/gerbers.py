@@ -10,11 +10,14 @@ import os
 import re
 import tempfile
 import zipfile
+from collections import Counter, defaultdict
 from pathlib import Path
 
 from .. import arguments
+from ..board_geometry import bounds, contains, grown
 from ..cam_job import BY_HAND, pour, run_cam_job
 from ..callers_work import DESIGN
+from ..eagle_form import is_copper
 from ..front_tab import in_front
 from ..host_files import file_stem, move_over
 from ..meant_without_name import handed_out
@@ -96,18 +99,18 @@ class Plot:
         self._line_ends = {_rounded(at) for kind, at in self._operations if kind != _FLASH}
 
     def closed(self, pads):
-        """How many of the pads nothing is flashed on, nor drawn round."""
+        """How many of the pads, told by their places, nothing is flashed on, nor drawn round."""
         figures = []  # each the places from a move on; Fusion also draws an area as thick lines
         for kind, at in self._operations:
             if kind == _DRAW and figures:
                 figures[-1].append(at)
             else:
                 figures.append([at])
-        boxes = [_box(figure) for figure in figures]
-        return sum(not any(x0 < pad.real < x1 and y0 < pad.imag < y1 for x0, y0, x1, y1 in boxes) for pad in pads)
+        boxes = [grown(bounds(figure), _SAME_PLACE_MM) for figure in figures]
+        return sum(not any(x0 < x < x1 and y0 < y < y1 for x0, y0, x1, y1 in boxes) for x, y in pads)
 
     def has_line_to(self, point):
-        x, y = _rounded(complex(*point))
+        x, y = _rounded(point)
         return any((x + dx, y + dy) in self._line_ends for dx in (-1, 0, 1) for dy in (-1, 0, 1))
 
 
@@ -115,20 +118,15 @@ def _operations(gerber):
     """(kind, place in mm); a coordinate that an operation leaves out stays as it was."""
     decimals = _DECIMALS.search(gerber)
     unit = (25.4 if b"%MOIN" in gerber else 1) / 10 ** (int(decimals[1]) if decimals else 4)
-    at = 0j
+    at = 0.0, 0.0
     for x, y, kind in _OPERATION.findall(gerber):
-        at = complex(int(x) * unit if x else at.real, int(y) * unit if y else at.imag)
+        at = int(x) * unit if x else at[0], int(y) * unit if y else at[1]
         yield kind, at
 
 
 def _rounded(point):
     """In hundredths of a millimetre."""
-    return round(point.real * 100), round(point.imag * 100)
-
-
-def _box(points):
-    xs, ys = [point.real for point in points], [point.imag for point in points]
-    return min(xs) - _SAME_PLACE_MM, min(ys) - _SAME_PLACE_MM, max(xs) + _SAME_PLACE_MM, max(ys) + _SAME_PLACE_MM
+    return round(point[0] * 100), round(point[1] * 100)
 
 
 def unfinished(files):
@@ -146,18 +144,18 @@ def is_short_of(found, expected):
 
 def missing_copper(board, job, files):
     """Pads and vias get into a file whatever layer it was made of, so tracks and pours are looked for themselves."""
-    ends, rings, names = board.track_ends(), board.poured_rings(), board.copper_names()
-    for layer in sorted({*ends, *rings} - names.keys()):
+    ends, rings = track_ends(board), poured_rings(board)
+    for layer in sorted({*ends, *rings} - board.copper_names.keys()):
         yield f"layer {layer} has copper but is not in the board's layer stack"
-    if not rings and board.has_pours_to_fill():
+    if not rings and has_pours_to_fill(board):
         yield "none of the board's pours has copper"
-    for output, (layer, name) in zip(outputs_of(job, "Copper"), names.items()):
+    for output, (layer, name) in zip(outputs_of(job, "Copper"), board.copper_names.items()):
         plot = Plot(files, output)
         drawn_ends = sum(map(plot.has_line_to, ends[layer]))
         if (
             is_short_of(drawn_ends, len(ends[layer]))
             or plot.strokes < rings[layer]
-            or (plot.is_empty and board.has_pads_on(layer))
+            or (plot.is_empty and any(pads_on(board, layer)))  # on inner layers, pads may go without a ring
         ):
             yield f"the copper of {name} is missing"
 
@@ -167,7 +165,12 @@ def missing_openings(board, job, files):
     layers = board.copper_layers()
     for function, kinds, switch in (("Soldermask", ("pad", "smd"), "stop"), ("Paste", ("smd",), "cream")):
         for output, layer in zip(outputs_of(job, function), (layers[0], layers[-1])):
-            pads, plot = board.pads_to_open(layer, kinds, switch), Plot(files, output)
+            plot = Plot(files, output)
+            pads = [
+                part.placement.point(_place(pad))
+                for pad, part in pads_on(board, layer)
+                if pad.tag in kinds and pad.get(switch) != "no" and pad.get("shape") != "offset"  # beside its hole
+            ]
             closed = plot.closed(pads)
             if pads and plot.is_empty:
                 yield f"the {output['name'].lower()} has no openings"
@@ -178,9 +181,73 @@ def missing_openings(board, job, files):
 def missing_cuts(board, job, files):
     if not any(Plot(files, output).strokes for output in outputs_of(job, "Profile")):
         yield "the outline is missing"
-    drilled, holes = len(_HOLE.findall(content(files, ".XLN"))), board.hole_count()
+    drilled, holes = len(_HOLE.findall(content(files, ".XLN"))), hole_count(board)
     if drilled < holes:
         yield f"the drill files have {drilled} of {holes} holes"
+
+
+# What the board has
+
+
+def _place(element, end=""):
+    return float(element.get(f"x{end}")), float(element.get(f"y{end}"))
+
+
+def track_ends(board):
+    """{copper layer: the points at which its tracks begin and end}"""
+    ends = defaultdict(set)
+    for wire in board.content.findall("signals/signal/wire"):
+        layer = int(wire.get("layer"))
+        if is_copper(layer):
+            ends[layer] |= {_place(wire, end) for end in "12"}
+    return ends
+
+
+def poured_rings(board):
+    """{copper layer: how many outlines and holes its poured copper has}"""
+    pours = board.content.findall("signals/signal/polygon")
+    return Counter(int(pour.get("layer")) for pour in pours for _ in pour.findall("fill/*"))
+
+
+def has_pours_to_fill(board):
+    """Whether some pour has copper once it is poured: Fusion leaves out what reaches nothing of its net."""
+    for signal in board.content.findall("signals/signal"):
+        for area in signal.findall("polygon"):
+            if area.get("fixed") == "yes" or area.get("pour") == "cutout":
+                continue
+            corners = list(map(_place, area.findall("vertex")))
+            if area.get("orphans") == "yes" or any(contains(corners, at) for at in _places_on(board, signal, area)):
+                return True
+    return False
+
+
+def _places_on(board, signal, area):
+    """Where the signal has a via, a track's end or a pad on the pour's layer."""
+    layer = int(area.get("layer"))
+    yield from map(_place, signal.findall("via"))
+    for wire in signal.findall(f"wire[@layer='{layer}']"):
+        yield from (_place(wire, end) for end in "12")
+    for pad, part in pads_on(board, layer):
+        if board.net_of_pad.get((part.ref, pad.get("name"))) == signal.get("name"):
+            yield part.placement.point(_place(pad))
+
+
+def pads_on(board, layer):
+    """(pad, its part) of a copper layer; surface pads are on the outer ones."""
+    top, *_, bottom = board.copper_layers()
+    for part in board.parts:
+        for shape in part.package:
+            side = top if (shape.get("layer") == str(top)) == (part.side == "top") else bottom
+            if shape.tag == "pad" or (shape.tag == "smd" and side == layer):
+                yield shape, part
+
+
+def hole_count(board):
+    """Of places: what the board has twice, Fusion may drill once."""
+    places = list(map(_place, board.content.findall("signals/signal/via")))
+    for shapes, placement, _ in board.drawings:
+        places += [placement.point(_place(shape)) for shape in shapes if shape.tag in ("pad", "hole")]
+    return len({(round(x, 2), round(y, 2)) for x, y in places})
 
 
 def pack(files, zip_path):
