@@ -19,8 +19,7 @@ class Clearances:
         self._outline = _area(model["outline"]) if model["outlineClosed"] else None
         self._cutouts = [_area(ring) for ring in model["outlineCutouts"]]
         self._edge_lines = [
-            Copper("edge", "", None, [tuple(point) for point in line["points"]], line["width"] / 2)
-            for line in model["outlineLines"]
+            Copper("edge", "", None, line["points"], line["width"] / 2) for line in model["outlineLines"]
         ]
 
     def conflicts(self, pieces, ends=()):
@@ -102,7 +101,7 @@ class Clearances:
 
 
 def _area(ring):
-    return Copper("edge", "", None, [tuple(point) for point in ring], filled=True)
+    return Copper("edge", "", None, ring, filled=True)
 
 
 def _conflict(piece, other, distance, clearance):

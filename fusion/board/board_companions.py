@@ -7,8 +7,8 @@ from board_parts import body_box
 from board_rules import CLEARANCES
 from eagle_form import number
 
-_SILK_SIDES = {"21": "top", "25": "top", "22": "bottom", "26": "bottom"}
-_LOOSE_SILK = ("wire", "text", "circle", "rectangle")
+SILK_SIDES = {"21": "top", "25": "top", "22": "bottom", "26": "bottom"}
+LOOSE_SILK = ("wire", "text", "circle", "rectangle")
 
 
 def layer_stack(board):
@@ -53,18 +53,17 @@ def design_rules(board):
         for kinds, key in CLEARANCES.items()
         if rules.length(key) is not None
     ]
-    for net_class in board.content.findall("classes/class"):
-        for clearance in net_class.findall("clearance"):
-            name = net_class.get("name", "")
-            records.append(
-                {
-                    "kind": "clearance",
-                    "clearanceMm": number(clearance, "value"),
-                    "name": f"net class {name}",
-                    "enabled": number(clearance, "value") > 0,
-                    "scope1": name or net_class.get("number", ""),
-                }
-            )
+    records += [
+        {
+            "kind": "clearance",
+            "clearanceMm": mm,
+            "name": f"net class {net_class['name']}",
+            "enabled": mm > 0,
+            "scope1": net_class["name"] or str(net_class["number"]),
+        }
+        for net_class in board.classes.rows
+        for mm in net_class["clearances"].values()
+    ]
     drill = rules.length("msDrill")
     if drill:
         records.append({"kind": "via", "sizeMm": rules.diameter(drill, "Via"), "drillMm": drill})
@@ -96,7 +95,7 @@ def route_limits(board):
 def silk_state(board):
     lines, texts = [], []
     for shape in board.content.findall("plain/*"):
-        side = _SILK_SIDES.get(shape.get("layer"))
+        side = SILK_SIDES.get(shape.get("layer"))
         if side and shape.tag == "wire":
             ends = {name: number(shape, name) for name in ("x1", "y1", "x2", "y2")}
             lines.append({**ends, "width": number(shape, "width"), "side": side})
@@ -112,7 +111,7 @@ def silk_outside(board):
     left, low, right, top = bounds(board.model["outline"])
     outside = []
     for shape in board.content.iterfind("plain/*"):
-        if shape.tag in _LOOSE_SILK and shape.get("layer") in ("21", "22"):
+        if shape.tag in LOOSE_SILK and shape.get("layer") in ("21", "22"):
             radius, ends = number(shape, "radius"), ("1", "2") if shape.get("x1") else ("",)
             xs, ys = ([number(shape, axis + end) for end in ends] for axis in "xy")
             if not _meet(xs, radius, left, right) or not _meet(ys, radius, low, top):
@@ -126,7 +125,7 @@ def _meet(places, radius, start, end):
 
 def silk_text(shape):
     """The row of a loose text."""
-    return _label(shape, shape.text or "", Placement.of(shape), _SILK_SIDES.get(shape.get("layer")))
+    return _label(shape, shape.text or "", Placement.of(shape), SILK_SIDES.get(shape.get("layer")))
 
 
 def _silk_part(part):
@@ -149,14 +148,14 @@ def _part_label(part, attribute, text):
     if part.element.get("smashed") == "yes":
         for label in part.element.findall("attribute"):
             if label.get("name") == attribute and label.get("x") is not None:
-                shown = label.get("display", "value") != "off" and label.get("layer") in _SILK_SIDES
+                shown = label.get("display", "value") != "off" and label.get("layer") in SILK_SIDES
                 return {**_label(label, text, Placement.of(label), part.side), "shown": shown}
         return {"text": text, "shown": False}
     for label in part.package.findall("text"):
         if (label.text or "").strip().upper() == f">{attribute}":
             layer = part.layer(label)
             place = part.placement.placed(Placement.of(label))
-            return {**_label(label, text, place, part.side), "shown": str(layer) in _SILK_SIDES}
+            return {**_label(label, text, place, part.side), "shown": str(layer) in SILK_SIDES}
     return {"text": text, "shown": False}
 
 

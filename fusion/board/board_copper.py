@@ -21,23 +21,22 @@ class Copper:
     """
 
     __slots__ = (
-        "kind", "net", "layers", "points", "radius", "filled", "holes", "key", "record", "box", "_edges", "_rows",
+        "kind", "net", "layers", "points", "radius", "filled", "key", "record", "box", "_edges", "_rows",
     )
 
     def __init__(self, kind, net, layers, points, radius=0.0, filled=False, holes=(), key="", record=None):
         self.kind = kind
         self.net = net
-        self.layers = layers  # None: all
-        self.points = points
+        self.layers = layers and frozenset(layers)  # None: all
+        self.points = points = _ring(points)
         self.radius = radius
         self.filled = filled and len(points) > 2
-        self.holes = holes
         self.key = key
         self.record = record
         x0, y0, x1, y1 = bounds(points)
         self.box = (x0 - radius, y0 - radius, x1 + radius, y1 + radius)
         if self.filled:
-            self._edges = [edge for ring in (points, *holes) for edge in zip(ring, ring[1:] + ring[:1])]
+            self._edges = [edge for ring in (points, *map(_ring, holes)) for edge in zip(ring, ring[1:] + ring[:1])]
         else:
             self._edges = list(zip(points, points[1:])) or [(points[0], points[0])]
         self._rows = None  # {row: its edges}, made when it is first asked for
@@ -70,6 +69,10 @@ class Copper:
         """Whether the point is in the area, and in none of its holes."""
         x, y = point
         return self.filled and is_inside(self.edges((x, y, math.inf, y)), point)
+
+
+def _ring(points):
+    return [tuple(point) for point in points]
 
 
 def _by_rows(edges):
@@ -165,12 +168,12 @@ def pad_copper(pad):
     """The pad as it is outside."""
     radius = 0.0
     if len(pad.get("copperPoints", ())) > 2:
-        points = [tuple(point) for point in pad["copperPoints"]]
+        points = pad["copperPoints"]
     elif pad["shape"] == "round":
         points, radius = _round_pad(pad)
     else:
         points = _pad_corners(pad)
-    layers = None if pad["layer"] == EVERY_LAYER else frozenset([pad["layer"]])
+    layers = None if pad["layer"] == EVERY_LAYER else [pad["layer"]]
     return Copper("pad", pad["net"], layers, points, radius, filled=True, key=pad["key"], record=pad)
 
 
@@ -201,8 +204,7 @@ def ends_of(track):
 
 
 def track_copper(track):
-    layers = frozenset([track["layer"]])
-    return Copper("wire", track["net"], layers, ends_of(track), track["width"] / 2, record=track)
+    return Copper("wire", track["net"], [track["layer"]], ends_of(track), track["width"] / 2, record=track)
 
 
 def arc_copper(arc):
@@ -213,20 +215,19 @@ def arc_copper(arc):
     pieces = math.ceil(sweep / widest)
     angles = [math.radians(arc["startAngle"] + i * sweep / pieces) for i in range(pieces + 1)]
     points = [(center[0] + arc["radius"] * math.cos(a), center[1] + arc["radius"] * math.sin(a)) for a in angles]
-    return Copper("wire", arc["net"], frozenset([arc["layer"]]), points, arc["width"] / 2, record=arc)
+    return Copper("wire", arc["net"], [arc["layer"]], points, arc["width"] / 2, record=arc)
 
 
 def area_copper(area):
     """An area as drawn, and the line around it."""
-    points, layers = [tuple(point) for point in area["points"]], frozenset([area["layer"]])
-    return Copper("wire", area["net"], layers, points, area["width"] / 2, filled=True, record=area)
+    return Copper("wire", area["net"], [area["layer"]], area["points"], area["width"] / 2, filled=True, record=area)
 
 
 def via_copper(via, copper_layers):
     """The via on the layers from its first to its last."""
     first, last = sorted(copper_layers.index(layer) for layer in via["layers"])
     reached = copper_layers[first:last + 1]
-    outside = Copper("via", via["net"], frozenset(reached), [place_of(via)], via["size"] / 2, record=via)
+    outside = Copper("via", via["net"], reached, [place_of(via)], via["size"] / 2, record=via)
     return _with_rings(outside, via, reached)
 
 
@@ -257,7 +258,7 @@ def _with_rings(outside, hole, reached):
         layers_of[sizes[layer] if has_ring else usual_size].add(layer)
     outside.layers = frozenset(reached).difference(*layers_of.values())
     rings = [
-        Copper(outside.kind, outside.net, frozenset(layers), [center], size / 2, key=outside.key, record=hole)
+        Copper(outside.kind, outside.net, layers, [center], size / 2, key=outside.key, record=hole)
         for size, layers in layers_of.items()
     ]
     return [outside, *rings]
@@ -272,27 +273,18 @@ def _part_holes(model):
 
 def _copper_texts(model):
     """The room that they take at most."""
-    return [
-        Copper("wire", "", frozenset([text["layer"]]), [tuple(point) for point in text["points"]], filled=True)
-        for text in model["copperTexts"]
-    ]
+    return [Copper("wire", "", [text["layer"]], text["points"], filled=True) for text in model["copperTexts"]]
 
 
 def drawn_pour(zone):
     """The whole area that was drawn for a pour."""
-    return _pour(zone, _ring(zone["points"]))
+    return _pour(zone, zone["points"])
 
 
 def poured_copper(zones):
     """The islands that Fusion computed for the pours."""
-    return [
-        _pour(zone, _ring(fill["outline"]), list(map(_ring, fill["holes"]))) for zone in zones for fill in zone["fills"]
-    ]
+    return [_pour(zone, fill["outline"], fill["holes"]) for zone in zones for fill in zone["fills"]]
 
 
 def _pour(zone, outline, holes=()):
-    return Copper("pour", zone["net"], frozenset([zone["layer"]]), outline, filled=True, holes=holes)
-
-
-def _ring(points):
-    return [tuple(point) for point in points]
+    return Copper("pour", zone["net"], [zone["layer"]], outline, filled=True, holes=holes)

@@ -11,8 +11,7 @@ from board_geometry import (
     area,
     bounds,
     contains,
-    polygon_points,
-    rectangle_points,
+    drawn_points,
     rounded,
     rounded_point,
     sampled_edge,
@@ -210,7 +209,7 @@ def _edges(shapes, placement, layer=_DIMENSION_LAYER):
             left, right = placement.point((x - radius, y)), placement.point((x + radius, y))
             edges += [Edge(left, right, 180.0, width), Edge(right, left, 180.0, width)]
         elif is_cut and shape.tag in ("polygon", "rectangle"):
-            ring = (polygon_points if shape.tag == "polygon" else rectangle_points)(shape, placement)
+            ring = drawn_points(shape, placement)
             edges += [Edge(*ends, width=number(shape, "width")) for ends in zip(ring, ring[1:] + ring[:1])]
     return [edge for edge in edges if math.dist(edge.start, edge.end) > 1e-9]
 

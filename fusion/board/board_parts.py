@@ -8,12 +8,10 @@ from board_geometry import (
     Placement,
     area,
     bounds,
-    circle_points,
     contains,
     degrees_within_turn,
+    drawn_points,
     grown,
-    polygon_points,
-    rectangle_points,
     rounded,
     rounded_point,
 )
@@ -218,18 +216,6 @@ def _corners(pad):
     half = (pad["sizeX"] / 2, pad["sizeY"] / 2)
     place = Placement(pad["x"], pad["y"], pad["rotation"])
     return [place.point((half[0] * x, half[1] * y)) for x, y in ((-1, -1), (1, -1), (1, 1), (-1, 1))]
-
-
-def drawn_points(shape, placement):
-    """The ring of an area, or the two ends of a wire."""
-    if shape.tag == "polygon":
-        return polygon_points(shape, placement)
-    if shape.tag == "rectangle":
-        return rectangle_points(shape, placement)
-    if shape.tag == "circle":
-        ring = circle_points((number(shape, "x"), number(shape, "y")), number(shape, "radius"))
-        return [placement.point(p) for p in ring]
-    return [placement.point((number(shape, f"x{i}"), number(shape, f"y{i}"))) for i in (1, 2)]
 
 
 def hole_records(board):

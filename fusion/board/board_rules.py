@@ -22,15 +22,12 @@ class DesignRules:
         self._values = {p.get("name"): p.get("value", "") for p in board.content.findall("designrules/param")}
         self._inner_layers = list(board.copper_names.items())[1:-1]
 
-    def text(self, name):
-        return self._values.get(name, "")
-
     def length(self, name, default=None):
-        return millimetres(self.text(name), default)
+        return millimetres(self._values.get(name), default)
 
     def number(self, name, default=0.0):
         try:
-            return float(self.text(name))
+            return float(self._values.get(name, ""))
         except ValueError:
             return default
 

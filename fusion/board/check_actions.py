@@ -84,7 +84,7 @@ def _violation(board, there, finding):
 
 def _objects(there, layer, at):
     """The two pieces of copper that are nearest to the place, of two nets."""
-    place = Copper("", "", frozenset([layer]), [at])
+    place = Copper("", "", [layer], [at])
     near = [copper for copper in there if copper.shares_layer(place) and gap(place, copper, _BESIDE_MM) < _BESIDE_MM]
     near.sort(key=lambda copper: (gap(place, copper, _BESIDE_MM), str(copper)))
     nearest_of = {}  # by net

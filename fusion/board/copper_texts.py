@@ -51,7 +51,7 @@ def texts_across_nets(texts, copper):
     for text in texts:
         piece_of = {}  # by net
         for letters in text["letters"]:
-            line = Copper("text", "", frozenset([text["layer"]]), [tuple(point) for point in letters], filled=True)
+            line = Copper("text", "", [text["layer"]], letters, filled=True)
             for piece in copper:
                 if piece.net and piece.net not in piece_of and touch(line, piece):
                     piece_of[piece.net] = str(piece)

@@ -11,7 +11,7 @@ from collections import Counter
 
 from board_arguments import length, number_of, point, rows
 from board_changes import alike, unexpected
-from board_companions import silk_state, silk_text
+from board_companions import LOOSE_SILK, SILK_SIDES, silk_state, silk_text
 from board_drawing import xml_of
 from board_edit import on_layers
 from board_geometry import Placement, arc_or_none
@@ -19,10 +19,8 @@ from eagle_form import number
 from editor_commands import at_point, quoted
 from refusals import Refused
 
-_SILK_LAYERS = ("21", "22", "25", "26")
 _OF_LISTED_LABEL = ("name", "text", "pattern", "side", "body", "box", "shown", "comment", "smashed")
 _OF_LISTED_SHAPE = ("x1", "y1", "x2", "y2", "width", "side", "text", "size", "rotation", "box")
-_KINDS = ("wire", "text", "circle", "rectangle")
 
 
 def apply_silkscreen(edit, args):
@@ -114,7 +112,7 @@ def _check(edit, wanted):
 
 
 def remove_graphics(edit, args):
-    loose = [shape for shape in edit.board.content.iterfind("plain/*") if shape.tag in _KINDS]
+    loose = [shape for shape in edit.board.content.iterfind("plain/*") if shape.tag in LOOSE_SILK]
     chosen = []
     items = [_item(row) for row in rows(args, "items", "kind", "x", "y", "layer", listed=_OF_LISTED_SHAPE)]
     for row in items:
@@ -138,7 +136,7 @@ def _item(row):
 
 def _named_shape(board, loose, row, items):
     """The one that the row names. Where several begin there, `items` must name them all."""
-    layers = (str(board.layer_called(row["layer"])),) if row.get("layer") else _SILK_LAYERS
+    layers = (str(board.layer_called(row["layer"])),) if row.get("layer") else SILK_SIDES
     place = point(row, "items")
     found = [
         shape

@@ -27,7 +27,7 @@ def project_files(app, args):
         front, names = app.activeDocument, sorted({plain_name(document) for document in open_tabs(app)})
         raise Refused("not_open", f"No open design is named {name or front and plain_name(front)}", open=names)
     documents = same_design(app, handed_out(app, args, anchor)).values()
-    rows = [open_row(tab, document) for tab, document in enumerate(open_tabs(app)) if document in documents]
+    rows = [open_row(document, tab) for tab, document in enumerate(open_tabs(app)) if document in documents]
     first = next(filter(None, map(file_of, documents)), None)
     if first:
         add_cloud_files(rows, plain_name(anchor), first.parentFolder)
@@ -41,7 +41,7 @@ def project_files(app, args):
     }
 
 
-def open_row(tab, document):
+def open_row(document, tab=None):
     file = file_of(document)
     row = {
         "kind": kind_of(document),

@@ -4,19 +4,18 @@ handle(app, args, action), by action:
   asked_design           expectDocument or documentName (else the design in front) -> name, documentId, design, and
                          documentName: its board's
   design_to_save         the same of the document that is saved under that name; design is None for other documents
-  document_info          -> name, kind, productType, saved, modified, path, version, project of the document in front
+  document_info          -> name, kind, saved, modified, path?, version?, project of the document in front
   render_board_3d        see board_picture.py
   project_files          see design_files.py
 """
 
 from board_picture import render_board_3d
-from cloud_places import path_of
 from design_documents import is_electronics
-from design_files import project_files
+from design_files import open_row, project_files
 from meant_by_name import verbs_document
 from meant_without_name import handed_out
 from open_design import asked_design, asked_name, design_key
-from open_documents import file_of, identity, kind_of, plain_name, product_type
+from open_documents import file_of, identity, plain_name
 from refusals import Refused
 
 
@@ -34,16 +33,7 @@ def document_info(app, args):
     if not document:
         raise Refused("no_document", "No document is open")
     file = file_of(document)
-    return {
-        "name": plain_name(document),
-        "kind": kind_of(document),
-        "productType": product_type(document),
-        "saved": file is not None,
-        "modified": document.isModified,
-        "path": file and path_of(file),
-        "version": file and file.versionNumber,
-        "project": file and file.parentProject.name,
-    }
+    return {**open_row(document), "project": file and file.parentProject.name}
 
 
 def design_to_save(app, args):

@@ -6,9 +6,8 @@ handle(app, {entity, fields, limit, documentName or expectDocument (else the des
     product, sheet, gate, mirrored, for the board, side; all when absent. Millimetres and degrees.
 """
 
-import re
-
 from argument_values import whole_number_in
+from board_geometry import Placement
 from eagle_copy import eagle_copy
 from eagle_form import parse
 from open_design import asked_design, told
@@ -73,7 +72,6 @@ def elements(drawing):
 
 
 def placement(placed):
-    turn = re.search(r"R([\d.]+)", placed.get("rot", ""))
-    x, y = float(placed.get("x")), float(placed.get("y"))
+    place = Placement.of(placed)
     # The schematic's edits take x and y in mil: a row that is passed on to them has to tell its unit.
-    return {"x": x, "y": y, "xMm": x, "yMm": y, "rotation": float(turn[1]) if turn else 0.0}
+    return {"x": place.x, "y": place.y, "xMm": place.x, "yMm": place.y, "rotation": place.degrees}

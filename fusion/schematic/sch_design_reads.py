@@ -8,6 +8,8 @@
   part_parameters   -> names; name -> values, count
 """
 
+from collections import Counter
+
 from board_geometry import Placement
 from sch_arguments import number_of, pick_sheet
 from sch_drawing import sheet_drawing
@@ -241,10 +243,7 @@ def part_parameters(design, args):
             if attribute.upper() == wanted
         ]
         return {"name": args["name"], "values": values, "count": len(values)}
-    counts = {}
-    for attributes in parameters.values():
-        for attribute in attributes:
-            counts[attribute] = counts.get(attribute, 0) + 1
+    counts = Counter(attribute for attributes in parameters.values() for attribute in attributes)
     return {"names": [{"name": n, "parts": c} for n, c in sorted(counts.items(), key=lambda row: (-row[1], row[0]))]}
 
 

@@ -42,7 +42,7 @@ class Facts(DocumentsTest):
         self.open("scratch.sch", SCHEMATIC_FILE)
         answer = self.do("document_info")
         self.assertEqual((answer["name"], answer["kind"], answer["saved"]), ("scratch", "schematic", False))
-        self.assertEqual((answer["path"], answer["version"], answer["project"]), (None, None, None))
+        self.assertEqual((answer.get("path"), answer.get("version"), answer["project"]), (None, None, None))
         self.open_saved(("parts.lbr", LIBRARY_FILE))
         answer = self.do("document_info")
         self.assertEqual((answer["kind"], answer["version"]), ("library", 1))

@@ -151,8 +151,16 @@ def rectangle_points(rectangle, placement):
     return [placement.point(own.point(corner)) for corner in corners]
 
 
-def circle_points(center, radius):
-    return Arc(center, radius, 0.0, 360.0).sampled()[:-1]
+def drawn_points(shape, placement):
+    """The ring of an area, or the two ends of a wire."""
+    if shape.tag == "polygon":
+        return polygon_points(shape, placement)
+    if shape.tag == "rectangle":
+        return rectangle_points(shape, placement)
+    if shape.tag == "circle":
+        circle = Arc((number(shape, "x"), number(shape, "y")), number(shape, "radius"), 0.0, 360.0)
+        return [placement.point(p) for p in circle.sampled()[:-1]]
+    return [placement.point((number(shape, f"x{i}"), number(shape, f"y{i}"))) for i in (1, 2)]
 
 
 def fill_line(pieces, length, tolerance):

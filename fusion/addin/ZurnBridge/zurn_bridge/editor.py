@@ -65,10 +65,10 @@ def commands_of(line):
     return [command.strip() for command in outside.split(";") if command.strip()]
 
 
-def export_image(app, path, layers, dpi, monochrome=False, window=False):
+def export_image(app, path, layers, dpi, monochrome=False):
     """Writes the editor's picture of some layers ("ALL" or numbers) as PNG. Returns the resolution it was drawn in."""
     shown = "ALL" if layers == "ALL" else " ".join(["NONE", *map(str, layers)])
-    options = ("MONOCHROME " if monochrome else "") + ("WINDOW " if window else "")
+    options = "MONOCHROME " if monochrome else ""
     run(app, f"DISPLAY {shown};")
     try:
         # A large board can be too much for one picture: then a coarser one.
