@@ -6,7 +6,7 @@ namespace eda {
 namespace {
 
 bool is_listed(const Json& ref, const std::vector<std::string>& refs) {
-  return ref.is_text() && std::find(refs.begin(), refs.end(), ref.as_text()) != refs.end();
+  return ref.is_text() && std::ranges::find(refs, ref.as_text()) != refs.end();
 }
 
 }  // namespace
@@ -26,7 +26,7 @@ Json entries_touching_refs(const Json::Array& entries, const std::vector<std::st
   for (const Json& entry : entries) {
     const Json::Array& parts = entry["parts"].items();
     if (is_listed(entry["ref"], refs) ||
-        std::any_of(parts.begin(), parts.end(), [&](const Json& part) { return is_listed(part, refs); })) {
+        std::ranges::any_of(parts, [&](const Json& part) { return is_listed(part, refs); })) {
       touching.push_back(entry);
     }
   }

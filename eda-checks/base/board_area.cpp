@@ -22,7 +22,7 @@ std::vector<BoardArea::Edge> BoardArea::edges_of(const BoardModel& board) {
 bool BoardArea::contains(Point p) const {
   if (rect_gap(bounds_, Box{p.x, p.y, p.x, p.y}) > 0) return false;
   const auto holds_point = [&](const Ring& ring) { return point_in_polygon(p, ring); };
-  return holds_point(board_.outline) && std::none_of(board_.cutouts.begin(), board_.cutouts.end(), holds_point);
+  return holds_point(board_.outline) && std::ranges::none_of(board_.cutouts, holds_point);
 }
 
 bool BoardArea::is_clear_of_edges(Point a, Point b, double distance) const {

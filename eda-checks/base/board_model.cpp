@@ -96,7 +96,7 @@ void read_part_holes(const Json& records, BoardModel& board) {
     hole.json = &record;
     hole.ref = board.refs.find(record["ref"].as_text());
     const auto is_of_part = [&](const Pad& pad) { return pad.ref == hole.ref; };
-    if (hole.ref <= 0 || std::none_of(board.pads.begin(), board.pads.end(), is_of_part)) continue;
+    if (hole.ref <= 0 || std::ranges::none_of(board.pads, is_of_part)) continue;
     hole.at = record_point(record);
     hole.size_x = hole.size_y = hole.drill = hole.number("drill");
     hole.round = hole.on_top = hole.on_bottom = true;
@@ -299,7 +299,7 @@ std::vector<char> named_nets(const BoardModel& board, const std::vector<std::str
   std::vector<char> named(static_cast<std::size_t>(board.nets.size()));
   for (int net = 1; net < board.nets.size(); ++net) {
     const auto is_this_net = [&](const std::string& name) { return ascii_iequals(name, board.nets.text(net)); };
-    if (std::any_of(names.begin(), names.end(), is_this_net)) named[static_cast<std::size_t>(net)] = 1;
+    if (std::ranges::any_of(names, is_this_net)) named[static_cast<std::size_t>(net)] = 1;
   }
   return named;
 }

@@ -53,7 +53,7 @@ class BoxIndex {
 template <typename Test>
 bool BoxIndex::any_near(const Box& area, Test test) const {
   const auto any_of = [&](const std::vector<int>& candidates) {
-    return std::any_of(candidates.begin(), candidates.end(), [&](int i) { return touches(i, area) && test(i); });
+    return std::ranges::any_of(candidates, [&](int i) { return touches(i, area) && test(i); });
   };
   if (any_of(large_)) return true;
   const Cells cells = cells_of(area);

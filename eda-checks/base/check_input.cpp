@@ -48,7 +48,7 @@ const Json::Array& engine_pours(const CheckInput& input) { return list_of(input,
 
 bool is_poured(const Polygon& polygon, const Json::Array& pours) {
   const Json &net = (*polygon.json)["net"], &layer = (*polygon.json)["layer"];
-  return is_pour(polygon) && std::any_of(pours.begin(), pours.end(), [&](const Json& pour) {
+  return is_pour(polygon) && std::ranges::any_of(pours, [&](const Json& pour) {
            return pour["filled"].is_true() && pour["layer"] == layer && pour["net"] == net;
          });
 }

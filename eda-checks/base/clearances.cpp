@@ -14,7 +14,7 @@ const Json& copper_rules(const CheckInput& input) { return engine_companion(inpu
 
 std::optional<std::size_t> kind_number(const Json& name) {
   constexpr std::array<std::string_view, 3> kNames{"wire", "pad", "via"};
-  const auto found = std::find(kNames.begin(), kNames.end(), name.as_text());
+  const auto found = std::ranges::find(kNames, name.as_text());
   return found == kNames.end() ? std::nullopt : std::optional<std::size_t>(found - kNames.begin());
 }
 
@@ -46,9 +46,9 @@ Clearances::Clearances(const CheckInput& input, const BoardModel& board, double 
 void Clearances::raise_to(double mm) {
   for (auto& row : by_kinds_) {
     for (double& distance : row) distance = max_number(distance, mm);
-    widest_ = max_number(widest_, *std::max_element(row.begin(), row.end()));
+    widest_ = max_number(widest_, *std::ranges::max_element(row));
   }
-  for (const auto& row : by_classes_) widest_ = max_number(widest_, *std::max_element(row.begin(), row.end()));
+  for (const auto& row : by_classes_) widest_ = max_number(widest_, *std::ranges::max_element(row));
 }
 
 void Clearances::read_classes(const Json::Array& classes, const BoardModel& board) {
@@ -68,7 +68,7 @@ double class_width(const CheckInput& input, std::string_view net) {
   for (const Json& net_class : copper_rules(input)["classes"].items()) {
     const Json::Array& nets = net_class["nets"].items();
     const auto is_net = [&](const Json& name) { return name.as_text() == net; };
-    if (std::any_of(nets.begin(), nets.end(), is_net)) return net_class["widthMm"].as_double();
+    if (std::ranges::any_of(nets, is_net)) return net_class["widthMm"].as_double();
   }
   return 0;
 }

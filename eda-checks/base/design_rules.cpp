@@ -28,7 +28,7 @@ bool is_clearance_rule(const Json& rule) {
       !contains(name, "clearance")) {
     return false;
   }
-  return std::none_of(kOtherClearances.begin(), kOtherClearances.end(), [&](std::string_view word) {
+  return std::ranges::none_of(kOtherClearances, [&](std::string_view word) {
     return contains(kind, word) || contains(name, word) || contains(lower(kind_name), word);
   });
 }
@@ -124,9 +124,8 @@ std::optional<ViaSize> rules_via_size(const Json::Array& rules) {
 }
 
 std::optional<double> rules_width_mm(const Json::Array& rules) {
-  const auto named = std::find_if(rules.begin(), rules.end(), [](const Json& rule) {
-    return is_enabled(rule) && ascii_iequals(rule["kind"].as_text(), "width");
-  });
+  const auto named = std::ranges::find_if(
+      rules, [](const Json& rule) { return is_enabled(rule) && ascii_iequals(rule["kind"].as_text(), "width"); });
   if (named != rules.end()) {
     for (const char* key : {"preferredMm", "widthMm", "minMm"}) {
       if ((*named)[key].is_number()) return (*named)[key].as_double();

@@ -38,7 +38,7 @@ bool has_digit_before_v(std::string_view name) {
 
 bool is_ground_net(std::string_view net) {
   const std::string name = ascii_upper(net);
-  return std::find(kGroundNames.begin(), kGroundNames.end(), name) != kGroundNames.end() || name.starts_with("GND_") ||
+  return std::ranges::find(kGroundNames, name) != kGroundNames.end() || name.starts_with("GND_") ||
          name.ends_with("_GND");
 }
 
@@ -51,16 +51,14 @@ bool is_power_net(std::string_view net) {
   const std::string name = ascii_upper(net.substr(net.rfind('/') + 1));  // npos + 1 is 0: the whole name
   if (name.starts_with('+')) return true;
   if (name.size() > 1 && name[0] == '-' && is_digit(name[1])) return true;
-  return std::any_of(kSupplyPrefixes.begin(), kSupplyPrefixes.end(),
-                     [&](std::string_view prefix) { return name.starts_with(prefix); }) ||
+  return std::ranges::any_of(kSupplyPrefixes, [&](std::string_view prefix) { return name.starts_with(prefix); }) ||
          begins_with_voltage(name) || begins_with_voltage(net);
 }
 
 bool is_supply_name(std::string_view net, int capacitor_count) {
   const std::string name = upper(without_leading(net, '/'));
   return name.starts_with('+') || name.starts_with('V') ||
-         std::any_of(kSupplyWords.begin(), kSupplyWords.end(),
-                     [&](std::string_view word) { return contains(name, word); }) ||
+         std::ranges::any_of(kSupplyWords, [&](std::string_view word) { return contains(name, word); }) ||
          has_digit_before_v(name) || capacitor_count >= 2;
 }
 

@@ -32,7 +32,7 @@ PartMap build_part_map(const BoardModel& board, const CheckInput& input) {
 
 PartMap::const_iterator find_part(const PartMap& parts, std::string_view ref) {
   if (const auto exact = parts.find(ref); exact != parts.end()) return exact;
-  return std::find_if(parts.begin(), parts.end(), [&](const auto& part) { return ascii_iequals(part.first, ref); });
+  return std::ranges::find_if(parts, [&](const auto& part) { return ascii_iequals(part.first, ref); });
 }
 
 double board_turn(const PlacedPart& part, double rotation) {
@@ -107,8 +107,8 @@ std::vector<PartBox> part_boxes(const BoardModel& board, const std::vector<PartB
       by_ref[static_cast<std::size_t>(ref)].box = joined(by_ref[static_cast<std::size_t>(ref)].box, body.box);
   }
   std::erase_if(by_ref, [](const PartBox& part) { return part.ref == 0; });  // no pads
-  std::sort(by_ref.begin(), by_ref.end(),
-            [&](const PartBox& a, const PartBox& b) { return board.refs.text(a.ref) < board.refs.text(b.ref); });
+  std::ranges::sort(
+      by_ref, [&](const PartBox& a, const PartBox& b) { return board.refs.text(a.ref) < board.refs.text(b.ref); });
   return by_ref;
 }
 

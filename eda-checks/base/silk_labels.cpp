@@ -33,7 +33,7 @@ SilkParts read_silk_parts(const Json& silk, const BoardModel& board) {
 
 std::vector<int> larger_box_first(const std::vector<SilkPart>& parts, std::vector<int> selection) {
   const auto area = [&](int i) { return parts[static_cast<std::size_t>(i)].area(); };
-  std::stable_sort(selection.begin(), selection.end(), [&](int a, int b) { return area(a) > area(b); });
+  std::ranges::stable_sort(selection, [&](int a, int b) { return area(a) > area(b); });
   return selection;
 }
 

@@ -64,8 +64,7 @@ Json engine_copper_balance(const CheckInput& input) {
   const CopperMaps maps = build_copper_maps(*inputs, read_resolution_mm(input.args()));
   const std::vector<double> shares = layer_shares(maps);
   const Json pairs = mirrored_pairs(inputs->roles, shares);
-  const bool balanced =
-      std::all_of(pairs.items().begin(), pairs.items().end(), [](const Json& pair) { return pair["ok"].is_true(); });
+  const bool balanced = std::ranges::all_of(pairs.items(), [](const Json& pair) { return pair["ok"].is_true(); });
   const Json not_poured = pours_without_regions(*inputs);
   const char* hint = balanced ? kBalancedHint : kUnbalancedHint;
   return Json::object({{"success", true},

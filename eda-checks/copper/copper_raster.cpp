@@ -95,7 +95,7 @@ void CopperRaster::fill_rings(const std::vector<Ring>& rings) {
       }
     }
   }
-  std::sort(crossings.begin(), crossings.end());
+  std::ranges::sort(crossings);
   // Along a row the rings are entered and left in turn.
   std::size_t k = 0;
   while (k + 1 < crossings.size()) {
@@ -122,8 +122,6 @@ bool CopperRaster::copper_at(Point p) const {
   return cells_[static_cast<std::size_t>(v) * static_cast<std::size_t>(nx_) + static_cast<std::size_t>(u)] != 0;
 }
 
-std::size_t CopperRaster::copper_cells() const {
-  return static_cast<std::size_t>(std::count(cells_.begin(), cells_.end(), 1));
-}
+std::size_t CopperRaster::copper_cells() const { return static_cast<std::size_t>(std::ranges::count(cells_, 1)); }
 
 }  // namespace eda

@@ -169,8 +169,8 @@ Json net_entry(const BoardModel& board, const std::string& net, double amps, con
 
 bool are_currents(const Json& nets) {
   const Json::Members& members = nets.members();
-  return !members.empty() && std::all_of(members.begin(), members.end(),
-                                         [&](const Json::Member& net) { return number_arg(nets, net.first) > 0; });
+  return !members.empty() &&
+         std::ranges::all_of(members, [&](const Json::Member& net) { return number_arg(nets, net.first) > 0; });
 }
 
 }  // namespace

@@ -11,7 +11,7 @@ bool GapRuns::are_close(const Box& a, const Box& b) const {
 void GapRuns::add(Point p) {
   const Box point{p.x, p.y, p.x, p.y};
   if (runs_.empty() || !are_close(runs_[last_], point)) {
-    const auto close = std::find_if(runs_.begin(), runs_.end(), [&](const Box& run) { return are_close(run, point); });
+    const auto close = std::ranges::find_if(runs_, [&](const Box& run) { return are_close(run, point); });
     last_ = static_cast<std::size_t>(close - runs_.begin());
     if (close == runs_.end()) runs_.push_back(point);
   }

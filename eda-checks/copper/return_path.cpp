@@ -248,7 +248,7 @@ std::vector<Finding> findings_from_gaps(const References& references, const std:
     return std::tuple(finding.is_supply, -finding.unreferenced, std::string_view(finding.net),
                       std::string_view(references.inputs.roles[finding.position].board_layer));
   };
-  std::sort(findings.begin(), findings.end(), [&](const Finding& a, const Finding& b) { return rank(a) < rank(b); });
+  std::ranges::sort(findings, [&](const Finding& a, const Finding& b) { return rank(a) < rank(b); });
   return findings;
 }
 

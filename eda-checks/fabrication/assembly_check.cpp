@@ -65,7 +65,7 @@ struct BoardFacts {
 /// The smallest distance between the centres of two pads of different nets on one side: the two sides of a card edge
 /// have nothing to do with each other, and a pin may have two pads.
 double smallest_pitch(std::vector<const Pad*> pads) {
-  std::sort(pads.begin(), pads.end(), [](const Pad* a, const Pad* b) { return a->at.x < b->at.x; });
+  std::ranges::sort(pads, [](const Pad* a, const Pad* b) { return a->at.x < b->at.x; });
   double least = kFarAway;
   for (std::size_t i = 0; i < pads.size(); ++i) {
     for (std::size_t k = i + 1; k < pads.size() && pads[k]->at.x - pads[i]->at.x < least; ++k) {
@@ -96,7 +96,7 @@ void find_pitches(const BoardModel& board, BoardFacts& facts) {
 
 bool is_tiny(std::string_view pattern) {
   constexpr std::array<std::string_view, 4> kTiny{"0201", "01005", "0603M", "0402M"};
-  return std::any_of(kTiny.begin(), kTiny.end(), [&](std::string_view name) { return contains(pattern, name); });
+  return std::ranges::any_of(kTiny, [&](std::string_view name) { return contains(pattern, name); });
 }
 
 bool is_fiducial(const Pad& pad) { return pad.ref <= 0 && ascii_upper(pad.name()).starts_with("FID"); }
@@ -277,8 +277,7 @@ Json check_tier(const Tier& tier, const Shipment& shipment, const BoardFacts& fa
   rules.push_back(pitch_rule(tier, facts));
   if (!tier.economic) rules.push_back(fiducials_rule(shipment, facts));
   rules.push_back(lcsc_rule(shipment));
-  const bool ok =
-      std::none_of(rules.items().begin(), rules.items().end(), [](const Json& r) { return r["ok"].is_false(); });
+  const bool ok = std::ranges::none_of(rules.items(), [](const Json& r) { return r["ok"].is_false(); });
   return Json::object({{"tier", tier.name}, {"ok", ok}, {"rules", rules}});
 }
 

@@ -142,7 +142,7 @@ void add_hole_gap(std::string_view member, const HoleGap& gap, Json& measured) {
 
 /// Between the edges of neighbouring holes; below 0 where they overlap.
 void add_hole_gaps(std::vector<DrillHole> holes, Json& measured) {
-  std::stable_sort(holes.begin(), holes.end(), [](const DrillHole& a, const DrillHole& b) { return a.at.x < b.at.x; });
+  std::ranges::stable_sort(holes, [](const DrillHole& a, const DrillHole& b) { return a.at.x < b.at.x; });
   HoleGap vias, pads;
   for (std::size_t i = 0; i < holes.size(); ++i) {
     for (std::size_t k = i + 1; k < holes.size(); ++k) {
@@ -210,8 +210,8 @@ void measure_silk(const Json& silk, Json& measured) {
 
 std::optional<double> smallest_clearance_rule(const Json::Array& rules) {
   const std::vector<RuleClearance> clearances = rules_clearances(rules);
-  const auto smallest = std::min_element(clearances.begin(), clearances.end(),
-                                         [](const RuleClearance& a, const RuleClearance& b) { return a.mm < b.mm; });
+  const auto smallest =
+      std::ranges::min_element(clearances, [](const RuleClearance& a, const RuleClearance& b) { return a.mm < b.mm; });
   if (smallest == clearances.end()) return std::nullopt;
   return round_mm(smallest->mm);
 }

@@ -156,15 +156,7 @@ std::string line_kind(const BomRecord& record) {
   return part_kind(record.designator, said, record.footprint);
 }
 
-std::vector<const BomRecord*> fitted_records(const std::vector<BomRecord>& records) {
-  std::vector<const BomRecord*> fitted;
-  for (const BomRecord& record : records)
-    if (record.fitted()) fitted.push_back(&record);
-  std::stable_sort(fitted.begin(), fitted.end(), [](const BomRecord* a, const BomRecord* b) {
-    return designator_less(a->designator, b->designator);
-  });
-  return fitted;
-}
+Group fitted_records(const std::vector<BomRecord>& records) { return records_where(records, &BomRecord::fitted); }
 
 /// In the order of their first designators.
 std::vector<Line> lines_of(const Group& records) {
@@ -437,7 +429,7 @@ Json order_checks(const BomRecords& parts, const Json& lines, bool has_board) {
                                             return record.orderable() && !record.kept_from_the_machine() &&
                                                    !record.soldered && record.pads.size() > 1;
                                           })},
-       {"dnp", designators_where(records, [](const BomRecord& record) { return record.dnp; })},
+       {"dnp", designators_where(records, &BomRecord::dnp)},
        {"excludedKinds",
         designators_where(records, [](const BomRecord& record) { return !record.fitted() && !record.dnp; })},
        {"notPurchased",
@@ -465,8 +457,7 @@ Json engine_bom(const CheckInput& input) {
                        {"variant", variant["name"]},
                        {"lines", lines},
                        {"lineCount", lines.size()},
-                       {"fittedParts", std::count_if(parts.records.begin(), parts.records.end(),
-                                                     [](const BomRecord& record) { return record.fitted(); })},
+                       {"fittedParts", std::ranges::count_if(parts.records, &BomRecord::fitted)},
                        {"checks", order_checks(parts, lines, !board.is_null())},
                        {"alternates", alternates},
                        {"boards", boards},

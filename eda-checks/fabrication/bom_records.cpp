@@ -82,8 +82,8 @@ Attributes read_params(const Json& params) {
 /// The first value of a name wins.
 void merge_params(const Attributes& more, Attributes& params) {
   for (const auto& attribute : more) {
-    const bool known = std::any_of(params.begin(), params.end(),
-                                   [&](const auto& param) { return ascii_iequals(param.first, attribute.first); });
+    const bool known =
+        std::ranges::any_of(params, [&](const auto& param) { return ascii_iequals(param.first, attribute.first); });
     if (!known) params.push_back(attribute);
   }
 }
@@ -150,7 +150,7 @@ std::vector<std::string> place_records(const Json& board, RecordMap& records) {
     record->second.placement = {middles.of(component), component["rotation"].as_double(),
                                 component["side"].as_text() == "bottom"};
   }
-  std::stable_sort(board_only.begin(), board_only.end(), designator_less);
+  std::ranges::stable_sort(board_only, designator_less);
   return board_only;
 }
 

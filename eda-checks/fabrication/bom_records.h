@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -102,14 +103,19 @@ struct BomRecords {
 /// `board` may be null. Parts without a number yet (R?) are left out.
 BomRecords bom_records(const Json::Array& sheet_parts, const Json& board);
 
-/// The designators of the records that `is_meant` picks, in designator order.
+/// Those that `is_meant` picks, in designator order.
+template <typename IsMeant>
+std::vector<const BomRecord*> records_where(const std::vector<BomRecord>& records, IsMeant is_meant) {
+  std::vector<const BomRecord*> found;
+  for (const BomRecord& record : records)
+    if (std::invoke(is_meant, record)) found.push_back(&record);
+  std::ranges::stable_sort(found, designator_less, &BomRecord::designator);
+  return found;
+}
 template <typename IsMeant>
 std::vector<std::string> designators_where(const std::vector<BomRecord>& records, IsMeant is_meant) {
   std::vector<std::string> designators;
-  for (const BomRecord& record : records) {
-    if (is_meant(record)) designators.push_back(record.designator);
-  }
-  std::stable_sort(designators.begin(), designators.end(), designator_less);
+  for (const BomRecord* record : records_where(records, is_meant)) designators.push_back(record->designator);
   return designators;
 }
 

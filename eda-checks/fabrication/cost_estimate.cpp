@@ -84,8 +84,7 @@ Json board_numbers(const BoardModel& board, const CheckInput& input, const PartC
   const Json measured = measure_board_features(board, {});
   const Box size = board.outline_box.value_or(Box());
   const double thickness = board_thickness(stack).value_or(0);
-  const auto drilled_pads =
-      std::count_if(board.pads.begin(), board.pads.end(), [](const Pad& pad) { return pad.drill > 0; });
+  const auto drilled_pads = std::ranges::count_if(board.pads, [](const Pad& pad) { return pad.drill > 0; });
   return Json::object({{"widthMm", round_mm(size.width())},
                        {"heightMm", round_mm(size.height())},
                        {"areaMm2", round_to(size.width() * size.height(), 2)},

@@ -191,8 +191,8 @@ Json engine_cross_check(const CheckInput& input) {
   if (!board) return no_board(input);
 
   const auto [records, board_only] = bom_records(*parts, *board->json);
-  const auto matched = std::count_if(records.begin(), records.end(),
-                                     [](const BomRecord& record) { return record.placement.has_value(); });
+  const auto matched =
+      std::ranges::count_if(records, [](const BomRecord& record) { return record.placement.has_value(); });
   SheetParts sheet_parts;
   for (const Json& part : *parts) sheet_parts.emplace(ascii_upper(member_text(part["designator"])), &part);
   Json answer =
@@ -200,7 +200,7 @@ Json engine_cross_check(const CheckInput& input) {
                     {"schematicComponents", records.size()},
                     {"boardComponents", matched + static_cast<std::ptrdiff_t>(board_only.size())},
                     {"matched", matched},
-                    {"onSheetNotOnBoard", designators_where(records, std::mem_fn(&BomRecord::is_missing_on_board))},
+                    {"onSheetNotOnBoard", designators_where(records, &BomRecord::is_missing_on_board)},
                     {"onBoardNotOnSheet", board_only},
                     {"strayParts", strays(*board, board_only)},
                     {"valuesDiffer", differing(*board, sheet_parts, "value", "value", values_agree)},

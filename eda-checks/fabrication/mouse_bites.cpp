@@ -47,7 +47,7 @@ int tabs_on(double length) {
 
 /// The pieces of a segment outside every gap, in increasing order.
 std::vector<Interval> segment_minus_gaps(Interval segment, std::vector<Interval> gaps) {
-  std::stable_sort(gaps.begin(), gaps.end(), [](Interval a, Interval b) { return a.from < b.from; });
+  std::ranges::stable_sort(gaps, [](Interval a, Interval b) { return a.from < b.from; });
   std::vector<Interval> pieces;
   double reached = segment.from;
   for (const Interval& gap : gaps) {

@@ -55,15 +55,11 @@ std::string rotation_text(double degrees) {
 }
 
 std::vector<Row> placement_rows(const std::vector<BomRecord>& records) {
-  std::vector<const BomRecord*> placed;
-  for (const BomRecord& record : records) {
-    if (record.orderable() && record.placement && !record.kept_from_the_machine()) placed.push_back(&record);
-  }
-  std::stable_sort(placed.begin(), placed.end(), [](const BomRecord* a, const BomRecord* b) {
-    return designator_less(a->designator, b->designator);
-  });
+  const auto is_placed = [](const BomRecord& record) {
+    return record.orderable() && record.placement && !record.kept_from_the_machine();
+  };
   std::vector<Row> rows{{"Designator", "Mid X", "Mid Y", "Layer", "Rotation"}};
-  for (const BomRecord* record : placed) {
+  for (const BomRecord* record : records_where(records, is_placed)) {
     const BoardPlacement& place = *record->placement;
     rows.push_back({record->designator, fixed_text(place.at.x, 4) + "mm", fixed_text(place.at.y, 4) + "mm",
                     place.bottom ? "Bottom" : "Top", rotation_text(place.rotation)});

@@ -19,8 +19,7 @@ void add_rule(Json& rules, std::string_view rule, const Json& ok, std::string_vi
 }
 
 Json rules_answer(const Json& rules) {
-  const bool fits =
-      std::none_of(rules.items().begin(), rules.items().end(), [](const Json& rule) { return rule["ok"].is_false(); });
+  const bool fits = std::ranges::none_of(rules.items(), [](const Json& rule) { return rule["ok"].is_false(); });
   return Json::object({{"rules", rules}, {"fits", fits}});
 }
 

@@ -78,7 +78,7 @@ bool on_bbox_edge(const Box& box, Point p) {
 }
 
 bool draws_outline_on_mechanical_layer(const BoardModel& board) {
-  return std::any_of(board.tracks.begin(), board.tracks.end(), [&](const Track& track) {
+  return std::ranges::any_of(board.tracks, [&](const Track& track) {
     return is_mechanical_layer(board.layer(track)) && on_bbox_edge(*board.outline_box, track.start) &&
            on_bbox_edge(*board.outline_box, track.end);
   });

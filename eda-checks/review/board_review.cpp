@@ -72,7 +72,7 @@ constexpr std::string_view kHint =
 std::vector<const Component*> placed_components(const BoardModel& board) {
   std::vector<NameId> refs;
   for (const Pad& pad : board.pads) refs.push_back(pad.ref);
-  std::sort(refs.begin(), refs.end());
+  std::ranges::sort(refs);
   std::vector<const Component*> placed;
   for (const Component& component : board.components) {
     if (std::binary_search(refs.begin(), refs.end(), component.ref)) placed.push_back(&component);

@@ -60,7 +60,7 @@ const std::vector<int>& pads_of(const ReviewData& data, const Component& compone
 
 int pads_outside(const ReviewData& data, const Component& component) {
   const std::vector<int>& pads = pads_of(data, component);
-  return static_cast<int>(std::count_if(pads.begin(), pads.end(), [&](int pad) {
+  return static_cast<int>(std::ranges::count_if(pads, [&](int pad) {
     return !point_in_polygon(data.board.pads[static_cast<std::size_t>(pad)].at, data.board.outline);
   }));
 }

@@ -15,7 +15,7 @@ namespace {
 constexpr std::string_view kCriticalKinds[] = {"clearance", "width", "hole size", "short circuit"};
 
 bool has_any(std::string_view text, std::initializer_list<std::string_view> words) {
-  return std::any_of(words.begin(), words.end(), [&](std::string_view word) { return contains(text, word); });
+  return std::ranges::any_of(words, [&](std::string_view word) { return contains(text, word); });
 }
 
 /// In lower case with blanks for "_" and "-".
@@ -114,7 +114,7 @@ CheckFindings duplicate_rule_priority(const ReviewData& data) {
   for (auto& [group, names] : groups) {
     if (names.size() < 2) continue;
     const auto& [kind, priority] = group;
-    std::sort(names.begin(), names.end());
+    std::ranges::sort(names);
     const std::string all = join(names, ", ");
     findings.push_back({all, fill("{} enabled {} rules share priority {} ({}): which one wins is not readable from "
                                   "the board.",

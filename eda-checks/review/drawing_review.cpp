@@ -221,7 +221,7 @@ class SheetReview {
     const Box &outer = frame.box, &inner = other.box;
     const bool surrounds = outer.x0 <= inner.x0 && outer.y0 <= inner.y0 && outer.x1 >= inner.x1 &&
                            outer.y1 >= inner.y1 && outer.width() > inner.width() && outer.height() > inner.height();
-    return surrounds && !pins_.empty() && std::none_of(pins_.begin(), pins_.end(), [&](const DrawnPin& pin) {
+    return surrounds && !pins_.empty() && std::ranges::none_of(pins_, [&](const DrawnPin& pin) {
              return frame.ref == pin.ref || frame.ref.starts_with(pin.ref + ".");
            });
   }
@@ -232,13 +232,12 @@ class SheetReview {
       return true;
     }
     const std::vector<int> ends = end_index_.near(end, kTouchMm);
-    return std::any_of(ends.begin(), ends.end(), [&](int other) { return other / 2 != wire; });
+    return std::ranges::any_of(ends, [&](int other) { return other / 2 != wire; });
   }
 
   /// A label anywhere on a wire says where it goes on; its free end only gives the text room. Not so beside a pin.
   bool is_end_under_label(Point end, const Line& wire) const {
-    return pin_index_.near(end, kHintMm).empty() &&
-           std::any_of(labels_.begin(), labels_.end(), [&](const Label& label) {
+    return pin_index_.near(end, kHintMm).empty() && std::ranges::any_of(labels_, [&](const Label& label) {
              return point_segment_distance(label.at, wire.a, wire.b) <= kTouchMm;
            });
   }

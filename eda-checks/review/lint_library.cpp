@@ -171,7 +171,7 @@ void check_duplicate_pads(const std::vector<LintPad>& pads, Findings& findings) 
 /// Of a list of four numbers, a list of points or {x0, y0, x1, y1}.
 std::optional<Box> courtyard_box(const Json& courtyard) {
   const Json::Array& items = courtyard.items();
-  if (items.size() == 4 && std::all_of(items.begin(), items.end(), [](const Json& item) { return item.is_number(); })) {
+  if (items.size() == 4 && std::ranges::all_of(items, [](const Json& item) { return item.is_number(); })) {
     return silk_box(courtyard);
   }
   if (courtyard["x0"].is_number()) {
@@ -351,9 +351,8 @@ int lint_all(const Json& items, const Json& names, Lint lint) {
 
 int lint_count_severity(const Json& findings, Severity severity) {
   const Json::Array& items = findings.items();
-  return static_cast<int>(std::count_if(items.begin(), items.end(), [&](const Json& finding) {
-    return finding["severity"].as_text() == severity_text(severity);
-  }));
+  return static_cast<int>(std::ranges::count_if(
+      items, [&](const Json& finding) { return finding["severity"].as_text() == severity_text(severity); }));
 }
 
 /// The value itself when it is a list, else an empty one.

@@ -38,13 +38,13 @@ bool is_i2c_name(std::string_view net) {
     if (!in_word) c = ' ';
   }
   const std::vector<std::string> words = split(name, " ");
-  return std::any_of(words.begin(), words.end(), [](const std::string& word) {
+  return std::ranges::any_of(words, [](const std::string& word) {
     return word.starts_with("SDA") || (word.starts_with("SCL") && !word.starts_with("SCLK"));  // a clock of SPI
   });
 }
 
 bool is_i2c_line(const SchNet& net) {
-  return is_i2c_name(net.name) || std::any_of(net.nodes.begin(), net.nodes.end(), [](const SchNode& node) {
+  return is_i2c_name(net.name) || std::ranges::any_of(net.nodes, [](const SchNode& node) {
            return node.pin && is_one_of(normalize_pin_name(node.pin->name), {"SDA", "SCL", "I2C_SDA", "I2C_SCL"});
          });
 }
@@ -83,7 +83,7 @@ void check_i2c_pullups(const Schematic& schematic, SchFindings& findings) {
 
 /// Whether another part, a resistor or a connector can set the net's level.
 bool is_driven(const SchNet& net, const SchPart& part) {
-  return std::any_of(net.nodes.begin(), net.nodes.end(), [&](const SchNode& node) {
+  return std::ranges::any_of(net.nodes, [&](const SchNode& node) {
     if (node.is(PartRole::resistor) || node.is(PartRole::connector)) return true;
     return node.pin && node.designator != part.designator &&
            is_one_of(node.pin->type, {"output", "io", "open_collector", "open_emitter", "supply", "hiz"});
@@ -123,10 +123,9 @@ void check_reset_enable(const Schematic& schematic, SchFindings& findings) {
 
 /// A resistor on a rail or on ground belongs to something else.
 bool has_series_resistor(const SchPart& led) {
-  return std::any_of(led.pins.begin(), led.pins.end(), [&](const SchPin* pin) {
+  return std::ranges::any_of(led.pins, [&](const SchPin* pin) {
     const SchNet* net = pin->net;
-    return net && !net->ground && !net->supply &&
-           std::any_of(net->nodes.begin(), net->nodes.end(), [&](const SchNode& node) {
+    return net && !net->ground && !net->supply && std::ranges::any_of(net->nodes, [&](const SchNode& node) {
              return node.is(PartRole::resistor) && node.designator != led.designator;
            });
   });
@@ -220,7 +219,7 @@ void check_bulk_capacitance(const Schematic& schematic, SchFindings& findings) {
     if (net.supply) rails.emplace(net.name, &net);
   }
   for (const auto& [name, rail] : rails) {
-    const auto ic_pins = std::count_if(rail->nodes.begin(), rail->nodes.end(), [](const SchNode& node) {
+    const auto ic_pins = std::ranges::count_if(rail->nodes, [](const SchNode& node) {
       return (node.is(PartRole::ic) || node.is(PartRole::regulator)) && node.pin && node.pin->type == "power";
     });
     if (ic_pins == 0) continue;

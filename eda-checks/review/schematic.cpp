@@ -57,7 +57,7 @@ bool is_link(const SchPart& part) {
 }
 
 bool has_pin_named(const SchPart& part, std::initializer_list<std::string_view> names, std::string_view type = {}) {
-  return std::any_of(part.pins.begin(), part.pins.end(), [&](const SchPin* pin) {
+  return std::ranges::any_of(part.pins, [&](const SchPin* pin) {
     return (type.empty() || pin->type == type) && is_one_of(normalize_pin_name(pin->name), names);
   });
 }
@@ -139,8 +139,8 @@ void Schematic::read_nodes() {
       if (const auto part = parts_.find(node.designator); part != parts_.end()) node.part = &part->second;
       net.nodes.push_back(std::move(node));
     }
-    const bool supplied = std::any_of(net.nodes.begin(), net.nodes.end(),
-                                      [](const SchNode& node) { return node.pin && node.pin->type == "supply"; });
+    const bool supplied =
+        std::ranges::any_of(net.nodes, [](const SchNode& node) { return node.pin && node.pin->type == "supply"; });
     net.supply = !net.ground && (supplied || is_power_net(net.name));
   }
 }
@@ -197,7 +197,7 @@ bool is_board_part(const Json& sheet_part) {
   if (designator.empty() || contains(designator, "?")) return false;
   const Json::Array& pins = sheet_part["pins"].items();
   return pins.empty() ||
-         std::any_of(pins.begin(), pins.end(), [](const Json& pin) { return !trim(pin["number"].as_text()).empty(); });
+         std::ranges::any_of(pins, [](const Json& pin) { return !trim(pin["number"].as_text()).empty(); });
 }
 
 std::string normalize_pin_type(const Json& electrical) {

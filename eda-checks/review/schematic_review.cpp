@@ -82,7 +82,7 @@ std::map<const SchNet*, Names> decoupled_nets(const Schematic& schematic) {
   for (const auto& [designator, part] : schematic.parts()) {
     if (designator_prefix(designator) != "C") continue;
     const bool grounded =
-        std::any_of(part.pins.begin(), part.pins.end(), [](const SchPin* pin) { return pin->net && pin->net->ground; });
+        std::ranges::any_of(part.pins, [](const SchPin* pin) { return pin->net && pin->net->ground; });
     if (!grounded) continue;
     for (const SchPin* pin : part.pins) {
       if (pin->net && !pin->net->ground) capacitors[pin->net].insert(designator);
@@ -106,7 +106,7 @@ std::map<std::string_view, std::pair<const SchNet*, Names>> ic_supplies(const Sc
 
 /// The output of a switching regulator reaches its capacitors through an inductor.
 bool has_inductor(const SchNet& net) {
-  return std::any_of(net.entries->items().begin(), net.entries->items().end(), [](const Json& entry) {
+  return std::ranges::any_of(net.entries->items(), [](const Json& entry) {
     const std::string& pin = entry.as_text();
     return designator_prefix(pin.substr(0, pin.find('.'))) == "L";
   });

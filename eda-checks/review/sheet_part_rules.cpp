@@ -54,9 +54,8 @@ std::vector<std::string> missing_distributors(const Json& part) {
 
 bool has_datasheet(const Json& part) {
   const std::vector<Parameter> params = sheet_part_params(part);
-  return std::any_of(params.begin(), params.end(), [](const Parameter& param) {
-    return contains(param.name, "datasheet") || param.name == "helpurl";
-  });
+  return std::ranges::any_of(
+      params, [](const Parameter& param) { return contains(param.name, "datasheet") || param.name == "helpurl"; });
 }
 
 }  // namespace
