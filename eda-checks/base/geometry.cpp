@@ -43,6 +43,16 @@ double segment_distance(Point a, Point b, Point c, Point d) {
   return min_number(from_first, from_second);
 }
 
+std::vector<Point> points_along(Point a, Point b, double step) {
+  const int steps = static_cast<int>(std::min(distance(a, b), 1000.0) / step) + 1;  // no board is longer
+  std::vector<Point> points;
+  for (int i = 0; i <= steps; ++i) {
+    const double part = static_cast<double>(i) / steps;
+    points.push_back({a.x + part * (b.x - a.x), a.y + part * (b.y - a.y)});
+  }
+  return points;
+}
+
 Point circle_point(Point center, double radius, double degrees) {
   const double angle = radians(degrees);
   return {center.x + radius * std::cos(angle), center.y + radius * std::sin(angle)};

@@ -47,6 +47,8 @@ double distance(Point a, Point b);
 double point_segment_distance(Point p, Point a, Point b);
 /// 0 when the segments a-b and c-d cross.
 double segment_distance(Point a, Point b, Point c, Point d);
+/// Both ends and points between them, at most `step` apart.
+std::vector<Point> points_along(Point a, Point b, double step);
 Point circle_point(Point center, double radius, double degrees);
 /// Turned about the origin.
 Point turned(Point p, double degrees);

@@ -276,20 +276,14 @@ class NearestToEdge {
 /// The line without its ends in these pads; nothing where it lies in them.
 std::optional<std::pair<Point, Point>> outside_of(const std::vector<const Pad*>& pads, Point a, Point b) {
   if (pads.empty()) return std::pair(a, b);
-  constexpr double kStep = 0.05;  // mm
-  const int steps = static_cast<int>(distance(a, b) / kStep) + 1;
-  const auto at = [&](int i) {
-    const double part = static_cast<double>(i) / steps;
-    return Point{a.x + part * (b.x - a.x), a.y + part * (b.y - a.y)};
+  const std::vector<Point> points = points_along(a, b, 0.05);
+  const auto is_outside = [&](Point p) {
+    return std::ranges::none_of(
+        pads, [&](const Pad* pad) { return probe_segment_distance(pad_copper_shape(*pad), p, p) <= 0; });
   };
-  const auto is_in_pad = [&](int i) {
-    return std::ranges::any_of(
-        pads, [&](const Pad* pad) { return probe_segment_distance(pad_copper_shape(*pad), at(i), at(i)) <= 0; });
-  };
-  int first = 0, last = steps;
-  while (first <= last && is_in_pad(first)) ++first;
-  while (last > first && is_in_pad(last)) --last;
-  return first <= last ? std::optional(std::pair(at(first), at(last))) : std::nullopt;
+  const auto first = std::ranges::find_if(points, is_outside);
+  if (first == points.end()) return std::nullopt;
+  return std::pair(*first, *std::find_if(points.rbegin(), points.rend(), is_outside));
 }
 
 /// All but the pours, which `pours_at_edge` adds, and the castellated pads with what ends in them.

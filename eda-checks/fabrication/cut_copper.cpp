@@ -64,15 +64,10 @@ bool is_cut_within(const OutlineLine& line, const CopperPiece& piece, const std:
   };
   if (!is_in_pad(piece.shape)) return false;
   if (piece.shape.is_polygon || line.part > 0) return true;
-  const Point a = piece.shape.a, b = piece.shape.b;
-  const int steps = static_cast<int>(std::min(distance(a, b), 1000.0) / kStep) + 1;
-  for (int i = 0; i <= steps; ++i) {
-    const double part = static_cast<double>(i) / steps;
-    const Point middle{a.x + part * (b.x - a.x), a.y + part * (b.y - a.y)};
-    const bool is_gone = point_segment_distance(middle, line.start, line.end) < (line.width + kStep) / 2;
-    if (is_gone && !is_in_pad(CopperShape::disc(middle, 0))) return false;
-  }
-  return true;
+  return std::ranges::all_of(points_along(piece.shape.a, piece.shape.b, kStep), [&](Point p) {
+    const bool is_gone = point_segment_distance(p, line.start, line.end) < (line.width + kStep) / 2;
+    return !is_gone || is_in_pad(CopperShape::disc(p, 0));
+  });
 }
 
 /// What the line takes away, first of the pads.
