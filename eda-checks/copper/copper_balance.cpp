@@ -28,25 +28,24 @@ std::vector<double> layer_shares(const CopperMaps& maps) {
   return shares;
 }
 
-Json layer_entries(const std::vector<StackLayerRole>& roles, const CopperMaps& maps,
-                   const std::vector<double>& shares) {
+Json layer_entries(const std::vector<StackLayer>& layers, const CopperMaps& maps, const std::vector<double>& shares) {
   Json entries = Json::array();
-  for (std::size_t i = 0; i < roles.size(); ++i) {
-    Json entry = Json::object({{"layer", roles[i].board_layer},
+  for (std::size_t i = 0; i < layers.size(); ++i) {
+    Json entry = Json::object({{"layer", layers[i].board_layer},
                                {"copperMm2", round_to(maps.by_layer[i].copper_area(), 1)},
                                {"percent", round_to(shares[i], 1)}});
-    if (roles[i].is_plane) entry.set("plane", roles[i].plane_net);
+    if (layers[i].is_plane) entry.set("plane", layers[i].plane_net);
     entries.push_back(std::move(entry));
   }
   return entries;
 }
 
 /// The first layer with the last, the second with the last but one and so on.
-Json mirrored_pairs(const std::vector<StackLayerRole>& roles, const std::vector<double>& shares) {
+Json mirrored_pairs(const std::vector<StackLayer>& layers, const std::vector<double>& shares) {
   Json pairs = Json::array();
-  for (std::size_t upper = 0, lower = roles.size() - 1; upper < lower; ++upper, --lower) {
+  for (std::size_t upper = 0, lower = layers.size() - 1; upper < lower; ++upper, --lower) {
     const double difference = std::abs(shares[upper] - shares[lower]);
-    pairs.push_back(Json::object({{"layers", Json::array({roles[upper].board_layer, roles[lower].board_layer})},
+    pairs.push_back(Json::object({{"layers", Json::array({layers[upper].board_layer, layers[lower].board_layer})},
                                   {"percent", Json::array({round_to(shares[upper], 1), round_to(shares[lower], 1)})},
                                   {"differencePoints", round_to(difference, 1)},
                                   {"ok", difference <= kMostDifference}}));
@@ -63,14 +62,14 @@ Json engine_copper_balance(const CheckInput& input) {
 
   const CopperMaps maps = build_copper_maps(*inputs, read_resolution_mm(input.args()));
   const std::vector<double> shares = layer_shares(maps);
-  const Json pairs = mirrored_pairs(inputs->roles, shares);
+  const Json pairs = mirrored_pairs(inputs->layers, shares);
   const bool balanced = std::ranges::all_of(pairs.items(), [](const Json& pair) { return pair["ok"].is_true(); });
   const Json not_poured = pours_without_regions(*inputs);
   const char* hint = balanced ? kBalancedHint : kUnbalancedHint;
   return Json::object({{"success", true},
                        {"boardMm2", round_to(maps.outline_mask.copper_area(), 1)},
                        {"resolutionMm", maps.step()},
-                       {"layers", layer_entries(inputs->roles, maps, shares)},
+                       {"layers", layer_entries(inputs->layers, maps, shares)},
                        {"pairs", pairs},
                        {"balanced", balanced},
                        {"poursWithoutRegions", not_poured},

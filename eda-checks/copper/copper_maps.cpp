@@ -88,12 +88,12 @@ void paint_pours(const Json::Array& pours, const std::string& layer, CopperRaste
 }
 
 std::optional<CopperInputs> load_copper_inputs(const CheckInput& input, Json& failure) {
-  CopperInputs inputs{engine_board(input), &engine_pours(input), read_stack_roles(engine_stack(input))};
+  CopperInputs inputs{engine_board(input), &engine_pours(input), read_stack_layers(engine_stack(input))};
   if (!inputs.board) {
     failure = no_board(input);
   } else if ((*inputs.board->json)["outline"].items().size() < 3) {
     failure = engine_fail("no_outline", "the board has no outline");
-  } else if (inputs.roles.empty()) {
+  } else if (inputs.layers.empty()) {
     failure = engine_fail("no_stack", "the input has no stack: pass the layer_stack companion as stack");
   } else {
     return inputs;
@@ -109,27 +109,27 @@ CopperMaps build_copper_maps(const CopperInputs& inputs, double step,
                              const std::optional<std::vector<std::string>>& nets) {
   const BoardModel& board = *inputs.board;
   const Box area = ring_bounds(board.outline);
-  step = affordable_step(area, inputs.roles.size() + 1, step);
+  step = affordable_step(area, inputs.layers.size() + 1, step);
   const std::vector<char> wanted = nets ? named_nets(board, *nets) : std::vector<char>();
 
   CopperMaps maps{CopperRaster(area, step), {}};
-  maps.by_layer.reserve(inputs.roles.size());
+  maps.by_layer.reserve(inputs.layers.size());
   std::vector<Ring> edges = board.cutouts;
   edges.push_back(board.outline);
   maps.outline_mask.fill_rings(edges);
-  for (const StackLayerRole& role : inputs.roles) {
-    if (role.is_plane) {
+  for (const StackLayer& layer : inputs.layers) {
+    if (layer.is_plane) {
       maps.by_layer.push_back(maps.outline_mask);
       continue;
     }
     CopperRaster& raster = maps.by_layer.emplace_back(area, step);
-    LayerPainter painter(board, role.board_layer, wanted, raster);
+    LayerPainter painter(board, layer.board_layer, wanted, raster);
     painter.paint_tracks();
     painter.paint_arcs();
     painter.paint_pads();
     painter.paint_vias();
     painter.paint_drawn_areas();
-    paint_pours(*inputs.pours, role.board_layer, raster);
+    paint_pours(*inputs.pours, layer.board_layer, raster);
     raster.clip(maps.outline_mask);
   }
   return maps;

@@ -14,7 +14,7 @@ namespace eda {
 struct CopperInputs {
   const BoardModel* board = nullptr;
   const Json::Array* pours = nullptr;
-  std::vector<StackLayerRole> roles;  // never empty
+  std::vector<StackLayer> layers;  // never empty
 };
 
 /// Nothing when the board, its outline or the stack-up is missing; `failure` is
@@ -26,7 +26,7 @@ double read_resolution_mm(const Json& args);
 
 struct CopperMaps {
   CopperRaster outline_mask;
-  std::vector<CopperRaster> by_layer;  // as `roles`
+  std::vector<CopperRaster> by_layer;  // as `layers`
 
   double step() const { return outline_mask.step(); }
 };

@@ -28,33 +28,22 @@ ImpedanceTargets read_targets(const Json& args) {
   return targets;
 }
 
-struct Selection {
-  std::vector<StackLayer> layers;
-  std::vector<std::string> board_layers;
-};
-
 /// The layers that the caller names by either name, all without a list.
-Selection select_layers(const Json& stack, const Json& args) {
-  const std::vector<StackLayer> layers = read_stack_layers(stack);
-  const std::vector<StackLayerRole> roles = read_stack_roles(stack);
-  const auto is_name_of = [&](const std::string& name, std::size_t i) {
-    return ascii_iequals(board_layer_of(stack, name), roles[i].board_layer);
+std::vector<StackLayer> select_layers(const Json& stack, const Json& args) {
+  std::vector<StackLayer> layers = read_stack_layers(stack);
+  const auto is_name_of = [&](const std::string& name, const StackLayer& layer) {
+    return ascii_iequals(board_layer_of(stack, name), layer.board_layer);
   };
   const std::vector<std::string> wanted = known_names(args, "layers", [&](const std::string& name) {
-    for (std::size_t i = 0; i < layers.size(); ++i)
-      if (is_name_of(name, i)) return true;
-    return false;
+    return std::ranges::any_of(layers, [&](const StackLayer& layer) { return is_name_of(name, layer); });
   });
   if (names_only_unknown(args, "layers", wanted))
     throw BadArgument("layers", args["layers"], "copper layers of this board");
-  Selection selected;
-  for (std::size_t i = 0; i < layers.size(); ++i) {
-    const auto is_wanted = [&](const std::string& name) { return is_name_of(name, i); };
-    if (args["layers"].is_array() && std::ranges::none_of(wanted, is_wanted)) continue;
-    selected.layers.push_back(layers[i]);
-    selected.board_layers.push_back(roles[i].board_layer);
-  }
-  return selected;
+  if (args["layers"].is_array())
+    std::erase_if(layers, [&](const StackLayer& layer) {
+      return std::ranges::none_of(wanted, [&](const std::string& name) { return is_name_of(name, layer); });
+    });
+  return layers;
 }
 
 void add_warnings(const StackLayer& layer, const Json& entry, Json& warnings) {
@@ -132,12 +121,12 @@ Json engine_impedance(const CheckInput& input) {
                        "A.NetClass == 'RF')");
   }
 
-  const Selection selected = select_layers(stack, args);
-  Json entries = solve_layer_widths(selected.layers, targets);
+  const std::vector<StackLayer> layers = select_layers(stack, args);
+  Json entries = solve_layer_widths(layers, targets);
   Json warnings = Json::array();
-  for (std::size_t i = 0; i < selected.layers.size(); ++i) {
-    entries.mutable_items()[i].set("boardLayer", selected.board_layers[i]);
-    add_warnings(selected.layers[i], entries[i], warnings);
+  for (std::size_t i = 0; i < layers.size(); ++i) {
+    entries.mutable_items()[i].set("boardLayer", layers[i].board_layer);
+    add_warnings(layers[i], entries[i], warnings);
   }
   return Json::object(
       {{"success", true},

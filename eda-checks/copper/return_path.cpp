@@ -54,7 +54,7 @@ std::vector<std::string> default_reference_nets(const CopperInputs& inputs) {
   for (const Json& pour : *inputs.pours) {
     if (!pour["teardrop"].is_true()) nets.insert(record_net(pour));
   }
-  for (const StackLayerRole& role : inputs.roles) nets.insert(role.plane_net);
+  for (const StackLayer& layer : inputs.layers) nets.insert(layer.plane_net);
   nets.erase("");
   return {nets.begin(), nets.end()};
 }
@@ -87,7 +87,7 @@ struct References {
   /// Whether no other copper keeps a pour of that layer away from `p`.
   bool has_room_for_pour(std::size_t position, Point p) const {
     constexpr NameId kNoNet = 0;
-    const NameId layer = inputs.board->layers.find(inputs.roles[position].board_layer);
+    const NameId layer = inputs.board->layers.find(inputs.layers[position].board_layer);
     return signals.has_room({CopperKind::wire, kNoNet, 2 * maps.step()}, layer, p, p);
   }
 };
@@ -99,10 +99,10 @@ References find_references(const CopperInputs& inputs, const CheckInput& input, 
   const NameSet names(inputs.board->nets, nets);
   const auto is_reference = [&](const Polygon& pour) { return names.contains(pour.net); };
   for (const CopperRaster& layer : references.maps.by_layer) references.copper_cells.push_back(layer.copper_cells());
-  for (const StackLayerRole& role : inputs.roles) {
-    std::vector<Ring>& closed = references.closed.emplace_back(pour_cutouts(*inputs.board, role.board_layer));
+  for (const StackLayer& layer : inputs.layers) {
+    std::vector<Ring>& closed = references.closed.emplace_back(pour_cutouts(*inputs.board, layer.board_layer));
     for (const Polygon& pour : inputs.board->polygons) {
-      const bool is_on_layer = inputs.board->layer(pour) == role.board_layer;
+      const bool is_on_layer = inputs.board->layer(pour) == layer.board_layer;
       if (is_on_layer && is_reference(pour) && is_poured(pour, *inputs.pours)) closed.push_back(pour.points);
     }
   }
@@ -113,7 +113,7 @@ References find_references(const CopperInputs& inputs, const CheckInput& input, 
 std::optional<std::size_t> patch_layer(const References& references, std::size_t position) {
   std::optional<std::size_t> best;
   for (const std::size_t neighbour : references.neighbours(position)) {
-    if (references.inputs.roles[neighbour].is_plane) continue;
+    if (references.inputs.layers[neighbour].is_plane) continue;
     if (!best || references.copper_cells[neighbour] >= references.copper_cells[*best]) best = neighbour;
   }
   return best;
@@ -193,8 +193,8 @@ Gaps find_gaps(const References& references) {
   const BoardModel& board = *references.inputs.board;
   const std::vector<char> is_reference = named_nets(board, references.nets);
   std::map<NameId, std::size_t> positions;
-  for (std::size_t i = 0; i < references.inputs.roles.size(); ++i) {
-    positions[board.layers.find(references.inputs.roles[i].board_layer)] = i;
+  for (std::size_t i = 0; i < references.inputs.layers.size(); ++i) {
+    positions[board.layers.find(references.inputs.layers[i].board_layer)] = i;
   }
   Gaps gaps;
   for (const Track& track : board.tracks) {
@@ -224,7 +224,7 @@ Finding make_finding(const References& references, const std::string& net, std::
     runs.push_back(box_json(finding.runs.back()));
   }
   finding.json = Json::object({{"net", net},
-                               {"layer", references.inputs.roles[position].board_layer},
+                               {"layer", references.inputs.layers[position].board_layer},
                                {"lengthMm", round_mm(gaps.length_mm)},
                                {"unreferencedMm", finding.unreferenced},
                                {"percent", round_to(gaps.unreferenced_mm * 100 / max_number(gaps.length_mm, 1e-9), 1)},
@@ -246,7 +246,7 @@ std::vector<Finding> findings_from_gaps(const References& references, const std:
   }
   const auto rank = [&](const Finding& finding) {
     return std::tuple(finding.is_supply, -finding.unreferenced, std::string_view(finding.net),
-                      std::string_view(references.inputs.roles[finding.position].board_layer));
+                      std::string_view(references.inputs.layers[finding.position].board_layer));
   };
   std::ranges::sort(findings, [&](const Finding& a, const Finding& b) { return rank(a) < rank(b); });
   return findings;
@@ -279,7 +279,7 @@ void add_patches(const CheckInput& input, const References& references, const Fi
   const std::optional<Box>& board_box = references.inputs.board->outline_box;
   const std::optional<std::size_t> position = patch_layer(references, finding.position);
   if (!position || !board_box) return;
-  const std::string& layer = references.inputs.roles[*position].board_layer;
+  const std::string& layer = references.inputs.layers[*position].board_layer;
   const std::string net = patch_net(references, layer);
   if (net.empty()) return;
   const PatchCopper copper(input, *references.inputs.board, net, layer);
@@ -341,8 +341,8 @@ Json engine_return_path(const CheckInput& input) {
   const std::vector<Finding> findings = findings_from_gaps(references, are_named ? &only : nullptr);
   Json nets = Json::array(), bare_layers = Json::array();
   for (const Finding& finding : findings) nets.push_back(finding.json);
-  for (std::size_t i = 0; i < inputs->roles.size(); ++i) {
-    if (references.copper_cells[i] == 0) bare_layers.push_back(inputs->roles[i].board_layer);
+  for (std::size_t i = 0; i < inputs->layers.size(); ++i) {
+    if (references.copper_cells[i] == 0) bare_layers.push_back(inputs->layers[i].board_layer);
   }
   Json answer = Json::object({{"success", true},
                               {"referenceNets", references.nets},

@@ -25,35 +25,31 @@ std::string layer_name_at(std::size_t position, std::size_t count) {
 }  // namespace
 
 std::vector<StackLayer> read_stack_layers(const Json& stack) {
+  const Json::Array& records = stack["layers"].items();
   std::vector<StackLayer> layers;
   std::optional<Dielectric> above;
-  for (const Json& layer : stack["layers"].items()) {
-    const std::optional<Dielectric> below = read_dielectric(layer);
-    layers.push_back({layer["name"].as_text(), max_number(um_to_mm(layer["copperUm"]), 0), above, below});
+  for (const Json& record : records) {
+    const Json& board_layer = record["layer"];
+    const bool is_plane = record["kind"].as_text() == "plane";
+    const std::optional<Dielectric> below = read_dielectric(record);
+    layers.push_back(
+        {.name = record["name"].as_text(),
+         .board_layer = board_layer.is_text() ? board_layer.as_text() : layer_name_at(layers.size(), records.size()),
+         .is_plane = is_plane,
+         .plane_net = is_plane ? record["net"].as_text() : "",
+         .copper_mm = max_number(um_to_mm(record["copperUm"]), 0),
+         .dielectric_above = above,
+         .dielectric_below = below});
     above = below;
   }
   return layers;
 }
 
-std::vector<StackLayerRole> read_stack_roles(const Json& stack) {
-  const Json::Array& layers = stack["layers"].items();
-  std::vector<StackLayerRole> roles;
-  for (std::size_t i = 0; i < layers.size(); ++i) {
-    const Json& name = layers[i]["layer"];
-    const bool is_plane = layers[i]["kind"].as_text() == "plane";
-    roles.push_back({name.is_text() ? name.as_text() : layer_name_at(i, layers.size()), is_plane,
-                     is_plane ? layers[i]["net"].as_text() : std::string()});
-  }
-  return roles;
-}
-
 std::string board_layer_of(const Json& stack, std::string_view word) {
-  const std::vector<StackLayerRole> roles = read_stack_roles(stack);
-  for (std::size_t i = 0; i < roles.size(); ++i) {
-    const Json& layer = stack["layers"][i];
-    if (ascii_iequals(word, layer["name"].as_text()) || word == json_text(layer["layerId"]))
-      return roles[i].board_layer;
-  }
+  const std::vector<StackLayer> layers = read_stack_layers(stack);
+  for (std::size_t i = 0; i < layers.size(); ++i)
+    if (ascii_iequals(word, layers[i].name) || word == json_text(stack["layers"][i]["layerId"]))
+      return layers[i].board_layer;
   return std::string(word);
 }
 

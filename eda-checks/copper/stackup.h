@@ -1,5 +1,4 @@
-// The stack-up's copper layers, from top to bottom. Both readers answer one entry
-// for each layer, so the same number means the same layer in both lists.
+// The stack-up's copper layers, from top to bottom.
 #pragma once
 
 #include <optional>
@@ -17,23 +16,17 @@ struct Dielectric {
   double dk;
 };
 
-/// What impedance formulas need.
 struct StackLayer {
-  std::string name;  // as the stack-up calls it; may be empty
+  std::string name;         // as the stack-up calls it; may be empty
+  std::string board_layer;  // "F.Cu", "In1.Cu" ... "B.Cu"
+  bool is_plane = false;
+  std::string plane_net;
   double copper_mm = 0;
   std::optional<Dielectric> dielectric_above, dielectric_below;
 };
 
-/// What copper maps need.
-struct StackLayerRole {
-  std::string board_layer;  // "F.Cu", "In1.Cu" ... "B.Cu"
-  bool is_plane = false;
-  std::string plane_net;
-};
-
-/// `stack` is the stack-up companion. Both lists are empty when it has no layers.
+/// `stack` is the stack-up companion. Empty when it has no layers.
 std::vector<StackLayer> read_stack_layers(const Json& stack);
-std::vector<StackLayerRole> read_stack_roles(const Json& stack);
 
 /// "F.Cu" for "Top" and for 1, the editor's name and number of that layer. Any other word stays as it is.
 std::string board_layer_of(const Json& stack, std::string_view word);

@@ -87,11 +87,10 @@ Json layer_problem(const BoardModel& board, const PairRequest& request) {
 /// The solver's answer for the pair's layer; null when the stack-up doesn't tell.
 Json solve_pair_size(const CheckInput& input, const std::string& layer, std::optional<double> gap) {
   const std::optional<double> ohms = exact_number(input.args(), "diffOhms");
-  const std::vector<StackLayerRole> roles = read_stack_roles(engine_stack(input));
-  const auto role = std::find_if(roles.begin(), roles.end(), [&](const auto& r) { return r.board_layer == layer; });
-  if (!ohms || role == roles.end()) return Json();
-  const StackLayer stack_layer = read_stack_layers(engine_stack(input))[static_cast<std::size_t>(role - roles.begin())];
-  const Json entry = solve_layer_widths({stack_layer}, {std::nullopt, ohms, gap}).front();
+  const std::vector<StackLayer> layers = read_stack_layers(engine_stack(input));
+  const auto found = std::ranges::find(layers, layer, &StackLayer::board_layer);
+  if (!ohms || found == layers.end()) return Json();
+  const Json entry = solve_layer_widths({*found}, {std::nullopt, ohms, gap}).front();
   return entry["diffWidth"].is_number() && entry["diffGap"].is_number() ? entry : Json();
 }
 

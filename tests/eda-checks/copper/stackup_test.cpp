@@ -22,11 +22,11 @@ TEST(read_stack_layers, SharesDielectricsBetweenNeighbours) {
   EXPECT_TRUE(read_stack_layers(json("{'layers': {}}")).empty());
 }
 
-TEST(read_stack_roles, NamesLayersByTheirPlace) {
+TEST(read_stack_layers, NamesLayersByTheirPlace) {
   const auto names = [](std::string_view layers) {
     std::vector<std::string> names;
-    for (const StackLayerRole& role : read_stack_roles(json(fill("{'layers': {}}", {layers})))) {
-      names.push_back(role.board_layer + (role.is_plane ? " plane " + role.plane_net : ""));
+    for (const StackLayer& layer : read_stack_layers(json(fill("{'layers': {}}", {layers})))) {
+      names.push_back(layer.board_layer + (layer.is_plane ? " plane " + layer.plane_net : ""));
     }
     return join(names, ",");
   };
