@@ -29,24 +29,13 @@ double spanning_tree_length(const std::vector<Point>& points) {
   return total;
 }
 
-std::vector<std::vector<int>> pads_by_net(const BoardModel& board) {
-  std::vector<std::vector<int>> groups(static_cast<std::size_t>(board.nets.size()));
-  for (std::size_t i = 0; i < board.pads.size(); ++i) {
-    if (board.pads[i].net > 0) groups[static_cast<std::size_t>(board.pads[i].net)].push_back(static_cast<int>(i));
-  }
-  return groups;
-}
-
-double turn_airline_length(const BoardModel& board, const std::vector<std::vector<int>>& pads_by_net,
-                           const std::vector<const Pad*>& part_pads, Point origin, std::size_t plane_net_pads,
-                           double degrees) {
+double turn_airline_length(const ByName<std::vector<const Pad*>>& pads_by_net, const std::vector<const Pad*>& part_pads,
+                           Point origin, std::size_t plane_net_pads, double degrees) {
   double total = 0;
   for (const Pad* pad : part_pads) {
     std::vector<Point> points;  // the net's pads on other parts
-    for (const int i : pads_by_net[static_cast<std::size_t>(pad->net)]) {
-      const Pad& other = board.pads[static_cast<std::size_t>(i)];
-      if (other.ref != pad->ref) points.push_back(other.at);
-    }
+    for (const Pad* other : pads_by_net[pad->net])
+      if (other->ref != pad->ref) points.push_back(other->at);
     if (points.empty()) continue;
     const Point offset = turned({pad->at.x - origin.x, pad->at.y - origin.y}, degrees);
     const Point at{origin.x + offset.x, origin.y + offset.y};

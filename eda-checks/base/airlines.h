@@ -10,14 +10,10 @@ namespace eda {
 /// The length of the shortest tree that joins all points; 0 for fewer than two.
 double spanning_tree_length(const std::vector<Point>& points);
 
-/// For each net number, the numbers of its pads in board order. Net 0 has none.
-std::vector<std::vector<int>> pads_by_net(const BoardModel& board);
-
 /// How long the connections of a part's pads are with the part turned by
 /// `degrees` about its origin. A net with `plane_net_pads` or more pads on other
 /// parts counts with the nearest of them only.
-double turn_airline_length(const BoardModel& board, const std::vector<std::vector<int>>& pads_by_net,
-                           const std::vector<const Pad*>& part_pads, Point origin, std::size_t plane_net_pads,
-                           double degrees);
+double turn_airline_length(const ByName<std::vector<const Pad*>>& pads_by_net, const std::vector<const Pad*>& part_pads,
+                           Point origin, std::size_t plane_net_pads, double degrees);
 
 }  // namespace eda

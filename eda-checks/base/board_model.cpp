@@ -257,12 +257,6 @@ std::vector<std::string> copper_layer_names(const BoardModel& board, const Json&
   return names;
 }
 
-std::vector<std::string> pad_copper_layers(const BoardModel& board, const Pad& pad,
-                                           const std::vector<std::string>& copper_layers) {
-  if (is_through_pad(pad)) return copper_layers;
-  return {board.layer(pad)};
-}
-
 double arc_sweep(const Arc& arc) {
   const double turn = arc.end_angle - arc.start_angle;
   const double sweep = turn > 0 ? turn : turn + 360;
@@ -304,12 +298,18 @@ std::vector<char> named_nets(const BoardModel& board, const std::vector<std::str
   return named;
 }
 
-std::vector<std::vector<int>> pads_by_ref(const BoardModel& board) {
-  std::vector<std::vector<int>> groups(static_cast<std::size_t>(board.refs.size()));
-  for (std::size_t i = 0; i < board.pads.size(); ++i) {
-    if (board.pads[i].ref >= 0) groups[static_cast<std::size_t>(board.pads[i].ref)].push_back(static_cast<int>(i));
-  }
-  return groups;
+ByName<std::vector<const Pad*>> pads_by_ref(const BoardModel& board) {
+  ByName<std::vector<const Pad*>> pads(board.refs);
+  for (const Pad& pad : board.pads)
+    if (pad.ref >= 0) pads[pad.ref].push_back(&pad);
+  return pads;
+}
+
+ByName<std::vector<const Pad*>> pads_by_net(const BoardModel& board) {
+  ByName<std::vector<const Pad*>> pads(board.nets);
+  for (const Pad& pad : board.pads)
+    if (pad.net > 0) pads[pad.net].push_back(&pad);
+  return pads;
 }
 
 }  // namespace eda

@@ -156,9 +156,6 @@ bool is_copper_layer(std::string_view layer);
 std::optional<std::uint32_t> inner_layer_number(std::string_view layer);
 /// "F.Cu", "In1.Cu" ... "B.Cu": as many as the stack-up says, else the layers in use.
 std::vector<std::string> copper_layer_names(const BoardModel& board, const Json& stack);
-/// The copper layers that the pad's copper is on.
-std::vector<std::string> pad_copper_layers(const BoardModel& board, const Pad& pad,
-                                           const std::vector<std::string>& copper_layers);
 
 /// The degrees from an arc's start to its end: a full circle when both are equal.
 double arc_sweep(const Arc& arc);
@@ -178,8 +175,9 @@ std::vector<Ring> pour_cutouts(const BoardModel& board, std::string_view layer);
 /// For each net number, whether one of these names means it; ASCII case is ignored.
 std::vector<char> named_nets(const BoardModel& board, const std::vector<std::string>& names);
 
-/// For each designator number, the numbers of its pads in board order.
-/// Designators without pads, and those below 0, have none.
-std::vector<std::vector<int>> pads_by_ref(const BoardModel& board);
+/// The pads of each part in board order.
+ByName<std::vector<const Pad*>> pads_by_ref(const BoardModel& board);
+/// Those of each net. Net 0 has none.
+ByName<std::vector<const Pad*>> pads_by_net(const BoardModel& board);
 
 }  // namespace eda

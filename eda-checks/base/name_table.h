@@ -1,6 +1,7 @@
 // Texts as integers, so that checks compare numbers.
 #pragma once
 
+#include <algorithm>
 #include <climits>
 #include <string>
 #include <string_view>
@@ -41,6 +42,21 @@ class NameTable {
   std::vector<std::string> texts_;
   Index ids_;
   Index other_values_;  // by their JSON text
+};
+
+/// A value for each name of a table, by the name's number. Numbers below 0 share that of the empty text.
+template <typename Value>
+class ByName {
+ public:
+  explicit ByName(const NameTable& names) : values_(static_cast<std::size_t>(names.size())) {}
+
+  Value& operator[](NameId id) { return values_[static_cast<std::size_t>(std::max(id, 0))]; }
+  const Value& operator[](NameId id) const { return values_[static_cast<std::size_t>(std::max(id, 0))]; }
+  auto begin() const { return values_.begin(); }
+  auto end() const { return values_.end(); }
+
+ private:
+  std::vector<Value> values_;
 };
 
 /// The numbers of the texts that callers name: letter by letter, else in any ASCII letter case.

@@ -20,13 +20,12 @@ PartBody drawn_body(Ring ring) {
 }
 
 /// The box round all pads, turned as the part is.
-Ring ring_round_pads(const BoardModel& board, const std::vector<int>& pads, double turn) {
+Ring ring_round_pads(const std::vector<const Pad*>& pads, double turn) {
   Ring corners;
-  for (const int i : pads) {
-    const Pad& pad = board.pads[static_cast<std::size_t>(i)];
-    for (const Point corner : box_corners({-pad.size_x / 2, -pad.size_y / 2, pad.size_x / 2, pad.size_y / 2})) {
-      const Point at = turned(corner, pad.rotation);
-      corners.push_back(turned({at.x + pad.at.x, at.y + pad.at.y}, -turn));
+  for (const Pad* pad : pads) {
+    for (const Point corner : box_corners({-pad->size_x / 2, -pad->size_y / 2, pad->size_x / 2, pad->size_y / 2})) {
+      const Point at = turned(corner, pad->rotation);
+      corners.push_back(turned({at.x + pad->at.x, at.y + pad->at.y}, -turn));
     }
   }
   Ring ring;
@@ -48,18 +47,17 @@ struct PadField {
   bool bottom = false;
 };
 
-/// By designator number. Those of the board's own copper, such as fiducials, tell of no part.
-std::vector<PadField> pad_fields(const BoardModel& board) {
-  const std::vector<std::vector<int>> pads = pads_by_ref(board);
-  std::vector<Component> components(pads.size());  // what has no record lies upright on top
-  for (const Component& component : board.components)
-    if (component.ref > 0) components[static_cast<std::size_t>(component.ref)] = component;
-  std::vector<PadField> fields(pads.size());
-  for (std::size_t ref = 1; ref < pads.size(); ++ref) {
+/// The pads of the board's own copper, such as fiducials, tell of no part.
+ByName<PadField> pad_fields(const BoardModel& board) {
+  const auto pads = pads_by_ref(board);
+  ByName<Component> components(board.refs);  // what has no record lies upright on top
+  for (const Component& component : board.components) components[component.ref] = component;
+  ByName<PadField> fields(board.refs);
+  for (NameId ref = 1; ref < board.refs.size(); ++ref) {
     const Component& component = components[ref];
     if (pads[ref].empty() || !component.soldered) continue;
     const double turn = component.bottom ? -component.rotation : component.rotation;
-    const Ring ring = ring_round_pads(board, pads[ref], turn);
+    const Ring ring = ring_round_pads(pads[ref], turn);
     fields[ref] = {ring, ring_bounds(ring).center(), component.bottom};
   }
   return fields;
@@ -67,12 +65,12 @@ std::vector<PadField> pad_fields(const BoardModel& board) {
 
 /// Whether at least half of the other parts on its side stand in the box. Then it is no part's body: a module's edge is
 /// drawn round all that stands on the module, and so are its pads.
-bool holds_the_others(const Box& box, const std::vector<PadField>& fields, std::size_t part) {
-  if (fields[part].ring.empty()) return false;
+bool holds_the_others(const Box& box, const ByName<PadField>& fields, const PadField& part) {
+  if (part.ring.empty()) return false;
   std::size_t others = 0, held = 0;
-  for (std::size_t ref = 0; ref < fields.size(); ++ref) {
-    if (ref == part || fields[ref].ring.empty() || fields[ref].bottom != fields[part].bottom) continue;
-    const Point at = fields[ref].middle;
+  for (const PadField& other : fields) {
+    if (&other == &part || other.ring.empty() || other.bottom != part.bottom) continue;
+    const Point at = other.middle;
     ++others;
     if (at.x > box.x0 && at.x < box.x1 && at.y > box.y0 && at.y < box.y1) ++held;
   }
@@ -82,36 +80,32 @@ bool holds_the_others(const Box& box, const std::vector<PadField>& fields, std::
 using Shapes = std::vector<CopperShape>;
 using Bodies = std::vector<PartBody>;
 
-/// By designator number: the pads, and what else the footprints of parts with pads have.
-std::vector<Shapes> footprint_shapes(const BoardModel& board) {
-  std::vector<Shapes> shapes(static_cast<std::size_t>(board.refs.size()));
-  for (const Pad& pad : board.pads)
-    if (pad.ref > 0) shapes[static_cast<std::size_t>(pad.ref)].push_back(pad_copper_shape(pad));
-  const std::vector<Shapes> extras = footprint_extras(board);
-  for (std::size_t ref = 0; ref < shapes.size(); ++ref)
-    if (!shapes[ref].empty()) std::ranges::copy(extras[ref], std::back_inserter(shapes[ref]));
+/// The pads, and what else the footprints of parts with pads have.
+ByName<Shapes> footprint_shapes(const BoardModel& board) {
+  const auto pads = pads_by_ref(board);
+  ByName<Shapes> shapes = footprint_extras(board);
+  for (NameId ref = 1; ref < board.refs.size(); ++ref) {
+    if (pads[ref].empty()) shapes[ref].clear();
+    for (const Pad* pad : pads[ref]) shapes[ref].push_back(pad_copper_shape(*pad));
+  }
   return shapes;
 }
 
-/// By designator number, each with its corners.
-std::vector<Bodies> bodies_in_3d(const BoardModel& board, const Bodies& bodies) {
-  std::vector<Bodies> by_part(static_cast<std::size_t>(board.refs.size()));
+/// Each with its corners.
+ByName<Bodies> bodies_in_3d(const BoardModel& board, const Bodies& bodies) {
+  ByName<Bodies> by_part(board.refs);
   for (PartBody body : bodies) {
-    const NameId ref = board.refs.find(body.ref);
-    if (ref <= 0) continue;
     if (body.corners.empty()) body.corners = box_ring(body.box);
-    by_part[static_cast<std::size_t>(ref)].push_back(std::move(body));
+    by_part[board.refs.find(body.ref)].push_back(std::move(body));
   }
   return by_part;
 }
 
-std::vector<Bodies> drawn_bodies(const BoardModel& board, const std::vector<PadField>& fields) {
-  std::vector<Bodies> by_part(fields.size());
-  for (const DrawnBody& body : board.drawn_bodies) {
-    const auto ref = static_cast<std::size_t>(std::max(body.ref, 0));
-    if (ref > 0 && !holds_the_others(ring_bounds(body.ring), fields, ref))
-      by_part[ref].push_back(drawn_body(body.ring));
-  }
+ByName<Bodies> drawn_bodies(const BoardModel& board, const ByName<PadField>& fields) {
+  ByName<Bodies> by_part(board.refs);
+  for (const DrawnBody& body : board.drawn_bodies)
+    if (!holds_the_others(ring_bounds(body.ring), fields, fields[body.ref]))
+      by_part[body.ref].push_back(drawn_body(body.ring));
   return by_part;
 }
 
@@ -134,48 +128,38 @@ bool any_pair(const std::vector<A>& first, const std::vector<B>& second, Test te
 
 }  // namespace
 
-PartPlaces::PartPlaces(const BoardModel& board, const std::vector<PartBody>& bodies) {
-  const std::vector<PadField> fields = pad_fields(board);
-  std::vector<Shapes> shapes = footprint_shapes(board);
-  std::vector<Bodies> in_3d = bodies_in_3d(board, bodies), drawn = drawn_bodies(board, fields);
-  for (std::size_t ref = 0; ref < fields.size(); ++ref) {
-    Place place{std::move(shapes[ref]), std::move(in_3d[ref].empty() ? drawn[ref] : in_3d[ref]), {}};
+PartPlaces::PartPlaces(const BoardModel& board, const std::vector<PartBody>& bodies) : places_(board.refs) {
+  const ByName<PadField> fields = pad_fields(board);
+  const ByName<Shapes> shapes = footprint_shapes(board);
+  const ByName<Bodies> in_3d = bodies_in_3d(board, bodies), drawn = drawn_bodies(board, fields);
+  for (NameId ref = 1; ref < board.refs.size(); ++ref) {
+    Place& place = places_[ref];
+    place.pads = shapes[ref];
+    place.bodies = in_3d[ref].empty() ? drawn[ref] : in_3d[ref];
     const Ring& round_pads = fields[ref].ring;
     const Box box = ring_bounds(round_pads);
-    if (!round_pads.empty() && !holds_the_others(box, fields, ref)) {
+    if (!round_pads.empty() && !holds_the_others(box, fields, fields[ref])) {
       place.round_pads = box;
       if (place.bodies.empty()) place.bodies.push_back(drawn_body(round_pads));
     }
     for (const CopperShape& pad : place.pads) place.box = joined(place.box, shape_bbox(pad));
     for (const PartBody& body : place.bodies) place.box = joined(place.box, body.box);
-    places_.push_back(std::move(place));
   }
-}
-
-const PartPlaces::Place* PartPlaces::find(NameId part) const {
-  return part > 0 && static_cast<std::size_t>(part) < places_.size() ? &places_[static_cast<std::size_t>(part)]
-                                                                     : nullptr;
 }
 
 bool PartPlaces::meet(NameId a, NameId b) const {
-  const Place *one = find(a), *other = find(b);
-  return one && other && rects_overlap(one->box, other->box) &&
-         (any_pair(one->bodies, other->bodies, bodies_meet) || any_pair(one->bodies, other->pads, covers) ||
-          any_pair(other->bodies, one->pads, covers) || any_pair(one->pads, other->pads, shapes_touch));
-}
-
-Box PartPlaces::box(NameId part) const {
-  const Place* place = find(part);
-  return place ? place->box : kNoBox;
+  const Place &one = places_[a], &other = places_[b];
+  return rects_overlap(one.box, other.box) &&
+         (any_pair(one.bodies, other.bodies, bodies_meet) || any_pair(one.bodies, other.pads, covers) ||
+          any_pair(other.bodies, one.pads, covers) || any_pair(one.pads, other.pads, shapes_touch));
 }
 
 std::vector<Box> PartPlaces::boxes(NameId part) const {
+  const Place& place = places_[part];
   std::vector<Box> boxes;
-  if (const Place* place = find(part)) {
-    for (const CopperShape& pad : place->pads) boxes.push_back(shape_bbox(pad));
-    for (const PartBody& body : place->bodies) boxes.push_back(body.box);
-    if (place->round_pads) boxes.push_back(*place->round_pads);
-  }
+  for (const CopperShape& pad : place.pads) boxes.push_back(shape_bbox(pad));
+  for (const PartBody& body : place.bodies) boxes.push_back(body.box);
+  if (place.round_pads) boxes.push_back(*place.round_pads);
   return boxes;
 }
 

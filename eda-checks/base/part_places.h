@@ -18,7 +18,7 @@ class PartPlaces {
   /// Whether the two can't both be there. For parts on one side.
   bool meet(NameId a, NameId b) const;
   /// The box round its pads and bodies; `kNoBox` for a part without either.
-  Box box(NameId part) const;
+  const Box& box(NameId part) const { return places_[part].box; }
   /// The boxes that a part takes, seen from above: at least the one round all its pads.
   std::vector<Box> boxes(NameId part) const;
 
@@ -29,9 +29,8 @@ class PartPlaces {
     std::optional<Box> round_pads;
     Box box = kNoBox;
   };
-  const Place* find(NameId part) const;
 
-  std::vector<Place> places_;  // by designator number
+  ByName<Place> places_;
 };
 
 /// Pairs of fitted parts of which only one can be soldered, each as [designator, designator]: pads of theirs touch.

@@ -9,21 +9,17 @@
 namespace eda {
 
 PartMap build_part_map(const BoardModel& board, const CheckInput& input) {
+  const auto pads = pads_by_ref(board);
+  const auto extras = footprint_extras(board);
   PartMap parts;
   for (const Component& component : board.components) {
     if (component.ref <= 0) continue;
-    parts[board.ref(component)] = {
-        .ref = component.ref, .pose = {component.at.x, component.at.y, component.rotation}, .bottom = component.bottom};
+    parts[board.ref(component)] = {.ref = component.ref,
+                                   .pose = {component.at.x, component.at.y, component.rotation},
+                                   .bottom = component.bottom,
+                                   .pads = pads[component.ref],
+                                   .beside = extras[component.ref]};
   }
-  std::vector<PlacedPart*> by_ref(static_cast<std::size_t>(board.refs.size()));
-  for (auto& [ref, part] : parts) by_ref[static_cast<std::size_t>(part.ref)] = &part;
-  for (const Pad& pad : board.pads) {
-    if (pad.ref > 0 && by_ref[static_cast<std::size_t>(pad.ref)]) {
-      by_ref[static_cast<std::size_t>(pad.ref)]->pads.push_back(&pad);
-    }
-  }
-  std::vector<std::vector<CopperShape>> extras = footprint_extras(board);
-  for (auto& [ref, part] : parts) part.beside = std::move(extras[static_cast<std::size_t>(part.ref)]);
   for (const PartBody& body : read_bodies(input).value_or(std::vector<PartBody>())) {
     if (const auto part = parts.find(body.ref); part != parts.end()) part->second.bodies.push_back(body.box);
   }
@@ -85,53 +81,39 @@ std::optional<Box> part_box_at(const PlacedPart& part, const Pose& pose) {
 }
 
 std::vector<PartBox> part_boxes(const BoardModel& board, const std::vector<PartBody>& bodies) {
-  std::vector<PartBox> by_ref(static_cast<std::size_t>(board.refs.size()), PartBox{0, false, kNoBox});
-  for (const Component& component : board.components) {
-    if (component.ref > 0) by_ref[static_cast<std::size_t>(component.ref)].bottom = component.bottom;
-  }
-  for (const Pad& pad : board.pads) {
-    if (pad.ref <= 0) continue;
-    PartBox& part = by_ref[static_cast<std::size_t>(pad.ref)];
-    part.ref = pad.ref;
-    part.box = joined(part.box, pad_bounds(pad));
-  }
-  const auto extras = footprint_extras(board);
-  for (PartBox& part : by_ref) {
-    if (part.ref == 0) continue;
-    for (const CopperShape& shape : extras[static_cast<std::size_t>(part.ref)])
-      part.box = joined(part.box, shape_bbox(shape));
-  }
+  ByName<PartBox> by_ref(board.refs);
+  for (const Component& component : board.components) by_ref[component.ref].bottom = component.bottom;
   for (const PartBody& body : bodies) {
-    const NameId ref = board.refs.find(body.ref);
-    if (ref > 0)
-      by_ref[static_cast<std::size_t>(ref)].box = joined(by_ref[static_cast<std::size_t>(ref)].box, body.box);
+    Box& box = by_ref[board.refs.find(body.ref)].box;
+    box = joined(box, body.box);
   }
-  std::erase_if(by_ref, [](const PartBox& part) { return part.ref == 0; });  // no pads
-  std::ranges::sort(
-      by_ref, [&](const PartBox& a, const PartBox& b) { return board.refs.text(a.ref) < board.refs.text(b.ref); });
-  return by_ref;
+  const auto pads = pads_by_ref(board);
+  const auto extras = footprint_extras(board);
+  std::vector<PartBox> parts;
+  for (NameId ref = 1; ref < board.refs.size(); ++ref) {
+    if (pads[ref].empty()) continue;
+    PartBox& part = parts.emplace_back(by_ref[ref]);
+    part.ref = ref;
+    for (const Pad* pad : pads[ref]) part.box = joined(part.box, pad_bounds(*pad));
+    for (const CopperShape& shape : extras[ref]) part.box = joined(part.box, shape_bbox(shape));
+  }
+  std::ranges::sort(parts, {}, [&](const PartBox& part) { return std::string_view(board.refs.text(part.ref)); });
+  return parts;
 }
 
-std::vector<std::vector<CopperShape>> footprint_extras(const BoardModel& board) {
-  std::vector<std::vector<CopperShape>> extras(static_cast<std::size_t>(board.refs.size()));
+ByName<std::vector<CopperShape>> footprint_extras(const BoardModel& board) {
+  ByName<std::vector<CopperShape>> extras(board.refs);
   using Kind = CopperPiece::Kind;
-  for (const CopperPiece& piece : board_copper(board, {Kind::kTrack, Kind::kArc, Kind::kDrawn})) {
-    if (piece.part > 0) extras[static_cast<std::size_t>(piece.part)].push_back(piece.shape);
-  }
-  for (const Pad& hole : board.part_holes) {
-    extras[static_cast<std::size_t>(hole.ref)].push_back(CopperShape::disc(hole.at, hole.drill / 2));
-  }
+  for (const CopperPiece& piece : board_copper(board, {Kind::kTrack, Kind::kArc, Kind::kDrawn}))
+    if (piece.part > 0) extras[piece.part].push_back(piece.shape);
+  for (const Pad& hole : board.part_holes) extras[hole.ref].push_back(CopperShape::disc(hole.at, hole.drill / 2));
   return extras;
 }
 
 std::vector<Box> pads_from_elsewhere(const BoardModel& board, bool bottom, NameId except) {
-  std::vector<bool> on_side(static_cast<std::size_t>(board.refs.size()));
-  for (const Component& component : board.components) {
-    if (component.ref > 0) on_side[static_cast<std::size_t>(component.ref)] = component.bottom == bottom;
-  }
-  const auto is_elsewhere = [&](NameId ref) {
-    return ref <= 0 || (ref != except && !on_side[static_cast<std::size_t>(ref)]);
-  };
+  ByName<char> on_side(board.refs);
+  for (const Component& component : board.components) on_side[component.ref] = component.bottom == bottom;
+  const auto is_elsewhere = [&](NameId ref) { return ref <= 0 || (ref != except && !on_side[ref]); };
   std::vector<Box> pads;
   for (const Pad& pad : board.pads) {
     if ((!is_through_pad(pad) && !pad_on_side(pad, bottom)) || !is_elsewhere(pad.ref)) continue;
@@ -166,46 +148,38 @@ bool is_flat_test_point(const BoardModel& board, NameId ref) {
 
 }  // namespace
 
-StackedParts::StackedParts(const BoardModel& board, const std::vector<PartBody>& bodies)
-    : parts_(static_cast<std::size_t>(board.refs.size())) {
-  for (const Pad& pad : board.pads)
-    if (pad.ref > 0) parts_[static_cast<std::size_t>(pad.ref)].pads.push_back(pad_bounds(pad));
-  for (const PartBody& body : bodies)
-    if (const NameId ref = board.refs.find(body.ref); ref > 0)
-      parts_[static_cast<std::size_t>(ref)].bodies.push_back(body);
-
-  const std::vector<std::vector<CopperShape>> extras = footprint_extras(board);
-  for (std::size_t ref = 1; ref < parts_.size(); ++ref) {
+StackedParts::StackedParts(const BoardModel& board, const std::vector<PartBody>& bodies) : parts_(board.refs) {
+  for (const PartBody& body : bodies) parts_[board.refs.find(body.ref)].bodies.push_back(body);
+  const auto pads = pads_by_ref(board);
+  const auto extras = footprint_extras(board);
+  for (NameId ref = 1; ref < board.refs.size(); ++ref) {
+    if (pads[ref].empty()) continue;
     Part& part = parts_[ref];
-    if (part.pads.empty()) continue;
+    for (const Pad* pad : pads[ref]) part.pads.push_back(pad_bounds(*pad));
     for (const CopperShape& shape : extras[ref]) part.pads.push_back(shape_bbox(shape));
-    if (!part.bodies.empty() || !is_flat_test_point(board, static_cast<NameId>(ref))) continue;
+    if (!part.bodies.empty() || !is_flat_test_point(board, ref)) continue;
     Box box = kNoBox;
     for (const Box& pad : part.pads) box = joined(box, pad);
-    part.bodies.push_back({.ref = board.refs.text(static_cast<NameId>(ref)), .box = box});
+    part.bodies.push_back({.ref = board.refs.text(ref), .box = box});
   }
-}
-
-const StackedParts::Part* StackedParts::find(NameId ref) const {
-  return ref > 0 && static_cast<std::size_t>(ref) < parts_.size() ? &parts_[static_cast<std::size_t>(ref)] : nullptr;
 }
 
 bool StackedParts::is_stacked_pair(NameId a, NameId b, double margin) const {
-  const Part *part_a = find(a), *part_b = find(b);
-  if (!part_a || !part_b || part_a->pads.empty() || part_b->pads.empty()) return false;
-  for (const Box& pad_a : part_a->pads) {
-    for (const Box& pad_b : part_b->pads) {
+  const Part &part_a = parts_[a], &part_b = parts_[b];
+  if (part_a.pads.empty() || part_b.pads.empty()) return false;
+  for (const Box& pad_a : part_a.pads) {
+    for (const Box& pad_b : part_b.pads) {
       if (rects_overlap(pad_a.grown(margin), pad_b.grown(margin))) return false;
     }
   }
-  for (const PartBody& body_a : part_a->bodies) {
-    for (const PartBody& body_b : part_b->bodies) {
+  for (const PartBody& body_a : part_a.bodies) {
+    for (const PartBody& body_b : part_b.bodies) {
       if (!heights_meet(body_a, body_b)) continue;
       const PlanRelation plan = body_plan_relation(body_a, body_b);
       if (plan.overlap || plan.mm < 2 * margin) return false;
     }
   }
-  return !part_a->bodies.empty() && !part_b->bodies.empty();
+  return !part_a.bodies.empty() && !part_b.bodies.empty();
 }
 
 }  // namespace eda

@@ -48,15 +48,15 @@ inline std::optional<Box> part_box(const PlacedPart& part) { return part_box_at(
 
 /// A part reduced to one box: its pads with what is drawn round them, its pegs, and its bodies when they are given.
 struct PartBox {
-  NameId ref;
-  bool bottom;
-  Box box;
+  NameId ref = 0;
+  bool bottom = false;
+  Box box = kNoBox;
 };
 /// For each designator that has pads, in byte order of the designators.
 std::vector<PartBox> part_boxes(const BoardModel& board, const std::vector<PartBody>& bodies);
 
-/// What each part's footprint takes beside its pads, by designator number.
-std::vector<std::vector<CopperShape>> footprint_extras(const BoardModel& board);
+/// What each part's footprint takes beside its pads.
+ByName<std::vector<CopperShape>> footprint_extras(const BoardModel& board);
 
 /// Where nothing can stand on this side although none of its parts is there: holes,
 /// and pads and drawn copper of parts on the other side (pins, edge contacts). Those of
@@ -79,9 +79,8 @@ class StackedParts {
     std::vector<Box> pads;
     std::vector<PartBody> bodies;  // of a test point without one, a flat one
   };
-  const Part* find(NameId ref) const;
 
-  std::vector<Part> parts_;  // by designator number
+  ByName<Part> parts_;
 };
 
 }  // namespace eda

@@ -41,13 +41,12 @@ struct PartCounts {
 
 /// Components without pads, and those that stay unfitted, are nothing to assemble.
 PartCounts count_parts(const BoardModel& board) {
-  const std::vector<std::vector<int>> pads = pads_by_ref(board);
+  const auto pads = pads_by_ref(board);
   PartCounts counts;
   for (const Component& component : board.components) {
-    const std::vector<int>& own = pads[static_cast<std::size_t>(std::max(component.ref, 0))];
+    const std::vector<const Pad*>& own = pads[component.ref];
     if (own.empty() || !is_assembled(board, component)) continue;
-    const int drilled = static_cast<int>(std::count_if(
-        own.begin(), own.end(), [&](int pad) { return board.pads[static_cast<std::size_t>(pad)].drill > 0; }));
+    const int drilled = static_cast<int>(std::ranges::count_if(own, [](const Pad* pad) { return pad->drill > 0; }));
     if (drilled > 0)
       ++counts.tht_parts;
     else

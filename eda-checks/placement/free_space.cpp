@@ -38,12 +38,6 @@ const PartBox* find_box(const BoardModel& board, const std::vector<PartBox>& par
 
 // ---- parts that overlap already
 
-bool has_pad_outside(const BoardModel& board, const std::vector<int>& pads) {
-  return std::any_of(pads.begin(), pads.end(), [&](int i) {
-    return !point_in_polygon(board.pads[static_cast<std::size_t>(i)].at, board.outline);
-  });
-}
-
 Json check_overlaps(const BoardModel& board, const std::vector<PartBox>& parts,
                     const std::optional<std::vector<PartBody>>& bodies) {
   std::optional<StackedParts> stacked_parts;
@@ -59,11 +53,9 @@ Json check_overlaps(const BoardModel& board, const std::vector<PartBox>& parts,
   }
   if (board.outline.size() >= 3) {
     const auto by_ref = pads_by_ref(board);
-    for (const PartBox& part : parts) {
-      if (has_pad_outside(board, by_ref[static_cast<std::size_t>(part.ref)])) {
-        outside.push_back(board.refs.text(part.ref));
-      }
-    }
+    const auto is_outside = [&](const Pad* pad) { return !point_in_polygon(pad->at, board.outline); };
+    for (const PartBox& part : parts)
+      if (std::ranges::any_of(by_ref[part.ref], is_outside)) outside.push_back(board.refs.text(part.ref));
   }
   return Json::object({{"success", true},
                        {"overlaps", overlaps},

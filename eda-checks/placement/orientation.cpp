@@ -51,14 +51,12 @@ Json engine_check_orientation(const CheckInput& input) {
   Json::Array suggestions;
   for (const Component& component : board->components) {
     if (component.ref <= 0) continue;
-    const std::vector<int>& pads = by_ref[static_cast<std::size_t>(component.ref)];
+    const std::vector<const Pad*>& pads = by_ref[component.ref];
     if (pads.size() != 2 || !refs_filter_hits(filter, board->ref(component))) continue;
     ++checked;
-    const std::vector<const Pad*> part_pads{&board->pads[static_cast<std::size_t>(pads[0])],
-                                            &board->pads[static_cast<std::size_t>(pads[1])]};
     const auto airline_at = [&](double degrees) {
       const double on_board = component.bottom ? -degrees : degrees;  // parts on the bottom turn clockwise
-      return turn_airline_length(*board, by_net, part_pads, component.at, plane_net_pads, on_board);
+      return turn_airline_length(by_net, pads, component.at, plane_net_pads, on_board);
     };
     const Turn now{0, airline_at(0)};
     const Turn best = best_turn(now, airline_at);

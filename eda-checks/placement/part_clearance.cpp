@@ -161,14 +161,13 @@ std::vector<PartCopper> copper_of_part(const BoardModel& board, const std::strin
 
 std::vector<PartCopper> copper_of_parts(const BoardModel& board, const std::vector<CopperPiece>& pieces,
                                         const PartMap& parts, const Request& request) {
-  std::vector<std::vector<const CopperPiece*>> by_ref(static_cast<std::size_t>(board.refs.size()));
+  ByName<std::vector<const CopperPiece*>> by_ref(board.refs);
   for (const CopperPiece& piece : pieces) {
-    if (piece.part > 0) by_ref[static_cast<std::size_t>(piece.part)].push_back(&piece);
+    if (piece.part > 0) by_ref[piece.part].push_back(&piece);
   }
   std::vector<PartCopper> coppers;
   for (const auto& [ref, part] : parts) {
-    const auto& of_part = by_ref[static_cast<std::size_t>(part.ref)];
-    std::ranges::move(copper_of_part(board, ref, of_part, refs_filter_hits(request.refs, ref)),
+    std::ranges::move(copper_of_part(board, ref, by_ref[part.ref], refs_filter_hits(request.refs, ref)),
                       std::back_inserter(coppers));
   }
   return coppers;

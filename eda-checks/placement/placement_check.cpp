@@ -74,8 +74,8 @@ class PartsOnLeads {
     if (part.bottom != lead.bottom || !rects_overlap(part.box, lead.box)) return false;
     const std::string& ref = board_.refs.text(part.ref);
     if (ref == lead.ref) return false;
-    for (const int pad : pads_[static_cast<std::size_t>(part.ref)])
-      if (rects_overlap(pad_rect_bounds(board_.pads[static_cast<std::size_t>(pad)]), lead.box)) return true;
+    for (const Pad* pad : pads_[part.ref])
+      if (rects_overlap(pad_rect_bounds(*pad), lead.box)) return true;
     bool has_body = false;
     for (const PartBody& body : bodies_) {
       if (body.ref != ref) continue;
@@ -88,7 +88,7 @@ class PartsOnLeads {
  private:
   const BoardModel& board_;
   const std::vector<PartBody>& bodies_;
-  std::vector<std::vector<int>> pads_;
+  ByName<std::vector<const Pad*>> pads_;
 };
 
 /// The pairs of which one stands on the other's leads, once each.
@@ -137,12 +137,11 @@ double distance_to_edge(const Pad& pad, const Ring& outline) {
   return least;
 }
 
-/// By designator number.
-std::vector<PadsAtEdge> pads_at_edge(const BoardModel& board) {
-  std::vector<PadsAtEdge> parts(static_cast<std::size_t>(board.refs.size()));
+ByName<PadsAtEdge> pads_at_edge(const BoardModel& board) {
+  ByName<PadsAtEdge> parts(board.refs);
   for (const Pad& pad : board.pads) {
     if (pad.ref <= 0) continue;
-    PadsAtEdge& part = parts[static_cast<std::size_t>(pad.ref)];
+    PadsAtEdge& part = parts[pad.ref];
     ++part.pads;
     if (point_in_polygon(pad.at, board.outline)) ++part.inside;
     part.distance = min_number(part.distance, distance_to_edge(pad, board.outline));
@@ -156,11 +155,11 @@ struct EdgeFindings {
 
 EdgeFindings edge_findings(const BoardModel& board, const std::vector<PartBox>& parts, double edge_limit) {
   const std::vector<MountingHole> holes = mounting_holes(board);
-  const std::vector<PadsAtEdge> at_edge = pads_at_edge(board);
+  const ByName<PadsAtEdge> at_edge = pads_at_edge(board);
   EdgeFindings findings;
   for (const PartBox& part : parts) {
     const std::string& ref = board.refs.text(part.ref);
-    const PadsAtEdge& pads = at_edge[static_cast<std::size_t>(part.ref)];
+    const PadsAtEdge& pads = at_edge[part.ref];
     if (pads.is_over_edge()) {
       const char* where = pads.is_off_board() ? "off the board" : "over the board edge";
       findings.off_or_over.push_back(Json::object({{"ref", ref}, {"where", where}}));

@@ -51,9 +51,9 @@ class SupplyPins {
 
   /// The pad on the supply when the part is a capacitor between a supply and ground, else null.
   const Pad* supply_pad(NameId ref) const {
-    const std::vector<int>& pads = by_ref_[static_cast<std::size_t>(ref)];
+    const std::vector<const Pad*>& pads = by_ref_[ref];
     if (pads.size() != 2 || designator_prefix(board_.refs.text(ref)) != "C") return nullptr;
-    const Pad &first = pad(pads[0]), &second = pad(pads[1]);
+    const Pad &first = *pads[0], &second = *pads[1];
     const bool first_on_ground = is_ground_net(board_.net(first));
     if (first_on_ground == is_ground_net(board_.net(second))) return nullptr;
     const Pad& other = first_on_ground ? second : first;
@@ -62,25 +62,22 @@ class SupplyPins {
 
   const Pad* nearest_ic_pin(const Pad& supply) const {
     const Pad* nearest = nullptr;
-    for (const int i : by_net_[static_cast<std::size_t>(supply.net)]) {
-      const Pad& pin = pad(i);
-      if (pin.ref == supply.ref || !is_ic(pin.ref)) continue;
-      if (!nearest || distance(pin.at, supply.at) < distance(nearest->at, supply.at)) nearest = &pin;
+    for (const Pad* pin : by_net_[supply.net]) {
+      if (pin->ref == supply.ref || !is_ic(pin->ref)) continue;
+      if (!nearest || distance(pin->at, supply.at) < distance(nearest->at, supply.at)) nearest = pin;
     }
     return nearest;
   }
 
  private:
-  const Pad& pad(int i) const { return board_.pads[static_cast<std::size_t>(i)]; }
-
   bool is_ic(NameId ref) const {
-    if (ref <= 0 || by_ref_[static_cast<std::size_t>(ref)].size() < 3) return false;
+    if (ref <= 0 || by_ref_[ref].size() < 3) return false;
     const std::string prefix = designator_prefix(board_.refs.text(ref));
     return prefix == "U" || prefix == "IC";
   }
 
   const BoardModel& board_;
-  std::vector<std::vector<int>> by_ref_, by_net_;
+  ByName<std::vector<const Pad*>> by_ref_, by_net_;
 };
 
 Json far_decoupling(const BoardModel& board, const std::vector<PartBox>& parts, double limit) {
@@ -124,10 +121,10 @@ struct Ratsnest {
 Ratsnest measure_ratsnest(const BoardModel& board, const Box& outline) {
   Ratsnest ratsnest;
   ratsnest.diagonal = distance({outline.x0, outline.y0}, {outline.x1, outline.y1});
-  for (const std::vector<int>& pads : pads_by_net(board)) {
+  for (const std::vector<const Pad*>& pads : pads_by_net(board)) {
     if (pads.size() < 2) continue;
     std::vector<Point> points;
-    for (const int i : pads) points.push_back(board.pads[static_cast<std::size_t>(i)].at);
+    for (const Pad* pad : pads) points.push_back(pad->at);
     ratsnest.total += spanning_tree_length(points);
     ratsnest.edges += points.size() - 1;
   }

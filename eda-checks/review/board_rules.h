@@ -17,7 +17,7 @@ namespace eda {
 struct ReviewData {
   const BoardModel& board;
   std::vector<const Component*> placed;  // those with pads, in board order
-  std::vector<std::vector<int>> pads;    // by the designator's number
+  ByName<std::vector<const Pad*>> pads;  // of each part
   const Json::Array* sheet_parts;        // null: missing
   const Json::Array& design_rules;
   std::vector<std::string> always_checked;  // kinds of design rules that need no record

@@ -53,16 +53,9 @@ DesignatorCounts count_sheet_designators(const Json::Array& sheet_parts) {
   return counts;
 }
 
-/// The numbers of the component's pads.
-const std::vector<int>& pads_of(const ReviewData& data, const Component& component) {
-  return data.pads[static_cast<std::size_t>(std::max(component.ref, 0))];
-}
-
 int pads_outside(const ReviewData& data, const Component& component) {
-  const std::vector<int>& pads = pads_of(data, component);
-  return static_cast<int>(std::ranges::count_if(pads, [&](int pad) {
-    return !point_in_polygon(data.board.pads[static_cast<std::size_t>(pad)].at, data.board.outline);
-  }));
+  return static_cast<int>(std::ranges::count_if(
+      data.pads[component.ref], [&](const Pad* pad) { return !point_in_polygon(pad->at, data.board.outline); }));
 }
 
 bool is_off_grid(double value, double grid) {
@@ -87,12 +80,9 @@ CheckFindings placeholder_values(const ReviewData& data) {
 }
 
 CheckFindings single_pin_nets(const ReviewData& data) {
-  std::vector<int> pad_counts(static_cast<std::size_t>(data.board.nets.size()));
-  for (const Pad& pad : data.board.pads) ++pad_counts[static_cast<std::size_t>(pad.net)];
   std::set<std::string> single;
-  for (int net = 1; net < data.board.nets.size(); ++net) {
-    if (pad_counts[static_cast<std::size_t>(net)] == 1) single.insert(data.board.nets.text(net));
-  }
+  for (const std::vector<const Pad*>& pads : pads_by_net(data.board))
+    if (pads.size() == 1) single.insert(data.board.net(*pads.front()));
   CheckFindings findings;
   for (const std::string& net : single) {
     findings.push_back({net, fill("Net {} has a single pad: it connects to nothing.", {net})});
@@ -128,7 +118,7 @@ CheckFindings components_outside_board_outline(const ReviewData& data) {
     if (outside == 0) continue;
     const std::string& ref = data.board.ref(*component);
     findings.push_back({ref, fill("{} has {} of {} pad(s) outside the board outline.",
-                                  {ref, std::to_string(outside), std::to_string(pads_of(data, *component).size())})});
+                                  {ref, std::to_string(outside), std::to_string(data.pads[component->ref].size())})});
   }
   return findings;
 }
@@ -138,10 +128,8 @@ CheckFindings components_near_board_edge(const ReviewData& data) {
   for (const Component* component : data.placed) {
     if (pads_outside(data, *component) > 0) continue;
     double nearest = kFarAway;
-    for (const int pad : pads_of(data, *component)) {
-      const Point center = data.board.pads[static_cast<std::size_t>(pad)].at;
-      nearest = min_number(nearest, ring_distance(center, data.board.outline));
-    }
+    for (const Pad* pad : data.pads[component->ref])
+      nearest = min_number(nearest, ring_distance(pad->at, data.board.outline));
     if (!(nearest < data.edge_mm)) continue;
     const std::string& ref = data.board.ref(*component);
     findings.push_back({ref, fill("{} has a pad centre {} mm from the board edge (under {} mm).",

@@ -129,20 +129,20 @@ const NetLength* NetLengths::find(std::string_view net) const {
 }
 
 NetLengths measure_net_lengths(const BoardModel& board) {
-  std::vector<NetLength> by_id(static_cast<std::size_t>(board.nets.size()));
+  ByName<NetLength> by_id(board.nets);
   const auto add_segment = [&](const auto& copper, double length) {
-    NetLength& net = by_id[static_cast<std::size_t>(copper.net)];
+    NetLength& net = by_id[copper.net];
     net.length_mm += length;
     net.by_layer[copper.layer < 0 ? "?" : board.layer(copper)] += length;
     ++net.segments;
   };
   for (const Track& track : board.tracks) add_segment(track, distance(track.start, track.end));
   for (const Arc& arc : board.arcs) add_segment(arc, arc_length(arc));
-  for (const Via& via : board.vias) ++by_id[static_cast<std::size_t>(via.net)].vias;
+  for (const Via& via : board.vias) ++by_id[via.net].vias;
 
   std::vector<NetLength> nets;
   for (NameId id = 1; id < board.nets.size(); ++id) {  // 0 is copper without a net
-    NetLength& net = by_id[static_cast<std::size_t>(id)];
+    NetLength& net = by_id[id];
     if (net.segments == 0 && net.vias == 0) continue;
     net.net = board.nets.text(id);
     nets.push_back(rounded(std::move(net)));

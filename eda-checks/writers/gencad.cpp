@@ -207,10 +207,9 @@ class GencadWriter {
       const std::string &ref = board_.ref(component), &pattern = component.text("pattern");
       std::vector<ShapePin> pins;
       bool through_hole = false;
-      for (const int number : pads[static_cast<std::size_t>(std::max(component.ref, 0))]) {
-        const Pad& pad = board_.pads[static_cast<std::size_t>(number)];
-        pins.push_back(read_pin(frame, pad));
-        through_hole = through_hole || pad.drill > 0;
+      for (const Pad* pad : pads[component.ref]) {
+        pins.push_back(read_pin(frame, *pad));
+        through_hole = through_hole || pad->drill > 0;
       }
       if (unique_pins_) make_names_unique(pins);
       const std::size_t shape = shape_index(pattern.empty() ? "SHAPE_" + ref : pattern, std::move(pins), through_hole);

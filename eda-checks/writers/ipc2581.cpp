@@ -247,13 +247,9 @@ IpcDocument::IpcDocument(const CheckInput& input)
   for (const Via& via : board.vias) spans.insert(span(via));
   const auto pads = pads_by_ref(board);
   for (const Component& component : board.components) {
-    if (component.ref <= 0 || pads[static_cast<std::size_t>(component.ref)].empty()) continue;
-    IpcPart part{&component, {}, {}, false};
-    for (const int pad : pads[static_cast<std::size_t>(component.ref)]) {
-      part.pads.push_back(&board.pads[static_cast<std::size_t>(pad)]);
-      part.through = part.through || part.pads.back()->drill > 0;
-    }
-    parts.push_back(std::move(part));
+    const std::vector<const Pad*>& own = pads[component.ref];
+    if (component.ref <= 0 || own.empty()) continue;
+    parts.push_back({&component, own, {}, std::ranges::any_of(own, [](const Pad* pad) { return pad->drill > 0; })});
   }
   name_packages(board, parts, packages);
   counts.layers = static_cast<std::int64_t>(layers.size() + spans.size());

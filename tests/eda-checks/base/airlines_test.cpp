@@ -19,7 +19,7 @@ TEST(turn_airline_length, CountsFarPadsOfCrowdedNetsOnce) {
   const auto by_net = pads_by_net(board);
   const std::vector<const Pad*> pads{&board.pads[0], &board.pads[1]};
   const auto length = [&](double degrees, std::size_t plane_net_pads) {
-    return turn_airline_length(board, by_net, pads, {0, 0}, plane_net_pads, degrees);
+    return turn_airline_length(by_net, pads, {0, 0}, plane_net_pads, degrees);
   };
   EXPECT_DOUBLE_EQ(length(0, 12), 6 + 6 + 10);
   EXPECT_DOUBLE_EQ(length(180, 12), 4 + 4 + 10);
