@@ -26,8 +26,8 @@ bool BoardArea::contains(Point p) const {
 }
 
 bool BoardArea::is_clear_of_edges(Point a, Point b, double distance) const {
-  return !index_.any_near(segment_box(a, b).grown(max_number(distance, 0)), [&](int i) {
-    const Edge& edge = edges_[static_cast<std::size_t>(i)];
+  return !index_.any_near(segment_box(a, b).grown(max_number(distance, 0)), [&](std::size_t i) {
+    const Edge& edge = edges_[i];
     return segment_distance(a, b, edge.a, edge.b) < distance + edge.reach - kGapTolerance;
   });
 }
@@ -44,8 +44,8 @@ bool BoardArea::has_room_for(const Box& box, double distance) const {
   // A box that only touches an edge is still on the board.
   const CopperShape inner = CopperShape::polygon(box_ring(box.grown(-kGapTolerance)));
   const double least = max_number(distance, 0);
-  return !index_.any_near(box.grown(least), [&](int i) {
-    const Edge& edge = edges_[static_cast<std::size_t>(i)];
+  return !index_.any_near(box.grown(least), [&](std::size_t i) {
+    const Edge& edge = edges_[i];
     return probe_segment_distance(inner, edge.a, edge.b) <= least + edge.reach;
   });
 }

@@ -31,12 +31,12 @@ BoxIndex::BoxIndex(std::vector<Box> boxes) : boxes_(std::move(boxes)) {
   for (std::size_t i = 0; i < boxes_.size(); ++i) {
     const Cells cells = cells_of(boxes_[i]);
     if (!is_on_a_board(boxes_[i]) || cells.count() > kMostCellsOfOneBox) {
-      large_.push_back(static_cast<int>(i));
+      large_.push_back(i);
       continue;
     }
     for (int y = cells.y0; y <= cells.y1; ++y) {
       for (int x = cells.x0; x <= cells.x1; ++x) {
-        grid_[static_cast<std::size_t>(y * side_ + x)].push_back(static_cast<int>(i));
+        grid_[static_cast<std::size_t>(y * side_ + x)].push_back(i);
       }
     }
   }
@@ -47,15 +47,15 @@ BoxIndex::Cells BoxIndex::cells_of(const Box& box) const {
           cell_number(box.x1, bounds_.x0, bounds_.x1, side_), cell_number(box.y1, bounds_.y0, bounds_.y1, side_)};
 }
 
-bool BoxIndex::touches(int i, const Box& area) const {
-  const Box& box = boxes_[static_cast<std::size_t>(i)];
+bool BoxIndex::touches(std::size_t i, const Box& area) const {
+  const Box& box = boxes_[i];
   return box.x1 >= area.x0 && area.x1 >= box.x0 && box.y1 >= area.y0 && area.y1 >= box.y0;
 }
 
-std::vector<int> BoxIndex::near(const Box& area) const {
-  std::vector<int> found;
-  const auto add_touching = [&](const std::vector<int>& candidates) {
-    for (const int i : candidates) {
+std::vector<std::size_t> BoxIndex::near(const Box& area) const {
+  std::vector<std::size_t> found;
+  const auto add_touching = [&](const std::vector<std::size_t>& candidates) {
+    for (const std::size_t i : candidates) {
       if (touches(i, area)) found.push_back(i);
     }
   };

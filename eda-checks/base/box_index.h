@@ -17,14 +17,14 @@ class BoxIndex {
 
   /// The numbers of the boxes that overlap or touch `area`, in ascending order,
   /// so that a search finds things in the same order as a plain loop.
-  std::vector<int> near(const Box& area) const;
+  std::vector<std::size_t> near(const Box& area) const;
   /// Whether any box overlaps `area`; touching is not enough.
   bool overlaps(const Box& area) const;
   /// Whether `test` holds for any box that overlaps or touches `area`. Quicker than
   /// `near`: the boxes come in no order, and some of them twice.
   template <typename Test>
   bool any_near(const Box& area, Test test) const;
-  const Box& operator[](int i) const { return boxes_[static_cast<std::size_t>(i)]; }
+  const Box& operator[](std::size_t i) const { return boxes_[i]; }
 
  private:
   struct Cells {
@@ -40,20 +40,20 @@ class BoxIndex {
     return boxes;
   }
   Cells cells_of(const Box& box) const;
-  const std::vector<int>& cell(int x, int y) const { return grid_[static_cast<std::size_t>(y * side_ + x)]; }
-  bool touches(int i, const Box& area) const;
+  const std::vector<std::size_t>& cell(int x, int y) const { return grid_[static_cast<std::size_t>(y * side_ + x)]; }
+  bool touches(std::size_t i, const Box& area) const;
 
   std::vector<Box> boxes_;
   Box bounds_ = kNoBox;
-  int side_ = 1;                        // the grid has side x side cells
-  std::vector<std::vector<int>> grid_;  // the boxes in each cell
-  std::vector<int> large_;              // boxes that would fill too many cells
+  int side_ = 1;                                // the grid has side x side cells
+  std::vector<std::vector<std::size_t>> grid_;  // the boxes in each cell
+  std::vector<std::size_t> large_;              // boxes that would fill too many cells
 };
 
 template <typename Test>
 bool BoxIndex::any_near(const Box& area, Test test) const {
-  const auto any_of = [&](const std::vector<int>& candidates) {
-    return std::ranges::any_of(candidates, [&](int i) { return touches(i, area) && test(i); });
+  const auto any_of = [&](const std::vector<std::size_t>& candidates) {
+    return std::ranges::any_of(candidates, [&](std::size_t i) { return touches(i, area) && test(i); });
   };
   if (any_of(large_)) return true;
   const Cells cells = cells_of(area);

@@ -135,8 +135,8 @@ CopperIndex::CopperIndex(const BoardModel& board, std::vector<CopperPiece> piece
 template <typename Counts>
 bool CopperIndex::is_clear(const NewCopper& copper, Point a, Point b, Counts counts) const {
   const double half_width = copper.width / 2;
-  return !index_.any_near(segment_box(a, b).grown(half_width + clearances_.widest()), [&](int i) {
-    const CopperPiece& piece = pieces_[static_cast<std::size_t>(i)];
+  return !index_.any_near(segment_box(a, b).grown(half_width + clearances_.widest()), [&](std::size_t i) {
+    const CopperPiece& piece = pieces_[i];
     return (copper.net <= 0 || piece.net != copper.net) && counts(piece) &&
            probe_segment_distance(piece.shape, a, b) < half_width + apart(copper, piece) - kGapTolerance;
   });
@@ -154,8 +154,8 @@ bool CopperIndex::has_room_for_via(NameId net, Point at, const ViaRings& via) co
 
 std::vector<const CopperPiece*> CopperIndex::near(NameId layer, const Box& area) const {
   std::vector<const CopperPiece*> found;
-  for (const int i : index_.near(area)) {
-    const CopperPiece& piece = pieces_[static_cast<std::size_t>(i)];
+  for (const std::size_t i : index_.near(area)) {
+    const CopperPiece& piece = pieces_[i];
     if (is_on(piece, layer)) found.push_back(&piece);
   }
   return found;
@@ -181,8 +181,8 @@ HoleIndex::HoleIndex(const BoardModel& board, double wall)
 
 bool HoleIndex::has_room(Point at, double drill) const {
   const double apart = drill / 2 + wall_;
-  return !index_.any_near(segment_box(at, at).grown(apart), [&](int i) {
-    return probe_segment_distance(holes_[static_cast<std::size_t>(i)], at, at) < apart - kGapTolerance;
+  return !index_.any_near(segment_box(at, at).grown(apart), [&](std::size_t i) {
+    return probe_segment_distance(holes_[i], at, at) < apart - kGapTolerance;
   });
 }
 

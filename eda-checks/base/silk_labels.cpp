@@ -1,6 +1,7 @@
 #include "eda-checks/base/silk_labels.h"
 
 #include <algorithm>
+#include <functional>
 #include <unordered_map>
 
 #include "eda-checks/base/records.h"
@@ -31,26 +32,23 @@ SilkParts read_silk_parts(const Json& silk, const BoardModel& board) {
   return silk_parts;
 }
 
-std::vector<int> larger_box_first(const std::vector<SilkPart>& parts, std::vector<int> selection) {
-  const auto area = [&](int i) { return parts[static_cast<std::size_t>(i)].area(); };
-  std::ranges::stable_sort(selection, [&](int a, int b) { return area(a) > area(b); });
-  return selection;
+std::vector<const SilkPart*> larger_box_first(std::vector<const SilkPart*> parts) {
+  std::ranges::stable_sort(parts, std::greater(), &SilkPart::area);
+  return parts;
 }
 
-Json designators_on_pads(const std::vector<SilkPart>& parts, const std::vector<int>& selection, const BoardModel& board,
-                         double clearance) {
+Json designators_on_pads(const std::vector<const SilkPart*>& parts, const BoardModel& board, double clearance) {
   std::vector<Box> pads;
   pads.reserve(board.pads.size());
   for (const Pad& pad : board.pads) pads.push_back(pad_rect_bounds(pad).grown(clearance - 0.01));
 
   Json found = Json::array();
-  for (const int i : selection) {
-    const SilkPart& part = parts[static_cast<std::size_t>(i)];
-    const std::optional<Box> label = part.designator_box();
+  for (const SilkPart* part : parts) {
+    const std::optional<Box> label = part->designator_box();
     if (!label) continue;
     for (std::size_t k = 0; k < pads.size(); ++k) {
-      if (!pad_on_side(board.pads[k], part.bottom) || !rects_overlap(*label, pads[k])) continue;
-      found.push_back(Json::object({{"ref", (*part.json)["ref"]}, {"pad", pad_label(board, board.pads[k])}}));
+      if (!pad_on_side(board.pads[k], part->bottom) || !rects_overlap(*label, pads[k])) continue;
+      found.push_back(Json::object({{"ref", (*part->json)["ref"]}, {"pad", pad_label(board, board.pads[k])}}));
       break;
     }
   }

@@ -28,12 +28,11 @@ struct SilkParts {
 };
 SilkParts read_silk_parts(const Json& silk, const BoardModel& board);
 
-/// The numbers of the parts, largest box first; equal ones keep their order.
-std::vector<int> larger_box_first(const std::vector<SilkPart>& parts, std::vector<int> selection);
+/// Equal ones keep their order.
+std::vector<const SilkPart*> larger_box_first(std::vector<const SilkPart*> parts);
 
-/// {ref, pad} for each selected part whose shown designator touches a pad on its
-/// side, with the first such pad of any part. `clearance` in mm.
-Json designators_on_pads(const std::vector<SilkPart>& parts, const std::vector<int>& selection, const BoardModel& board,
-                         double clearance);
+/// {ref, pad} for each part whose shown designator touches a pad on its side, with the first such pad of any part.
+/// `clearance` in mm.
+Json designators_on_pads(const std::vector<const SilkPart*>& parts, const BoardModel& board, double clearance);
 
 }  // namespace eda

@@ -30,8 +30,8 @@ class RingLines {
     double gap = kFarAway;
     for (double reach = std::min(most, kNear); std::isfinite(reach); reach *= 4) {
       const Box area = box.grown(reach);
-      index_.any_near(area, [&](int i) {
-        const Ring& line = lines_[static_cast<std::size_t>(i)];
+      index_.any_near(area, [&](std::size_t i) {
+        const Ring& line = lines_[i];
         gap = min_number(gap, probe_segment_distance(copper, line.front(), line.back()));
         return false;
       });
@@ -120,8 +120,7 @@ void find_slots(const BoardModel& board, std::vector<LooseLine>& lines) {
   const auto meets_other = [&](std::size_t i, Point end) {
     const auto is_on = [&](const Ring& ring) { return ring_distance(end, ring) < kSameEdge; };
     return is_on(board.outline) || std::ranges::any_of(board.cutouts, is_on) ||
-           index.any_near({end.x, end.y, end.x, end.y}, [&](int other) {
-             const auto j = static_cast<std::size_t>(other);
+           index.any_near({end.x, end.y, end.x, end.y}, [&](std::size_t j) {
              return j != i && !lines[j].is_slot && line_distance(end, lines[j].points) < kSameEdge;
            });
   };
@@ -133,7 +132,7 @@ void find_slots(const BoardModel& board, std::vector<LooseLine>& lines) {
     LooseLine& line = lines[i];
     if (line.is_slot || (meets_other(i, line.points.front()) && meets_other(i, line.points.back()))) continue;
     line.is_slot = true;
-    for (const int near : index.near(index[static_cast<int>(i)])) waiting.push_back(static_cast<std::size_t>(near));
+    std::ranges::copy(index.near(index[i]), std::back_inserter(waiting));
   }
 }
 
@@ -179,8 +178,8 @@ class NearestToEdge {
   explicit NearestToEdge(const BoardModel& board) : NearestToEdge(board.outline, read_edges(board)) {}
 
   bool is_on_board(Point p) const {
-    return point_in_polygon(p, outline_) && !cutout_boxes_.any_near({p.x, p.y, p.x, p.y}, [&](int i) {
-      return point_in_polygon(p, cutouts_[static_cast<std::size_t>(i)]);
+    return point_in_polygon(p, outline_) && !cutout_boxes_.any_near({p.x, p.y, p.x, p.y}, [&](std::size_t i) {
+      return point_in_polygon(p, cutouts_[i]);
     });
   }
 
@@ -208,7 +207,7 @@ class NearestToEdge {
       }
     }
     // An edge may also lie in the middle of the copper.
-    for (const int i : edge_starts_.near(ring_bounds(rings.front()))) {
+    for (const std::size_t i : edge_starts_.near(ring_bounds(rings.front()))) {
       const Point start{edge_starts_[i].x0, edge_starts_[i].y0};
       const auto holds = [&](const Ring& ring) { return point_in_polygon(start, ring); };
       if (holds(rings.front()) && std::none_of(rings.begin() + 1, rings.end(), holds)) add(start, 0);

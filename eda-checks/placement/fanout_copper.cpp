@@ -109,9 +109,10 @@ class FanoutReviewer {
     const BoxIndex index(planned_, [](const PlannedPiece& piece) { return shape_bbox(piece.shape); });
     for (std::size_t i = 0; i < planned_.size(); ++i) {
       const PlannedPiece& piece = planned_[i];
-      for (const int k : index.near(shape_bbox(piece.shape).grown(copper_.clearances().widest() + rings_.inner))) {
-        const PlannedPiece& other = planned_[static_cast<std::size_t>(k)];
-        if (static_cast<std::size_t>(k) <= i || other.net == piece.net) continue;
+      for (const std::size_t k :
+           index.near(shape_bbox(piece.shape).grown(copper_.clearances().widest() + rings_.inner))) {
+        const PlannedPiece& other = planned_[k];
+        if (k <= i || other.net == piece.net) continue;
         const double widening = piece.is_via && other.is_via ? rings_.inner - rings_.outer : 0;
         const double gap = max_number(shape_gap(piece.shape, other.shape) - widening, 0);
         const NewCopper one = new_copper(piece), two = new_copper(other);

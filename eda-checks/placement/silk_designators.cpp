@@ -137,7 +137,7 @@ class DesignatorPlanner {
 
   /// A part that finds no place keeps its designator where it is, and everything
   /// is planned again around that.
-  Plan plan(std::vector<int> selection) {
+  Plan plan(std::vector<const SilkPart*> selection) {
     fixed_labels_ = labels_of_others(selection);
     Plan plan;
     while (true) {
@@ -148,9 +148,9 @@ class DesignatorPlanner {
         refs.insert(entry["ref"].as_text());
         plan.unplaced.push_back(entry);
       }
-      const auto is_unplaced = [&](int i) { return refs.contains(ref(part(i))); };
-      for (const int i : selection)
-        if (is_unplaced(i)) add_label_now(part(i), fixed_labels_);
+      const auto is_unplaced = [&](const SilkPart* part) { return refs.contains(ref(*part)); };
+      for (const SilkPart* part : selection)
+        if (is_unplaced(part)) add_label_now(*part, fixed_labels_);
       std::erase_if(selection, is_unplaced);
     }
   }
@@ -158,16 +158,15 @@ class DesignatorPlanner {
  private:
   using Labels = std::array<std::vector<Box>, 2>;  // on the top and on the bottom, with their clearance
 
-  const SilkPart& part(int i) const { return silk_.parts[static_cast<std::size_t>(i)]; }
   const std::string& ref(const SilkPart& part) const { return silk_.refs.text(part.ref); }
 
   static void add_label_now(const SilkPart& part, Labels& labels) {
     if (const auto box = part.designator_box()) labels[part.bottom].push_back(box->grown(kLabelClearance));
   }
 
-  Labels labels_of_others(const std::vector<int>& selection) const {
+  Labels labels_of_others(const std::vector<const SilkPart*>& selection) const {
     std::unordered_set<NameId> selected;
-    for (const int i : selection) selected.insert(part(i).ref);
+    for (const SilkPart* part : selection) selected.insert(part->ref);
     Labels labels;
     for (const SilkPart& part : silk_.parts) {
       if (!selected.contains(part.ref)) add_label_now(part, labels);
@@ -176,12 +175,12 @@ class DesignatorPlanner {
   }
 
   /// Replaces `plan.planned` and returns the parts without a place.
-  Json plan_once(const std::vector<int>& selection, Plan& plan) {
+  Json plan_once(const std::vector<const SilkPart*>& selection, Plan& plan) {
     labels_ = fixed_labels_;
     plan.planned = Json::array();
     Json unplaced = Json::array();
-    for (const int i : larger_box_first(silk_.parts, selection)) {
-      const SilkPart& part = this->part(i);
+    for (const SilkPart* one : larger_box_first(selection)) {
+      const SilkPart& part = *one;
       if (!part.label_shown) continue;
       const char* problem = nullptr;
       if (!part.box)
@@ -226,9 +225,8 @@ class DesignatorPlanner {
     if (std::any_of(labels.begin(), labels.end(), [&](const Box& other) { return rects_overlap(label, other); })) {
       return false;
     }
-    const std::vector<int> bodies = bodies_.near(label);
-    return std::none_of(bodies.begin(), bodies.end(), [&](int i) {
-      const SilkPart& other = this->part(i);
+    return std::ranges::none_of(bodies_.near(label), [&](std::size_t i) {
+      const SilkPart& other = silk_.parts[i];
       return other.bottom == part.bottom && ref(other) != ref(part) && rects_overlap(label, *other.box);
     });
   }
@@ -255,14 +253,10 @@ class DesignatorPlanner {
 };
 
 /// All parts, or those that a list of designators names.
-std::vector<int> select_parts(const SilkParts& silk, const std::optional<std::vector<std::string>>& refs) {
-  std::vector<int> selection;
-  for (std::size_t i = 0; i < silk.parts.size(); ++i) {
-    const NameId ref = silk.parts[i].ref;
-    if (!refs || (ref >= 0 && refs_filter_hits(refs, silk.refs.text(ref)))) {
-      selection.push_back(static_cast<int>(i));
-    }
-  }
+std::vector<const SilkPart*> select_parts(const SilkParts& silk, const std::optional<std::vector<std::string>>& refs) {
+  std::vector<const SilkPart*> selection;
+  for (const SilkPart& part : silk.parts)
+    if (!refs || (part.ref >= 0 && refs_filter_hits(refs, silk.refs.text(part.ref)))) selection.push_back(&part);
   return selection;
 }
 
@@ -313,10 +307,10 @@ Json engine_silk_designators(const CheckInput& input) {
   const auto refs = arg_texts(args, "refs");
   const std::vector<std::string> missing = missing_parts(silk, refs.value_or(std::vector<std::string>()));
   if (!missing.empty() && missing.size() == refs->size()) return no_such_parts(missing);
-  std::vector<int> selection = select_parts(silk, refs);
-  const Json on_pads = designators_on_pads(silk.parts, selection, *board, pad_clearance);
-  const auto is_on_pad = [&](int part) {
-    const Json& ref = (*silk.parts[static_cast<std::size_t>(part)].json)["ref"];
+  std::vector<const SilkPart*> selection = select_parts(silk, refs);
+  const Json on_pads = designators_on_pads(selection, *board, pad_clearance);
+  const auto is_on_pad = [&](const SilkPart* part) {
+    const Json& ref = (*part->json)["ref"];
     return std::ranges::any_of(on_pads.items(), [&](const Json& label) { return label["ref"] == ref; });
   };
   if (args["onlyOnPads"].is_true()) std::erase_if(selection, std::not_fn(is_on_pad));

@@ -27,14 +27,14 @@ class LineIndex {
   explicit LineIndex(std::vector<Line> lines)
       : lines_(std::move(lines)), index_(lines_, [](const Line& line) { return segment_box(line.a, line.b); }) {}
 
-  std::vector<int> near(Point p, double radius) const {
-    std::vector<int> found = index_.near(Box{p.x, p.y, p.x, p.y}.grown(radius));
-    std::erase_if(found, [&](int i) { return !(distance_to(i, p) <= radius); });
+  std::vector<std::size_t> near(Point p, double radius) const {
+    std::vector<std::size_t> found = index_.near(Box{p.x, p.y, p.x, p.y}.grown(radius));
+    std::erase_if(found, [&](std::size_t i) { return !(distance_to(i, p) <= radius); });
     return found;
   }
   bool touches(Point p) const { return !near(p, kTouchMm).empty(); }
-  double distance_to(int i, Point p) const {
-    const Line& line = lines_[static_cast<std::size_t>(i)];
+  double distance_to(std::size_t i, Point p) const {
+    const Line& line = lines_[i];
     return point_segment_distance(p, line.a, line.b);
   }
 
@@ -155,8 +155,8 @@ class SheetReview {
         mark_index_(read_marks(sheet)) {}
 
   void find_dangling_wire_ends(Json::Array& findings) const {
-    for (int wire = 0; wire < static_cast<int>(wires_.size()); ++wire) {
-      const Line& line = wires_[static_cast<std::size_t>(wire)];
+    for (std::size_t wire = 0; wire < wires_.size(); ++wire) {
+      const Line& line = wires_[wire];
       for (const auto& [end, other] : {std::pair(line.a, line.b), std::pair(line.b, line.a)}) {
         if (is_connected(end, wire) || (is_connected(other, wire) && is_end_under_label(end, line))) continue;
         findings.push_back(Json::object(
@@ -193,9 +193,9 @@ class SheetReview {
   void find_overlaps(Json::Array& findings) const {
     const BoxIndex index(symbols_, [](const Symbol& symbol) { return symbol.box; });
     for (std::size_t i = 0; i < symbols_.size(); ++i) {
-      for (const int j : index.near(symbols_[i].box)) {
-        const Symbol &first = symbols_[i], &second = symbols_[static_cast<std::size_t>(j)];
-        const bool is_new_pair = static_cast<std::size_t>(j) > i;
+      for (const std::size_t j : index.near(symbols_[i].box)) {
+        const Symbol &first = symbols_[i], &second = symbols_[j];
+        const bool is_new_pair = j > i;
         if (!is_new_pair || !overlap(first.box, second.box)) continue;
         if (is_frame_around(first, second) || is_frame_around(second, first)) continue;
         findings.push_back(Json::object({{"check", "overlap"},
@@ -227,12 +227,12 @@ class SheetReview {
   }
 
   /// On the middle of another wire an end needs a junction dot; a bus takes it anywhere.
-  bool is_connected(Point end, int wire) const {
+  bool is_connected(Point end, std::size_t wire) const {
     if (pin_index_.touches(end) || label_index_.touches(end) || mark_index_.touches(end) || bus_index_.touches(end)) {
       return true;
     }
-    const std::vector<int> ends = end_index_.near(end, kTouchMm);
-    return std::ranges::any_of(ends, [&](int other) { return other / 2 != wire; });
+    const std::vector<std::size_t> ends = end_index_.near(end, kTouchMm);
+    return std::ranges::any_of(ends, [&](std::size_t other) { return other / 2 != wire; });
   }
 
   /// A label anywhere on a wire says where it goes on; its free end only gives the text room. Not so beside a pin.
@@ -248,11 +248,11 @@ class SheetReview {
     std::string name;
     Point at;
     const auto look_at = [&](const LineIndex& index, const auto& items, const auto& name_of) {
-      for (const int i : index.near(end, kHintMm)) {
+      for (const std::size_t i : index.near(end, kHintMm)) {
         if (index.distance_to(i, end) >= nearest) continue;
         nearest = index.distance_to(i, end);
-        name = name_of(items[static_cast<std::size_t>(i)]);
-        at = items[static_cast<std::size_t>(i)].at;
+        name = name_of(items[i]);
+        at = items[i].at;
       }
     };
     look_at(pin_index_, pins_, [](const DrawnPin& pin) { return fill("pin {}.{}", {pin.ref, pin.number}); });

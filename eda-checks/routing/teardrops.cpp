@@ -113,8 +113,8 @@ std::vector<Teardrop> shape_teardrops(const BoardModel& board, const std::vector
   const BoxIndex index(joints,
                        [](const TeardropJoint& joint) { return segment_box(joint.at, joint.at).grown(kJointReach); });
   const auto joint_of = [&](const Track& track, Point end) -> const TeardropJoint* {
-    for (const int i : index.near(segment_box(end, end))) {
-      const TeardropJoint& joint = joints[static_cast<std::size_t>(i)];
+    for (const std::size_t i : index.near(segment_box(end, end))) {
+      const TeardropJoint& joint = joints[i];
       const bool same_layer = joint.layer == kEveryLayer || joint.layer == track.layer;
       if (joint.net == track.net && same_layer && distance(joint.at, end) < kJointReach) return &joint;
     }

@@ -27,7 +27,12 @@ TEST_F(SilkLabels, ABoxHoldsBodyAndPads) {
   EXPECT_EQ(silk.parts[1].area(), 4);
   EXPECT_FALSE(silk.parts[2].box);
   EXPECT_EQ(silk.parts[3].box->x0, -9.5) << "pads without a designator go with parts without one";
-  EXPECT_EQ(larger_box_first(silk.parts, {2, 1, 3, 0}), (std::vector<int>{0, 1, 3, 2}));
+  const auto parts = [&](std::initializer_list<std::size_t> numbers) {
+    std::vector<const SilkPart*> parts;
+    for (const std::size_t i : numbers) parts.push_back(&silk.parts[i]);
+    return parts;
+  };
+  EXPECT_EQ(larger_box_first(parts({2, 1, 3, 0})), parts({0, 1, 3, 2}));
 }
 
 struct LabelCase {
@@ -48,7 +53,7 @@ const LabelCase kLabels[] = {
 TEST_F(SilkLabels, FindsDesignatorsOnPads) {
   for (const LabelCase& c : kLabels) {
     const SilkParts silk = read("{'ref': 'R1', " + std::string(c.part) + "}");
-    const Json found = designators_on_pads(silk.parts, {0}, board_, 0.15);
+    const Json found = designators_on_pads({&silk.parts[0]}, board_, 0.15);
     EXPECT_EQ(found[0]["pad"].as_text(), c.pad) << c.name;
     EXPECT_EQ(found.size(), *c.pad ? 1u : 0u) << c.name;
   }
