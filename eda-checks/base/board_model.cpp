@@ -289,15 +289,6 @@ std::vector<Ring> pour_cutouts(const BoardModel& board, std::string_view layer) 
   return cutouts;
 }
 
-std::vector<char> named_nets(const BoardModel& board, const std::vector<std::string>& names) {
-  std::vector<char> named(static_cast<std::size_t>(board.nets.size()));
-  for (int net = 1; net < board.nets.size(); ++net) {
-    const auto is_this_net = [&](const std::string& name) { return ascii_iequals(name, board.nets.text(net)); };
-    if (std::ranges::any_of(names, is_this_net)) named[static_cast<std::size_t>(net)] = 1;
-  }
-  return named;
-}
-
 ByName<std::vector<const Pad*>> pads_by_ref(const BoardModel& board) {
   ByName<std::vector<const Pad*>> pads(board.refs);
   for (const Pad& pad : board.pads)

@@ -172,9 +172,6 @@ std::vector<MountingHole> mounting_holes(const BoardModel& board);
 /// The gaps that are drawn into all pours of a layer.
 std::vector<Ring> pour_cutouts(const BoardModel& board, std::string_view layer);
 
-/// For each net number, whether one of these names means it; ASCII case is ignored.
-std::vector<char> named_nets(const BoardModel& board, const std::vector<std::string>& names);
-
 /// The pads of each part in board order.
 ByName<std::vector<const Pad*>> pads_by_ref(const BoardModel& board);
 /// Those of each net. Net 0 has none.

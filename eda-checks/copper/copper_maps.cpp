@@ -8,8 +8,8 @@ namespace {
 
 class LayerPainter {
  public:
-  /// `wanted` tells for each net whether its copper counts; empty for all.
-  LayerPainter(const BoardModel& board, const std::string& layer, const std::vector<char>& wanted, CopperRaster& raster)
+  /// `wanted` are the nets whose copper counts; null for all.
+  LayerPainter(const BoardModel& board, const std::string& layer, const NameSet* wanted, CopperRaster& raster)
       : board_(board), name_(layer), layer_(board.layers.find(layer)), wanted_(wanted), raster_(raster) {}
 
   void paint_tracks() {
@@ -44,7 +44,7 @@ class LayerPainter {
   }
 
  private:
-  bool is_wanted(NameId net) const { return wanted_.empty() || net <= 0 || wanted_[static_cast<std::size_t>(net)]; }
+  bool is_wanted(NameId net) const { return !wanted_ || net <= 0 || wanted_->contains(net); }
 
   template <typename Copper>
   bool counts(const Copper& copper) const {
@@ -70,7 +70,7 @@ class LayerPainter {
   const BoardModel& board_;
   const std::string& name_;
   const NameId layer_, every_layer_ = board_.layers.find("*.Cu");
-  const std::vector<char>& wanted_;
+  const NameSet* wanted_;
   CopperRaster& raster_;
 };
 
@@ -105,12 +105,10 @@ double read_resolution_mm(const Json& args) {
   return min_number(max_number(number_arg(args, "resolutionMm", 0.1), 0.02), 1);
 }
 
-CopperMaps build_copper_maps(const CopperInputs& inputs, double step,
-                             const std::optional<std::vector<std::string>>& nets) {
+CopperMaps build_copper_maps(const CopperInputs& inputs, double step, const NameSet* nets) {
   const BoardModel& board = *inputs.board;
   const Box area = ring_bounds(board.outline);
   step = affordable_step(area, inputs.layers.size() + 1, step);
-  const std::vector<char> wanted = nets ? named_nets(board, *nets) : std::vector<char>();
 
   CopperMaps maps{CopperRaster(area, step), {}};
   maps.by_layer.reserve(inputs.layers.size());
@@ -123,7 +121,7 @@ CopperMaps build_copper_maps(const CopperInputs& inputs, double step,
       continue;
     }
     CopperRaster& raster = maps.by_layer.emplace_back(area, step);
-    LayerPainter painter(board, layer.board_layer, wanted, raster);
+    LayerPainter painter(board, layer.board_layer, nets, raster);
     painter.paint_tracks();
     painter.paint_arcs();
     painter.paint_pads();

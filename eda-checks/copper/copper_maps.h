@@ -35,8 +35,7 @@ struct CopperMaps {
 /// plane as the whole board. With `nets`, tracks, pads and vias of other nets are
 /// left out, but no pour and no copper without a net. The cells get larger than
 /// `step` where the board would need too many.
-CopperMaps build_copper_maps(const CopperInputs& inputs, double step,
-                             const std::optional<std::vector<std::string>>& nets = std::nullopt);
+CopperMaps build_copper_maps(const CopperInputs& inputs, double step, const NameSet* nets = nullptr);
 
 /// The copper of these pours on one layer.
 void paint_pours(const Json::Array& pours, const std::string& layer, CopperRaster& raster);

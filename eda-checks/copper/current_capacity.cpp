@@ -62,10 +62,10 @@ struct Narrowest {
 Json xy_of(const Json& point) { return Json::array({point["x"], point["y"]}); }
 
 /// By layer name. Copper on no copper layer is left out.
-std::map<std::string, Narrowest> narrowest_by_layer(const BoardModel& board, const std::vector<char>& is_net) {
+std::map<std::string, Narrowest> narrowest_by_layer(const BoardModel& board, const NameSet& nets) {
   std::map<std::string, Narrowest> narrowest;
   const auto add = [&](const auto& copper, const char* place) {
-    if (!is_net[static_cast<std::size_t>(copper.net)] || !board.layer(copper).ends_with(".Cu")) return;
+    if (!nets.contains(copper.net) || !board.layer(copper).ends_with(".Cu")) return;
     const auto [found, is_new] = narrowest.try_emplace(board.layer(copper), Narrowest{copper.width, {}});
     if (is_new || copper.width < found->second.width) found->second = {copper.width, xy_of((*copper.json)[place])};
   };
@@ -122,11 +122,11 @@ std::int64_t vias_for(double amps, double amps_each) {
 }
 
 /// Null when the net has none.
-Json via_entry(const BoardModel& board, const std::vector<char>& is_net, double amps, const Request& request) {
+Json via_entry(const BoardModel& board, const NameSet& nets, double amps, const Request& request) {
   int count = 0;
   double drill = kFarAway;
   for (const Via& via : board.vias) {
-    if (!is_net[static_cast<std::size_t>(via.net)]) continue;
+    if (!nets.contains(via.net)) continue;
     ++count;
     drill = min_number(drill, via.drill);
   }
@@ -138,19 +138,19 @@ Json via_entry(const BoardModel& board, const std::vector<char>& is_net, double 
                        {"neededPerLayerChange", vias_for(amps, amps_each)}});
 }
 
-Json pour_layers(const BoardModel& board, const std::vector<char>& is_net) {
+Json pour_layers(const BoardModel& board, const NameSet& nets) {
   Json layers = Json::array();
   std::unordered_set<NameId> listed;
   for (const Polygon& polygon : board.polygons) {
-    if (!is_net[static_cast<std::size_t>(polygon.net)] || !listed.insert(polygon.layer).second) continue;
+    if (!nets.contains(polygon.net) || !listed.insert(polygon.layer).second) continue;
     layers.push_back((*polygon.json)["layer"]);
   }
   return layers;
 }
 
 Json net_entry(const BoardModel& board, const std::string& net, double amps, const Request& request) {
-  const std::vector<char> is_net = named_nets(board, {net});
-  const std::map<std::string, Narrowest> tracks = narrowest_by_layer(board, is_net);
+  const NameSet nets(board.nets, {net});
+  const std::map<std::string, Narrowest> tracks = narrowest_by_layer(board, nets);
   Json layers = Json::array(), short_on = Json::array();
   for (const auto& [layer, narrowest] : tracks) {
     layers.push_back(layer_entry(layer, narrowest, amps, request));
@@ -161,8 +161,8 @@ Json net_entry(const BoardModel& board, const std::string& net, double amps, con
                              {"layers", layers},
                              {"shortOn", short_on},
                              {"ok", short_on.empty()},
-                             {"vias", via_entry(board, is_net, amps, request)},
-                             {"poursOn", pour_layers(board, is_net)}});
+                             {"vias", via_entry(board, nets, amps, request)},
+                             {"poursOn", pour_layers(board, nets)}});
   if (tracks.empty()) entry.set("routeWith", route_with(amps, request));
   return entry;
 }

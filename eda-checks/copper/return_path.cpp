@@ -60,9 +60,7 @@ std::vector<std::string> default_reference_nets(const CopperInputs& inputs) {
 }
 
 /// What pours keep away from: all copper but that of the reference nets.
-CopperIndex signal_copper(const CheckInput& input, const BoardModel& board,
-                          const std::vector<std::string>& reference_nets) {
-  const NameSet references(board.nets, reference_nets);
+CopperIndex signal_copper(const CheckInput& input, const BoardModel& board, const NameSet& references) {
   std::vector<CopperPiece> copper = board_copper(board);
   std::erase_if(copper, [&](const CopperPiece& piece) { return references.contains(piece.net); });
   return CopperIndex(board, std::move(copper), pour_clearances(input, board));
@@ -72,6 +70,7 @@ CopperIndex signal_copper(const CheckInput& input, const BoardModel& board,
 struct References {
   const CopperInputs& inputs;
   std::vector<std::string> nets;
+  NameSet named;  // the same in the board's numbers
   CopperMaps maps;
   CopperIndex signals;
   std::vector<std::size_t> copper_cells = {};  // by layer
@@ -94,16 +93,15 @@ struct References {
 
 References find_references(const CopperInputs& inputs, const CheckInput& input, std::vector<std::string> nets) {
   if (nets.empty()) nets = default_reference_nets(inputs);
-  CopperMaps maps = build_copper_maps(inputs, read_resolution_mm(input.args()), nets);
-  References references{inputs, nets, std::move(maps), signal_copper(input, *inputs.board, nets)};
-  const NameSet names(inputs.board->nets, nets);
-  const auto is_reference = [&](const Polygon& pour) { return names.contains(pour.net); };
+  const NameSet named(inputs.board->nets, nets);
+  References references{inputs, nets, named, build_copper_maps(inputs, read_resolution_mm(input.args()), &named),
+                        signal_copper(input, *inputs.board, named)};
   for (const CopperRaster& layer : references.maps.by_layer) references.copper_cells.push_back(layer.copper_cells());
   for (const StackLayer& layer : inputs.layers) {
     std::vector<Ring>& closed = references.closed.emplace_back(pour_cutouts(*inputs.board, layer.board_layer));
     for (const Polygon& pour : inputs.board->polygons) {
       const bool is_on_layer = inputs.board->layer(pour) == layer.board_layer;
-      if (is_on_layer && is_reference(pour) && is_poured(pour, *inputs.pours)) closed.push_back(pour.points);
+      if (is_on_layer && named.contains(pour.net) && is_poured(pour, *inputs.pours)) closed.push_back(pour.points);
     }
   }
   return references;
@@ -191,7 +189,6 @@ void sample_track(const Track& track, const References& references, std::size_t 
 
 Gaps find_gaps(const References& references) {
   const BoardModel& board = *references.inputs.board;
-  const std::vector<char> is_reference = named_nets(board, references.nets);
   std::map<NameId, std::size_t> positions;
   for (std::size_t i = 0; i < references.inputs.layers.size(); ++i) {
     positions[board.layers.find(references.inputs.layers[i].board_layer)] = i;
@@ -199,7 +196,7 @@ Gaps find_gaps(const References& references) {
   Gaps gaps;
   for (const Track& track : board.tracks) {
     const auto position = positions.find(track.layer);
-    if (track.net == 0 || is_reference[static_cast<std::size_t>(track.net)] || position == positions.end()) continue;
+    if (track.net == 0 || references.named.contains(track.net) || position == positions.end()) continue;
     const auto [found, is_new] = gaps.try_emplace({track.net, position->second}, references.maps.step());
     sample_track(track, references, position->second, found->second);
   }
