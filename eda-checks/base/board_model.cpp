@@ -208,23 +208,16 @@ Via via_on_layer(const Via& via, std::string_view layer) {
 
 std::string pad_label(const BoardModel& board, const Pad& pad) { return board.ref(pad) + "." + pad.name(); }
 
-const Pad* find_pad_by_label(const BoardModel& board, std::string_view label) {
+const Pad* find_named_pad(const BoardModel& board, std::string_view label) {
   for (const Pad& pad : board.pads) {
     // Cheap tests first: planners look up every pad of a part in turn.
     const std::string& ref = board.ref(pad);
     if (label.size() <= ref.size() || label[ref.size()] != '.' || !label.starts_with(ref)) continue;
     if (label.substr(ref.size() + 1) == pad.name()) return &pad;
   }
-  return nullptr;
-}
-
-const Pad* find_named_pad(const BoardModel& board, std::string_view label) {
-  if (const Pad* exact = find_pad_by_label(board, label)) return exact;
-  for (const Pad& pad : board.pads) {
-    const std::size_t size = board.ref(pad).size() + 1 + pad.name().size();
-    if (label.size() == size && ascii_iequals(label, pad_label(board, pad))) return &pad;
-  }
-  return nullptr;
+  const auto found =
+      std::ranges::find_if(board.pads, [&](const Pad& pad) { return ascii_iequals(label, pad_label(board, pad)); });
+  return found == board.pads.end() ? nullptr : &*found;
 }
 
 bool is_copper_layer(std::string_view layer) {
@@ -271,14 +264,6 @@ std::vector<Point> arc_points(const Arc& arc, double most_degrees) {
     points.push_back(circle_point(arc.center, arc.radius, arc.start_angle + sweep * k / chords));
   }
   return points;
-}
-
-std::vector<MountingHole> mounting_holes(const BoardModel& board) {
-  std::vector<MountingHole> holes;
-  for (const Pad& pad : board.pads) {
-    if (pad.drill > 0 && pad.ref <= 0) holes.push_back({pad.at, max_number(pad.size_x, pad.drill) / 2});
-  }
-  return holes;
 }
 
 std::vector<Ring> pour_cutouts(const BoardModel& board, std::string_view layer) {

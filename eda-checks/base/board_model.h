@@ -145,9 +145,7 @@ Via via_on_layer(const Via& via, std::string_view layer);
 inline bool pad_on_side(const Pad& pad, bool bottom) { return bottom ? pad.on_bottom : pad.on_top; }
 /// "U1.12"
 std::string pad_label(const BoardModel& board, const Pad& pad);
-/// The first pad with exactly this label, or null.
-const Pad* find_pad_by_label(const BoardModel& board, std::string_view label);
-/// The same with ASCII letter case ignored, for labels that callers write.
+/// The first pad with this label, letter by letter, else in any ASCII case; or null.
 const Pad* find_named_pad(const BoardModel& board, std::string_view label);
 
 /// F.Cu, B.Cu and In<k>.Cu. Not "*.Cu", which stands for all of them.
@@ -161,13 +159,6 @@ std::vector<std::string> copper_layer_names(const BoardModel& board, const Json&
 double arc_sweep(const Arc& arc);
 /// The ends of the chords that stand for the arc, none longer than `most_degrees`.
 std::vector<Point> arc_points(const Arc& arc, double most_degrees = 10);
-
-struct MountingHole {
-  Point at;
-  double radius;
-};
-/// Drilled pads that belong to no part.
-std::vector<MountingHole> mounting_holes(const BoardModel& board);
 
 /// The gaps that are drawn into all pours of a layer.
 std::vector<Ring> pour_cutouts(const BoardModel& board, std::string_view layer);

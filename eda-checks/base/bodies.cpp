@@ -11,14 +11,8 @@ namespace {
 Ring read_corners(const Json& record) {
   if (record["corners"].items().size() == 4) return json_point_list(record["corners"]);
   if (!record["cx"].is_number() || !record["w"].is_number() || !record["h"].is_number()) return {};
-  const Point center{record["cx"].as_double(), record["cy"].as_double()};
-  const double w = record["w"].as_double(), h = record["h"].as_double();
-  Ring corners = box_ring({-w / 2, -h / 2, w / 2, h / 2});
-  for (Point& corner : corners) {
-    corner = turned(corner, record["rotation"].as_double());
-    corner = {corner.x + center.x, corner.y + center.y};
-  }
-  return corners;
+  return turned_rect({record["cx"].as_double(), record["cy"].as_double()}, record["w"].as_double(),
+                     record["h"].as_double(), record["rotation"].as_double());
 }
 
 Box read_box(const Json& record) {

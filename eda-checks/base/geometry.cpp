@@ -101,13 +101,15 @@ double signed_area(const Ring& ring) {
   return sum / 2;
 }
 
-std::array<Point, 4> box_corners(const Box& box) {
-  return {{{box.x0, box.y0}, {box.x1, box.y0}, {box.x1, box.y1}, {box.x0, box.y1}}};
-}
+Ring box_ring(const Box& box) { return {{box.x0, box.y0}, {box.x1, box.y0}, {box.x1, box.y1}, {box.x0, box.y1}}; }
 
-Ring box_ring(const Box& box) {
-  const auto corners = box_corners(box);
-  return {corners.begin(), corners.end()};
+Ring turned_rect(Point center, double width, double height, double degrees) {
+  Ring corners = box_ring({-width / 2, -height / 2, width / 2, height / 2});
+  for (Point& corner : corners) {
+    const Point from_center = turned(corner, degrees);
+    corner = {center.x + from_center.x, center.y + from_center.y};
+  }
+  return corners;
 }
 
 Box turned_rect_bounds(Point center, double width, double height, double degrees) {

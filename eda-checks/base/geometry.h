@@ -3,7 +3,6 @@
 // All functions take any numbers, NaN included, and come to an end.
 #pragma once
 
-#include <array>
 #include <cmath>
 #include <limits>
 #include <vector>
@@ -67,10 +66,10 @@ Box segment_box(Point a, Point b);
 Box ring_bounds(const Ring& ring);
 /// Above 0 when the ring runs counter-clockwise.
 double signed_area(const Ring& ring);
-/// Counter-clockwise from the lower left one.
-std::array<Point, 4> box_corners(const Box& box);
+/// The corners, counter-clockwise from the lower left one.
 Ring box_ring(const Box& box);
-/// The bounds of a width x height rectangle turned about its centre.
+/// Those of a width x height rectangle turned about its centre, and their bounds.
+Ring turned_rect(Point center, double width, double height, double degrees);
 Box turned_rect_bounds(Point center, double width, double height, double degrees);
 
 /// Even-odd rule. A point on the line itself may come out either way.

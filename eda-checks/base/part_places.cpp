@@ -22,14 +22,11 @@ PartBody drawn_body(Ring ring) {
 /// The box round all pads, turned as the part is.
 Ring ring_round_pads(const std::vector<const Pad*>& pads, double turn) {
   Ring corners;
-  for (const Pad* pad : pads) {
-    for (const Point corner : box_corners({-pad->size_x / 2, -pad->size_y / 2, pad->size_x / 2, pad->size_y / 2})) {
-      const Point at = turned(corner, pad->rotation);
-      corners.push_back(turned({at.x + pad->at.x, at.y + pad->at.y}, -turn));
-    }
-  }
+  for (const Pad* pad : pads)
+    for (const Point corner : turned_rect(pad->at, pad->size_x, pad->size_y, pad->rotation))
+      corners.push_back(turned(corner, -turn));
   Ring ring;
-  for (const Point corner : box_corners(ring_bounds(corners))) ring.push_back(turned(corner, turn));
+  for (const Point corner : box_ring(ring_bounds(corners))) ring.push_back(turned(corner, turn));
   return ring;
 }
 

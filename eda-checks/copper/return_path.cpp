@@ -289,7 +289,7 @@ void add_patches(const CheckInput& input, const References& references, const Fi
     if (!(patch.x0 < patch.x1 && patch.y0 < patch.y1)) continue;
     const std::string name = fill("Return {} {}", {finding.net, std::to_string(i + 1)});
     Json points = Json::array();
-    for (const Point corner : box_corners(patch)) points.push_back(point_pair(corner));
+    for (const Point corner : box_ring(patch)) points.push_back(point_pair(corner));
     const PatchCopper::Joint joint = copper.joint(patch, gaps);
     // Who pours looks only at what is fixed, and would take away what hangs on another pour.
     plan.pours.push_back(Json::object({{"net", net},

@@ -55,7 +55,7 @@ FanoutCopper plan_fanout_copper(const BoardModel& board, const CheckInput& input
   const double half_width = plan["widthMm"].as_double() / 2, via_radius = plan["via"]["size"].as_double() / 2;
   for (const Json& entry : plan["pads"].items()) {
     const Json& end = entry[entry.contains("via") ? "via" : "stubEnd"];
-    const Pad* pad = end.is_array() ? find_pad_by_label(board, entry["pad"].as_text()) : nullptr;
+    const Pad* pad = end.is_array() ? find_named_pad(board, entry["pad"].as_text()) : nullptr;
     if (!pad) continue;
     const auto add = [&](const CopperShape& shape) { copper.pieces.push_back({pad->net, shape, shape_bbox(shape)}); };
     add(CopperShape::stadium(pad->at, json_xy(end), half_width));
@@ -372,11 +372,7 @@ void move_bodies(const BoardModel& board, const std::vector<Move>& moves, std::v
   for (PartBody& body : bodies) {
     const Move* move = find_move(moves, board.refs.find(body.ref));
     if (!move) continue;
-    Ring corners = body.corners;
-    if (corners.empty()) {
-      const auto of_box = box_corners(body.box);
-      corners.assign(of_box.begin(), of_box.end());
-    }
+    Ring corners = body.corners.empty() ? box_ring(body.box) : body.corners;
     for (Point& corner : corners) corner = move_with_part(*move->part, corner, move->pose);
     body.box = ring_bounds(corners);
     if (!body.corners.empty()) body.corners = corners;

@@ -121,10 +121,7 @@ struct PadsAtEdge {
 /// The corners of the pad's rectangle, whatever its shape, and of the copper that is drawn for it.
 Ring corners_of(const Pad& pad) {
   Ring corners = pad.copper_points;
-  for (const Point corner : box_corners({-pad.size_x / 2, -pad.size_y / 2, pad.size_x / 2, pad.size_y / 2})) {
-    const Point from_middle = turned(corner, pad.rotation);
-    corners.push_back({pad.at.x + from_middle.x, pad.at.y + from_middle.y});
-  }
+  std::ranges::copy(turned_rect(pad.at, pad.size_x, pad.size_y, pad.rotation), std::back_inserter(corners));
   return corners;
 }
 
@@ -149,12 +146,13 @@ ByName<PadsAtEdge> pads_at_edge(const BoardModel& board) {
   return parts;
 }
 
+bool is_mounting_hole(const Pad& pad) { return pad.drill > 0 && pad.ref <= 0; }
+
 struct EdgeFindings {
   Json off_or_over = Json::array(), on_holes = Json::array(), near = Json::array();
 };
 
 EdgeFindings edge_findings(const BoardModel& board, const std::vector<PartBox>& parts, double edge_limit) {
-  const std::vector<MountingHole> holes = mounting_holes(board);
   const ByName<PadsAtEdge> at_edge = pads_at_edge(board);
   EdgeFindings findings;
   for (const PartBox& part : parts) {
@@ -165,8 +163,10 @@ EdgeFindings edge_findings(const BoardModel& board, const std::vector<PartBox>& 
       findings.off_or_over.push_back(Json::object({{"ref", ref}, {"where", where}}));
       continue;
     }
-    for (const MountingHole& hole : holes) {
-      if (!rects_overlap(part.box, Box{hole.at.x, hole.at.y, hole.at.x, hole.at.y}.grown(hole.radius))) continue;
+    for (const Pad& hole : board.pads) {
+      if (!is_mounting_hole(hole)) continue;
+      const double radius = max_number(hole.size_x, hole.drill) / 2;
+      if (!rects_overlap(part.box, segment_box(hole.at, hole.at).grown(radius))) continue;
       findings.on_holes.push_back(Json::object({{"ref", ref}, {"hole", point_pair(hole.at)}}));
     }
     if (pads.distance < edge_limit) {

@@ -90,10 +90,9 @@ void write_package(IpcDocument& document, XmlLines& out, const IpcPart& part) {
     const double half = std::max({pad->size_x, pad->size_y, pad->drill}) / 2;
     outline = joined(outline, Box{at.x - half, at.y - half, at.x + half, at.y + half});
   }
-  const auto corners = box_corners(outline);
   out.line(8, "<Package name=\"{}\" type=\"OTHER\" pinOneOrientation=\"OTHER\">", {part.package});
   out.line(10, "<Outline>");
-  out.polygon(12, "Polygon", {corners.begin(), corners.end()});
+  out.polygon(12, "Polygon", box_ring(outline));
   out.line(12, "<LineDesc lineEnd=\"ROUND\" lineWidth=\"0.1\"/>");
   out.line(10, "</Outline>");
   for (const Pad* pad : part.pads) write_pin(document, out, frame, *pad);

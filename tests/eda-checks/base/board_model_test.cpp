@@ -67,16 +67,6 @@ TEST(copper_layer_names, GoFromTopToBottom) {
   }
 }
 
-TEST(mounting_holes, AreDrilledPadsOfNoPart) {
-  const Json board = json(
-      "{'pads': [{'ref': 'U1', 'drill': 3}, {'ref': '', 'drill': 3.2, 'sizeX': 3}, {'drill': 1, 'sizeX': 3}, {'drill': "
-      "0}]}");
-  const auto holes = mounting_holes(read_board(board));
-  ASSERT_EQ(holes.size(), 2u);
-  EXPECT_EQ(holes[0].radius, 1.6);
-  EXPECT_EQ(holes[1].radius, 1.5);
-}
-
 TEST(read_board, NumbersTellValuesApart) {
   const Json board = json(
       "{'pads': [{'ref': 'R1'}, {'ref': 'r1'}, {'ref': 1}, {'ref': 1.0}, {'ref': ''}, {}, {'ref': null}, {'ref': 1}]}");

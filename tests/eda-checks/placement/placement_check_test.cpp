@@ -47,6 +47,9 @@ const FindingCase kFindings[] = {
      "{'ref': 'R1', 'x': 5, 'y': 5}, {'ref': '', 'x': 6.5, 'y': 5, 'sizeX': 3, 'drill': 1}, {'ref': 'J1', 'x': 9, 'y': "
      "5, 'drill': 1}",
      "[]", "[]", "[{ref:R1,hole:[6.5,5.0]}]", "[]", false},
+    {"the same where the hole is wider than its pad, and a pad without a hole",
+     "{'ref': 'R1', 'x': 5, 'y': 5}, {'x': 7, 'y': 5, 'drill': 3.2}, {'x': 5, 'y': 5, 'drill': 0}", "[]", "[]",
+     "[{ref:R1,hole:[7.0,5.0]}]", "[]", false},
     {"close to the edge is no fault", "{'ref': 'R1', 'x': 0.75, 'y': 5}, {'ref': 'R2', 'x': 0.25, 'y': 9}", "[]", "[]",
      "[]", "[{ref:R1,padToEdgeMm:0.25},{ref:R2,padToEdgeMm:-0.25}]", true},
 };
