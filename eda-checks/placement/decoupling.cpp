@@ -214,9 +214,8 @@ class DecouplingPlanner {
 
   const Pad* power_pad(const PlacedPart& cap) const {
     const std::vector<NameId>& nets = selection_.nets;
-    const auto pad = std::find_if(cap.pads.begin(), cap.pads.end(), [&](const Pad* candidate) {
-      return std::find(nets.begin(), nets.end(), candidate->net) != nets.end();
-    });
+    const auto pad = std::ranges::find_if(
+        cap.pads, [&](const Pad* candidate) { return std::ranges::find(nets, candidate->net) != nets.end(); });
     return pad == cap.pads.end() || &cap == &ic_ ? nullptr : *pad;
   }
 
@@ -296,14 +295,14 @@ class DecouplingPlanner {
   bool is_free(const PlacedPart& cap, const Pose& pose) const {
     const Box box = *part_box_at(cap, pose);
     const Box inner = box.grown(-kRounding);  // without a gap, parts may touch
-    if (std::any_of(obstacles_.begin(), obstacles_.end(), [&](const Box& obstacle) {
+    if (std::ranges::any_of(obstacles_, [&](const Box& obstacle) {
           return rect_gap(obstacle, box) < gap_ - kRounding || rects_overlap(obstacle, inner);
         })) {
       return false;
     }
     const auto reaches_into = [&](const Box& body) { return rects_overlap(body, inner); };
     if (!area_.has_room_for(box) || std::ranges::any_of(bodies_, reaches_into)) return false;
-    return std::none_of(cap.pads.begin(), cap.pads.end(), [&](const Pad* pad) {
+    return std::ranges::none_of(cap.pads, [&](const Pad* pad) {
       const Pad moved = moved_pad(cap, *pad, pose);
       return is_in_fanout(moved) || is_on_copper(moved);
     });
@@ -321,7 +320,7 @@ class DecouplingPlanner {
   bool is_in_fanout(const Pad& pad) const {
     const CopperShape shape = pad_copper_shape(pad);
     const Box bounds = shape_bbox(shape);
-    return std::any_of(fanout_.pieces.begin(), fanout_.pieces.end(), [&](const KeepOut& piece) {
+    return std::ranges::any_of(fanout_.pieces, [&](const KeepOut& piece) {
       return piece.net != pad.net && rect_gap(piece.bounds, bounds) < fanout_.clearance &&
              shape_gap(shape, piece.shape) < fanout_.clearance;
     });
@@ -347,7 +346,7 @@ class DecouplingPlanner {
 
 /// Null for a part that stays.
 const Move* find_move(const std::vector<Move>& moves, NameId ref) {
-  const auto move = std::find_if(moves.begin(), moves.end(), [&](const Move& m) { return m.part->ref == ref; });
+  const auto move = std::ranges::find_if(moves, [&](const Move& m) { return m.part->ref == ref; });
   return move == moves.end() ? nullptr : &*move;
 }
 

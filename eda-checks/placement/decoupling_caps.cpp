@@ -93,7 +93,7 @@ DecouplingCaps select_decoupling_caps(const BoardModel& board, const PartMap& pa
   } else {
     for (const Candidate& candidate : candidates) {
       const std::string& net = board.net(*candidate.power);
-      if (std::find(nets.begin(), nets.end(), candidate.power->net) == nets.end()) continue;
+      if (std::ranges::find(nets, candidate.power->net) == nets.end()) continue;
       if (!is_supply(candidate.power->net)) {
         selection.left_out.push_back(left_out(candidate, net, "signal_net",
                                               fill("{} has one cap to ground and is not named like a supply: a "
@@ -110,7 +110,7 @@ DecouplingCaps select_decoupling_caps(const BoardModel& board, const PartMap& pa
     }
     selection.nets = selection.supply_nets;
   }
-  std::stable_sort(selection.caps.begin(), selection.caps.end(), designator_less);
+  std::ranges::stable_sort(selection.caps, designator_less);
   // A caller may name one twice; it can only go to one place.
   selection.caps.erase(std::unique(selection.caps.begin(), selection.caps.end(), ascii_iequals), selection.caps.end());
   return selection;

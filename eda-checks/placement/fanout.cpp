@@ -55,8 +55,8 @@ struct Settings {
 
 Layers choose_layers(const BoardModel& board, const CheckInput& input, const PlacedPart& part) {
   Layers layers{copper_layer_names(board, engine_stack(input)), part.bottom ? "B.Cu" : "F.Cu", ""};
-  const auto inner = std::find_if(layers.copper.begin(), layers.copper.end(),
-                                  [](const std::string& layer) { return layer.starts_with("In"); });
+  const auto inner =
+      std::ranges::find_if(layers.copper, [](const std::string& layer) { return layer.starts_with("In"); });
   const std::string opposite = part.bottom ? "F.Cu" : "B.Cu";
   layers.escape = text_arg(input.args(), "escapeLayer", inner == layers.copper.end() ? opposite : *inner);
   return layers;
@@ -120,7 +120,7 @@ class FanoutPlanner {
 
   FanoutReview review() const { return review_fanout_plan(pieces_, settings_.rings, copper_, board_, layers_.side); }
   std::int64_t via_count() const {
-    return std::count_if(pieces_.begin(), pieces_.end(), [](const PlannedPiece& piece) { return piece.is_via; });
+    return std::ranges::count_if(pieces_, [](const PlannedPiece& piece) { return piece.is_via; });
   }
   const Json& pads() const { return entries_; }
 
@@ -254,7 +254,7 @@ class FanoutPlanner {
       for (int row = 0; row < rows; ++row) {
         const Point at =
             as_drawn({pad.at.x + pitch * (column - (columns - 1) / 2.0), pad.at.y + pitch * (row - (rows - 1) / 2.0)});
-        const bool is_taken = std::any_of(holes.begin(), holes.end(), [&](const HoleDisc& hole) {
+        const bool is_taken = std::ranges::any_of(holes, [&](const HoleDisc& hole) {
           return distance(hole.at, at) < hole.radius + size / 2 + settings_.clearance - kRounding;
         });
         if (is_taken) {
@@ -316,7 +316,7 @@ Json engine_plan_fanout(const CheckInput& input) {
   const auto& [ref, part] = *found;
 
   const Layers layers = choose_layers(*board, input, part);
-  if (std::find(layers.copper.begin(), layers.copper.end(), layers.escape) == layers.copper.end()) {
+  if (std::ranges::find(layers.copper, layers.escape) == layers.copper.end()) {
     return no_such_layer(layers);
   }
   const PackageLayout package = read_package_layout(part, ref, exact_number(input.args(), "pitchMm", 0));

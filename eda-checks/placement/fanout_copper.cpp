@@ -131,11 +131,10 @@ class FanoutReviewer {
     std::vector<std::pair<NameId, NameId>> found;
     for (const Polygon& pour : board_.polygons) {
       const std::pair key(pour.net, pour.layer);
-      if (pour.net <= 0 || pour.points.size() < 3 || std::find(found.begin(), found.end(), key) != found.end())
-        continue;
+      if (pour.net <= 0 || pour.points.size() < 3 || std::ranges::find(found, key) != found.end()) continue;
       const CopperShape shape = CopperShape::polygon(pour.points);
       const Box bounds = shape_bbox(shape);
-      const bool is_crossed = std::any_of(planned_.begin(), planned_.end(), [&](const PlannedPiece& piece) {
+      const bool is_crossed = std::ranges::any_of(planned_, [&](const PlannedPiece& piece) {
         return piece.net != pour.net && (piece.is_via || pour.layer == side_layer_) &&
                rect_gap(shape_bbox(piece.shape), bounds) <= kRounding && shape_gap(piece.shape, shape) <= kRounding;
       });
@@ -168,7 +167,7 @@ std::vector<HoleDisc> collect_hole_discs(const BoardModel& board) {
 bool is_pad_routed(const Pad& pad, NameId side_layer, const CopperIndex& copper) {
   const CopperShape shape = pad_copper_shape(pad);
   const auto near = copper.near(side_layer, shape_bbox(shape).grown(kTouching));
-  return std::any_of(near.begin(), near.end(), [&](const CopperPiece* piece) {
+  return std::ranges::any_of(near, [&](const CopperPiece* piece) {
     return piece->net == pad.net && piece->part <= 0 && shape_gap(shape, piece->shape) <= kTouching;
   });
 }

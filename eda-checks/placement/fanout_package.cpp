@@ -60,9 +60,8 @@ PackageLayout read_package_layout(const PlacedPart& part, const std::string& ref
     layout.center.x += ball->at.x / static_cast<double>(layout.balls.size());
     layout.center.y += ball->at.y / static_cast<double>(layout.balls.size());
   }
-  layout.is_bga = std::any_of(layout.balls.begin(), layout.balls.end(), [&](const Pad* ball) {
-    return distance_to_side(layout.extents, ball->at) > layout.pitch / 2;
-  });
+  layout.is_bga = std::ranges::any_of(
+      layout.balls, [&](const Pad* ball) { return distance_to_side(layout.extents, ball->at) > layout.pitch / 2; });
   layout.ball_size = median_over(layout.balls, [](const Pad& pad) { return max_number(pad.size_x, pad.size_y); });
   return layout;
 }

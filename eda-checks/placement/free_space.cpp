@@ -31,8 +31,8 @@ constexpr double kFarthest = 300;  // a spot farther away helps nobody, whatever
 constexpr std::size_t kMostSpots = 1000;
 
 const PartBox* find_box(const BoardModel& board, const std::vector<PartBox>& parts, std::string_view ref) {
-  const auto found = std::find_if(parts.begin(), parts.end(),
-                                  [&](const PartBox& part) { return ascii_iequals(board.refs.text(part.ref), ref); });
+  const auto found =
+      std::ranges::find_if(parts, [&](const PartBox& part) { return ascii_iequals(board.refs.text(part.ref), ref); });
   return found == parts.end() ? nullptr : &*found;
 }
 
@@ -152,7 +152,7 @@ class TakenSpace {
 
   /// `box` is the guest's, round `middle`.
   bool is_free(const Box& box, Point middle) const {
-    return !beside_.overlaps(box) && std::all_of(guest_.pins.begin(), guest_.pins.end(), [&](const Pin& pin) {
+    return !beside_.overlaps(box) && std::ranges::all_of(guest_.pins, [&](const Pin& pin) {
       const Point at{middle.x + pin.at.x, middle.y + pin.at.y};
       return !behind_.overlaps(segment_box(at, at).grown(pin.size / 2)) &&
              copper_.has_room({CopperKind::pad, pin.net, pin.size}, kEveryLayer, at, at);
@@ -233,7 +233,7 @@ std::vector<Point> grid_ring(int steps) {
       if (row > 0) nodes.push_back({distance2, column, -row});
     }
   }
-  std::sort(nodes.begin(), nodes.end());
+  std::ranges::sort(nodes);
   std::vector<Point> points;
   for (const Node& node : nodes) points.push_back({kStep * node.column, kStep * node.row});
   return points;

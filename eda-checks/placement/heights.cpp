@@ -152,8 +152,7 @@ void compare(const PartBody& a, const PartBody& b, double least_gap, Meetings& m
 Meetings find_meetings(const std::vector<PartBody>& bodies, double least_gap) {
   std::vector<const PartBody*> sorted;
   for (const PartBody& body : bodies) sorted.push_back(&body);
-  std::stable_sort(sorted.begin(), sorted.end(),
-                   [](const PartBody* a, const PartBody* b) { return a->box.x0 < b->box.x0; });
+  std::ranges::stable_sort(sorted, [](const PartBody* a, const PartBody* b) { return a->box.x0 < b->box.x0; });
   Meetings meetings;
   for (std::size_t i = 0; i < sorted.size(); ++i) {
     const PartBody& a = *sorted[i];

@@ -68,8 +68,8 @@ Json engine_check_orientation(const CheckInput& input) {
                                         {"airlineThenMm", round_mm(best.airline)},
                                         {"savesMm", round_mm(now.airline - best.airline)}}));
   }
-  std::stable_sort(suggestions.begin(), suggestions.end(),
-                   [](const Json& a, const Json& b) { return a["savesMm"].as_double() > b["savesMm"].as_double(); });
+  std::ranges::stable_sort(
+      suggestions, [](const Json& a, const Json& b) { return a["savesMm"].as_double() > b["savesMm"].as_double(); });
   return Json::object({{"success", true},
                        {"checked", checked},
                        {"suggestions", std::move(suggestions)},

@@ -19,10 +19,9 @@ constexpr std::array<std::string_view, 8> kConnectorPatterns{"connector",     "u
 
 bool is_connector(std::string_view ref, std::string_view pattern) {
   const std::string prefix = designator_prefix(ref);
-  if (std::find(kConnectorPrefixes.begin(), kConnectorPrefixes.end(), prefix) != kConnectorPrefixes.end()) return true;
+  if (std::ranges::find(kConnectorPrefixes, prefix) != kConnectorPrefixes.end()) return true;
   const std::string name = ascii_lower(pattern);
-  return std::any_of(kConnectorPatterns.begin(), kConnectorPatterns.end(),
-                     [&](std::string_view word) { return contains(name, word); });
+  return std::ranges::any_of(kConnectorPatterns, [&](std::string_view word) { return contains(name, word); });
 }
 
 /// The distance is that to the box round the board, which is rough on a round one: this is only a score.
@@ -185,8 +184,8 @@ Json placement_score(const BoardModel& board, const std::vector<PartBox>& parts,
   double score = 100;
   for (const Json& entry : deductions) score -= entry["points"].as_double();
   score = std::round(max_number(score, 0));
-  std::stable_sort(deductions.begin(), deductions.end(),
-                   [](const Json& a, const Json& b) { return a["points"].as_double() > b["points"].as_double(); });
+  std::ranges::stable_sort(
+      deductions, [](const Json& a, const Json& b) { return a["points"].as_double() > b["points"].as_double(); });
   return Json::object({{"score", score},
                        {"grade", grade(score)},
                        {"deductions", std::move(deductions)},

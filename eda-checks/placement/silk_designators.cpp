@@ -222,7 +222,7 @@ class DesignatorPlanner {
     if (!area_.has_room_for(label)) return false;  // in a notch or a slot
     if (pads_[part.bottom].overlaps(label)) return false;
     const std::vector<Box>& labels = labels_[part.bottom];
-    if (std::any_of(labels.begin(), labels.end(), [&](const Box& other) { return rects_overlap(label, other); })) {
+    if (std::ranges::any_of(labels, [&](const Box& other) { return rects_overlap(label, other); })) {
       return false;
     }
     return std::ranges::none_of(bodies_.near(label), [&](std::size_t i) {

@@ -211,9 +211,8 @@ std::vector<const Track*> tracks_of(const BoardModel& board, const NameSet& net)
   for (const Track& track : board.tracks) {
     if (track.net > 0 && track.ref == 0 && net.contains(track.net)) tracks.push_back(&track);
   }
-  std::stable_sort(tracks.begin(), tracks.end(), [](const Track* a, const Track* b) {
-    return distance(a->start, a->end) > distance(b->start, b->end);
-  });
+  std::ranges::stable_sort(
+      tracks, [](const Track* a, const Track* b) { return distance(a->start, a->end) > distance(b->start, b->end); });
   return tracks;
 }
 

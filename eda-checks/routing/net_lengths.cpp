@@ -92,8 +92,8 @@ Json group_row(const NetLengths& lengths, const Json& group) {
   const std::vector<std::string> names = texts_arg(group, "nets");
   std::vector<double> mm;
   for (const std::string& name : names) mm.push_back(find_net_length(lengths, name).value_or(0));
-  const double shortest = names.empty() ? 0 : *std::min_element(mm.begin(), mm.end());
-  const double longest = names.empty() ? 0 : *std::max_element(mm.begin(), mm.end());
+  const double shortest = names.empty() ? 0 : *std::ranges::min_element(mm);
+  const double longest = names.empty() ? 0 : *std::ranges::max_element(mm);
   const double tolerance = number_arg(group, "toleranceMm", kDefaultTolerance);
   Json members = Json::array(), longest_net;
   for (std::size_t i = 0; i < names.size(); ++i) {
@@ -119,7 +119,7 @@ Json NetLength::record() const {
 }
 
 NetLengths::NetLengths(std::vector<NetLength> nets) : nets_(std::move(nets)) {
-  std::sort(nets_.begin(), nets_.end(), [](const NetLength& a, const NetLength& b) { return a.net < b.net; });
+  std::ranges::sort(nets_, [](const NetLength& a, const NetLength& b) { return a.net < b.net; });
   for (std::size_t i = 0; i < nets_.size(); ++i) by_lower_name_.emplace(ascii_lower(nets_[i].net), i);
 }
 
@@ -167,8 +167,8 @@ Json engine_net_lengths(const CheckInput& input) {
   Json pair_rows = Json::array(), group_rows = Json::array();
   for (const Json& pair : pairs.items()) pair_rows.push_back(pair_row(lengths, pair));
   for (const Json& group : list_arg(input.args(), "groups")) group_rows.push_back(group_row(lengths, group));
-  const auto out_of_tolerance = std::count_if(group_rows.items().begin(), group_rows.items().end(),
-                                              [](const Json& group) { return group["withinTolerance"].is_false(); });
+  const auto out_of_tolerance =
+      std::ranges::count_if(group_rows.items(), [](const Json& group) { return group["withinTolerance"].is_false(); });
   return Json::object({{"success", true},
                        {"units", "mm"},
                        {"nets", net_rows(lengths, texts_arg(input.args(), "nets"))},

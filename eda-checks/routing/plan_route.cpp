@@ -51,7 +51,7 @@ std::vector<int> layers_of_pad(const BoardModel& board, const Pad& pad, const st
 }
 
 bool share_a_layer(const std::vector<int>& a, const std::vector<int>& b) {
-  return std::any_of(a.begin(), a.end(), [&](int layer) { return std::find(b.begin(), b.end(), layer) != b.end(); });
+  return std::ranges::any_of(a, [&](int layer) { return std::ranges::find(b, layer) != b.end(); });
 }
 
 /// Plans one request and words the answer.
@@ -126,7 +126,7 @@ class RoutePlan {
         const RoutePour& pour = space_.pours()[number];
         const Json entry = Json::object({{"net", board_.net(pour)}, {"layer", board_.layer(pour)}});
         const Json::Array& known = crossed.items();
-        if (std::find(known.begin(), known.end(), entry) == known.end()) crossed.push_back(entry);
+        if (std::ranges::find(known, entry) == known.end()) crossed.push_back(entry);
       }
     }
     return crossed;

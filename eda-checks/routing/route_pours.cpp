@@ -35,7 +35,7 @@ RoutePours::RoutePours(const BoardModel& board, const NameSet& route_net, const 
                    ring_bounds(polygon.points),
                    avoid.pour_is_avoided(board.net(polygon)),
                    false};
-    pour.exempt = std::any_of(ends.begin(), ends.end(), [&](const Pad* pad) { return holds_pad(pour, *pad); });
+    pour.exempt = std::ranges::any_of(ends, [&](const Pad* pad) { return holds_pad(pour, *pad); });
     pours_.push_back(std::move(pour));
   }
 }
@@ -54,13 +54,12 @@ std::vector<int> RoutePours::pours_crossed(NameId layer, Point a, Point b, doubl
 }
 
 bool RoutePours::crosses_any(NameId layer, Point a, Point b, double width) const {
-  return std::any_of(pours_.begin(), pours_.end(),
-                     [&](const RoutePour& pour) { return crosses(pour, layer, a, b, width); });
+  return std::ranges::any_of(pours_, [&](const RoutePour& pour) { return crosses(pour, layer, a, b, width); });
 }
 
 bool RoutePours::enters_avoided(NameId layer, Point a, Point b, double width) const {
-  return std::any_of(pours_.begin(), pours_.end(),
-                     [&](const RoutePour& pour) { return pour.blocks() && crosses(pour, layer, a, b, width); });
+  return std::ranges::any_of(pours_,
+                             [&](const RoutePour& pour) { return pour.blocks() && crosses(pour, layer, a, b, width); });
 }
 
 }  // namespace eda

@@ -16,7 +16,7 @@ std::vector<double> grid_axis(double lo, double hi, double step, double p1, doub
     if (std::isfinite(p)) lines.push_back(round_mm(p));
   }
   for (int k = 0; k <= std::floor((hi - lo) / step); ++k) lines.push_back(round_mm(lo + k * step));
-  std::sort(lines.begin(), lines.end());
+  std::ranges::sort(lines);
   lines.erase(std::unique(lines.begin(), lines.end(), [](double a, double b) { return b - a <= 1e-9; }), lines.end());
   return lines;
 }
@@ -170,7 +170,7 @@ class RouteSearch {
   std::vector<GridNode> path_to(int number) const {
     std::vector<GridNode> path;
     for (; number >= 0; number = at(number).came_from) path.push_back(node_of(number));
-    std::reverse(path.begin(), path.end());
+    std::ranges::reverse(path);
     return path;
   }
 

@@ -83,8 +83,8 @@ class Smoother {
 
   bool crosses_only(const std::set<int>& allowed, std::size_t from, std::size_t to) const {
     const std::vector<int> crossed = space_.pours_crossed(path_[from].layer, point(from), point(to));
-    return std::all_of(crossed.begin(), crossed.end(),
-                       [&](int pour) { return !space_.pours()[pour].blocks() && allowed.contains(pour); });
+    return std::ranges::all_of(crossed,
+                               [&](int pour) { return !space_.pours()[pour].blocks() && allowed.contains(pour); });
   }
 
   const RouteSpace& space_;

@@ -39,7 +39,7 @@ std::vector<const Pad*> pads_of_part(const BoardModel& board, const std::string&
 /// The pad of this name, or the largest one without a name. Null when there is none.
 const Pad* choose_pad(const std::vector<const Pad*>& pads, const std::optional<std::string>& name) {
   if (name) {
-    const auto named = std::find_if(pads.begin(), pads.end(), [&](const Pad* pad) {
+    const auto named = std::ranges::find_if(pads, [&](const Pad* pad) {
       const bool is_its_name = (*pad->json)["name"].is_text() && ascii_iequals(pad->name(), *name);
       return is_its_name || ascii_iequals((*pad->json)["key"].as_text(), *name);  // "9", or "U3.9" as lists have it
     });
@@ -107,14 +107,14 @@ CopperIndex copper_of_other_nets(const CheckInput& input, const BoardModel& boar
 }
 
 bool clear_of_existing_vias(const BoardModel& board, Point p, double size) {
-  return std::all_of(board.vias.begin(), board.vias.end(), [&](const Via& via) {
+  return std::ranges::all_of(board.vias, [&](const Via& via) {
     return distance(via.at, p) >= via.size * 0.5 + size * 0.5 + kRimGap - kGapTolerance;
   });
 }
 
 std::size_t existing_vias_in(const BoardModel& board, const Pad& pad) {
   const double half = max_number(pad.size_x, pad.size_y) * 0.5;
-  return static_cast<std::size_t>(std::count_if(board.vias.begin(), board.vias.end(), [&](const Via& via) {
+  return static_cast<std::size_t>(std::ranges::count_if(board.vias, [&](const Via& via) {
     return std::abs(via.at.x - pad.at.x) <= half && std::abs(via.at.y - pad.at.y) <= half;
   }));
 }

@@ -64,7 +64,7 @@ GullWing gull_wing(const Json& d) {
 BodySolid flipped(BodySolid solid, double sign) {
   for (BodyFace& face : solid.faces) {
     for (SolidPoint& p : face) p = {sign * p.y, sign * p.x, p.z};
-    std::reverse(face.begin(), face.end());
+    std::ranges::reverse(face);
   }
   return solid;
 }
@@ -293,8 +293,7 @@ const BodyFamily* find_body_family(std::string_view name) {
   std::string plain = lower(name);
   std::erase_if(plain, [](char c) { return c == '-' || c == '_' || c == ' '; });
   for (const BodyFamily& family : body_family_table())
-    if (plain == family.name || std::find(family.aliases.begin(), family.aliases.end(), plain) != family.aliases.end())
-      return &family;
+    if (plain == family.name || std::ranges::find(family.aliases, plain) != family.aliases.end()) return &family;
   return nullptr;
 }
 

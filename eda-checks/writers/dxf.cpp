@@ -211,9 +211,8 @@ std::optional<DrawnLayer> find_layer(const BoardModel& board, const std::string&
   DrawnLayer layer{name, is_copper_layer(name), std::nullopt};
   if (!layer.copper) layer.number = layer_number(name);
   const auto bears_name = [&](const auto& shape) { return layer.holds(shape); };
-  const bool known = has_copper_layer(board, name) || layer.number ||
-                     std::any_of(board.tracks.begin(), board.tracks.end(), bears_name) ||
-                     std::any_of(board.arcs.begin(), board.arcs.end(), bears_name);
+  const bool known = has_copper_layer(board, name) || layer.number || std::ranges::any_of(board.tracks, bears_name) ||
+                     std::ranges::any_of(board.arcs, bears_name);
   return known ? std::optional(layer) : std::nullopt;
 }
 
@@ -277,8 +276,8 @@ bool via_reaches(const Via& via, std::string_view layer) {
 }
 
 bool has_fills(const Json::Array& pours, std::string_view layer) {
-  return std::any_of(pours.begin(), pours.end(),
-                     [&](const Json& pour) { return pour["layer"].as_text() == layer && !pour["fills"].empty(); });
+  return std::ranges::any_of(
+      pours, [&](const Json& pour) { return pour["layer"].as_text() == layer && !pour["fills"].empty(); });
 }
 
 void draw_fills(DxfLayerWriter& out, const Json::Array& pours, std::string_view layer) {
@@ -318,9 +317,8 @@ std::string file_name(std::string_view layer) {
 Json pours_as_drawn(const BoardModel& board, const Json::Array& pours, const std::vector<std::string>& layers) {
   Json names = Json::array();
   for (const std::string& layer : layers) {
-    const bool drawn = std::any_of(board.polygons.begin(), board.polygons.end(), [&](const Polygon& polygon) {
-      return is_pour(polygon) && board.layer(polygon) == layer;
-    });
+    const bool drawn = std::ranges::any_of(
+        board.polygons, [&](const Polygon& polygon) { return is_pour(polygon) && board.layer(polygon) == layer; });
     if (drawn && !has_fills(pours, layer)) names.push_back(layer);
   }
   return names;

@@ -126,7 +126,7 @@ class GencadWriter {
 
   Json counts() const {
     const auto without_net = [](const auto& copper) {
-      return std::count_if(copper.begin(), copper.end(), [](const auto* piece) { return piece->net <= 0; });
+      return std::ranges::count_if(copper, [](const auto* piece) { return piece->net <= 0; });
     };
     return Json::object({{"components", board_.components.size()},
                          {"shapes", shapes_.size()},

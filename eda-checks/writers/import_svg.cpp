@@ -79,8 +79,8 @@ std::vector<std::vector<const SvgRing*>> holes_of(const std::vector<SvgRing>& ri
   for (const SvgRing& ring : rings) {
     if (!ring.is_hole()) continue;
     // Rings that cross each other may leave a hole without a single owner.
-    const bool crossed = std::any_of(ring.around.begin(), ring.around.end(),
-                                     [&](std::size_t i) { return rings[i].depth() == ring.depth(); });
+    const bool crossed =
+        std::ranges::any_of(ring.around, [&](std::size_t i) { return rings[i].depth() == ring.depth(); });
     for (const std::size_t i : ring.around)
       if (!crossed && rings[i].depth() + 1 == ring.depth()) holes[i].push_back(&ring);
   }
@@ -98,7 +98,7 @@ std::optional<std::size_t> nearest_visible(const Ring& contour, Point from, cons
     const std::size_t i = nearest_first.back().second;
     nearest_first.pop_back();
     const Box way = segment_box(from, contour[i]);
-    const bool blocked = std::any_of(rings.begin(), rings.end(), [&](const SvgRing* ring) {
+    const bool blocked = std::ranges::any_of(rings, [&](const SvgRing* ring) {
       return rect_gap(way, ring->box) == 0 && segment_crosses_polygon(from, contour[i], ring->points);
     });
     if (!blocked && !segment_crosses_polygon(from, contour[i], contour)) return i;
@@ -109,14 +109,12 @@ std::optional<std::size_t> nearest_visible(const Ring& contour, Point from, cons
 /// The outer ring counter-clockwise, with its holes clockwise, from the left to the right.
 Ring region_of(const SvgRing& outer, std::vector<const SvgRing*> holes) {
   Ring contour = outer.points;
-  if (signed_area(contour) < 0) std::reverse(contour.begin(), contour.end());
-  std::stable_sort(holes.begin(), holes.end(),
-                   [](const SvgRing* a, const SvgRing* b) { return a->box.x0 < b->box.x0; });
+  if (signed_area(contour) < 0) std::ranges::reverse(contour);
+  std::ranges::stable_sort(holes, [](const SvgRing* a, const SvgRing* b) { return a->box.x0 < b->box.x0; });
   while (!holes.empty()) {
     Ring hole = holes.front()->points;
-    if (signed_area(hole) > 0) std::reverse(hole.begin(), hole.end());
-    std::rotate(hole.begin(), std::min_element(hole.begin(), hole.end(), [](Point a, Point b) { return a.x < b.x; }),
-                hole.end());
+    if (signed_area(hole) > 0) std::ranges::reverse(hole);
+    std::rotate(hole.begin(), std::ranges::min_element(hole, [](Point a, Point b) { return a.x < b.x; }), hole.end());
     if (const auto corner = nearest_visible(contour, hole.front(), holes)) {
       hole.push_back(hole.front());
       hole.push_back(contour[*corner]);
@@ -157,8 +155,7 @@ Artwork place_artwork(const Json& args, const SvgReading& measured, std::string_
 }
 
 bool is_on_a_board(const Ring& ring) {
-  return std::all_of(ring.begin(), ring.end(),
-                     [](Point p) { return std::abs(p.x) <= kLargestMm && std::abs(p.y) <= kLargestMm; });
+  return std::ranges::all_of(ring, [](Point p) { return std::abs(p.x) <= kLargestMm && std::abs(p.y) <= kLargestMm; });
 }
 
 Json nothing_to_import(const SvgReading& reading) {

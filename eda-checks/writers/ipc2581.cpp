@@ -226,8 +226,7 @@ void name_packages(const BoardModel& board, std::vector<IpcPart>& parts, IpcName
     const std::string& pattern = part.component->text("pattern");
     const std::string name = pattern.empty() ? "PKG_" + board.ref(*part.component) : pattern;
     std::vector<const IpcPart*>& variants = footprints[name];
-    const auto same = std::find_if(variants.begin(), variants.end(),
-                                   [&](const IpcPart* variant) { return same_pads(*variant, part); });
+    const auto same = std::ranges::find_if(variants, [&](const IpcPart* variant) { return same_pads(*variant, part); });
     const auto number = std::to_string(same - variants.begin());
     if (same == variants.end()) variants.push_back(&part);
     part.package = names.of(name + '\n' + number, name);

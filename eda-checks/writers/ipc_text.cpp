@@ -30,7 +30,7 @@ bool is_forbidden_control(char32_t code) { return code < 0x20 && code != '\t' &&
 /// References may have one colon, with something on either side.
 std::string as_reference(std::string_view name) {
   std::string text = ascii_fold(name);
-  const bool plain = std::count(text.begin(), text.end(), ':') < 2 && !text.starts_with(':') && !text.ends_with(':');
+  const bool plain = std::ranges::count(text, ':') < 2 && !text.starts_with(':') && !text.ends_with(':');
   return plain ? text : replace_all(text, ":", "_");
 }
 
@@ -107,8 +107,8 @@ const std::string& IpcShapes::ref(bool round, double width, double height, doubl
 }
 
 const std::string& IpcShapes::add(std::string id, const std::string& shape) {
-  std::replace(id.begin(), id.end(), '.', '_');
-  std::replace(id.begin(), id.end(), '-', 'm');
+  std::ranges::replace(id, '.', '_');
+  std::ranges::replace(id, '-', 'm');
   const auto [entry, is_new] = ids_.insert(std::move(id));
   if (is_new) entries_.line(6, "<EntryStandard id=\"{}\">{}</EntryStandard>", {*entry, shape});
   return *entry;
@@ -117,7 +117,7 @@ const std::string& IpcShapes::add(std::string id, const std::string& shape) {
 const std::string& IpcShapes::octagon(const Ring& corners) {
   const Box box = ring_bounds(corners);
   std::string id = fill("OCTAGON_{}x{}", {ipc_number_text(box.width()), ipc_number_text(box.height())});
-  std::replace(id.begin(), id.end(), '.', '_');
+  std::ranges::replace(id, '.', '_');
   const auto [entry, is_new] = ids_.insert(std::move(id));
   if (is_new) {
     entries_.line(6, "<EntryStandard id=\"{}\">", {*entry});

@@ -68,7 +68,7 @@ void silk_edge_segments(const std::vector<LandPad>& pads, const BodyEdge& edge, 
     const bool crosses = edge.horizontal ? box.y0 < edge.at && edge.at < box.y1 : box.x0 < edge.at && edge.at < box.x1;
     if (crosses) blocked.push_back(edge.horizontal ? std::pair(box.x0, box.x1) : std::pair(box.y0, box.y1));
   }
-  std::stable_sort(blocked.begin(), blocked.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+  std::ranges::stable_sort(blocked, [](const auto& a, const auto& b) { return a.first < b.first; });
   double cursor = edge.from;
   const auto draw_to = [&](double end) {
     if (end - cursor >= kShortestSilk) add_line(lines, "overlay", edge.point(cursor), edge.point(end), silk.width);

@@ -101,7 +101,7 @@ Ring rect_points(const SvgElement& element, double tolerance) {
 }  // namespace
 
 const std::string* SvgElement::attribute(std::string_view name) const {
-  const auto found = std::find_if(attributes.begin(), attributes.end(), [&](const auto& a) { return a.first == name; });
+  const auto found = std::ranges::find_if(attributes, [&](const auto& a) { return a.first == name; });
   return found == attributes.end() ? nullptr : &found->second;
 }
 
