@@ -276,8 +276,7 @@ std::vector<Ring> pour_cutouts(const BoardModel& board, std::string_view layer) 
 
 ByName<std::vector<const Pad*>> pads_by_ref(const BoardModel& board) {
   ByName<std::vector<const Pad*>> pads(board.refs);
-  for (const Pad& pad : board.pads)
-    if (pad.ref >= 0) pads[pad.ref].push_back(&pad);
+  for (const Pad& pad : board.pads) pads[pad.ref].push_back(&pad);
   return pads;
 }
 

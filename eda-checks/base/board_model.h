@@ -163,7 +163,7 @@ std::vector<Point> arc_points(const Arc& arc, double most_degrees = 10);
 /// The gaps that are drawn into all pours of a layer.
 std::vector<Ring> pour_cutouts(const BoardModel& board, std::string_view layer);
 
-/// The pads of each part in board order.
+/// The pads of each part in board order. Those without a designator belong together.
 ByName<std::vector<const Pad*>> pads_by_ref(const BoardModel& board);
 /// Those of each net. Net 0 has none.
 ByName<std::vector<const Pad*>> pads_by_net(const BoardModel& board);

@@ -107,19 +107,16 @@ bool is_drawn_fiducial(const Track& track) {
 }
 
 BoardFacts read_board_facts(const BoardModel& board) {
+  const auto pads = pads_by_ref(board);
   BoardFacts facts;
-  facts.fiducials = static_cast<std::size_t>(std::ranges::count_if(board.tracks, is_drawn_fiducial));
-  std::set<NameId> refs_with_pads;
-  for (const Pad& pad : board.pads) {
-    refs_with_pads.insert(pad.ref);
-    facts.fiducials += is_fiducial(pad);
-  }
+  facts.fiducials = static_cast<std::size_t>(std::ranges::count_if(board.tracks, is_drawn_fiducial) +
+                                             std::ranges::count_if(board.pads, is_fiducial));
   for (const Component& component : board.components) {
     const Json& record = *component.json;
     const std::string pattern = ascii_upper(component.text("pattern"));
     facts.fiducials += ascii_upper(board.ref(component)).starts_with("FID") || contains(pattern, "FIDUCIAL");
     if (!is_assembled(board, component)) continue;
-    if (refs_with_pads.contains(component.ref)) {
+    if (!pads[component.ref].empty()) {
       ++facts.parts;
       if (component.bottom) facts.bottom_parts.push_back(record["ref"]);
     }
@@ -157,9 +154,9 @@ struct Shipment {
   bool on_new_rails;  // those of a panel that is still to be made; a made one's are measured
   bool v_cut;
   std::optional<double> thickness;
-  std::optional<std::int64_t> layers;
-  std::optional<std::size_t> lines_without_lcsc;
-  std::string bill_problem;  // why it isn't known which lines these are
+  std::optional<std::int64_t> layers = {};
+  std::optional<std::size_t> lines_without_lcsc = {};
+  std::string bill_problem = {};  // why it isn't known which lines these are
 };
 
 Shipment read_shipment(const CheckInput& input, const Box& board_box) {
@@ -168,20 +165,13 @@ Shipment read_shipment(const CheckInput& input, const Box& board_box) {
   const Json& made_panel = engine_companion(input, "board")["panel"];
   const bool in_panel = panel.size() == 2 && panel[0].is_number() && panel[1].is_number();
   if (!in_panel && !panel.is_null()) ignore_argument("panelMm", panel);
-  Shipment shipment{.width = board_box.width(),
-                    .height = board_box.height(),
+  Shipment shipment{.width = in_panel ? panel[0].as_double() : board_box.width(),
+                    .height = in_panel ? panel[1].as_double() : board_box.height(),
                     .panel = in_panel || !made_panel.is_null(),
                     .on_new_rails = in_panel,
                     .v_cut = made_panel["separation"] == Json("vscore"),
-                    .thickness = {},
-                    .layers = {},
-                    .lines_without_lcsc = {},
+                    .thickness = board_thickness(stack),
                     .bill_problem = input.args()["billProblem"].as_text()};
-  if (in_panel) {
-    shipment.width = panel[0].as_double();
-    shipment.height = panel[1].as_double();
-  }
-  shipment.thickness = board_thickness(stack);
   if (stack["copperLayers"].is_integer()) shipment.layers = stack["copperLayers"].as_int();
   if (missing.is_array())
     shipment.lines_without_lcsc = missing.size();

@@ -126,12 +126,10 @@ Json joined_differently(const JoinedPads& pads) {
 
 /// Of the parts that only the board has, those that somebody would solder.
 Json strays(const BoardModel& board, const std::vector<std::string>& board_only) {
-  std::set<NameId> with_pads;
-  for (const Pad& pad : board.pads) with_pads.insert(pad.ref);
+  const auto pads = pads_by_ref(board);
   Json refs = Json::array();
   for (const Component& component : board.components)
-    if (is_assembled(board, component) && with_pads.contains(component.ref) &&
-        is_one_of(board.ref(component), board_only))
+    if (is_assembled(board, component) && !pads[component.ref].empty() && is_one_of(board.ref(component), board_only))
       refs.push_back(board.ref(component));
   return refs;
 }
@@ -168,17 +166,16 @@ bool wants_wires(const std::string& ref, const SheetParts& sheet_parts) {
 /// Parts that somebody would solder, and that no net joins to anything.
 Json unwired(const BoardModel& board, const SheetParts& sheet_parts) {
   const std::set<NameId> nets = joining_nets(board);
-  std::map<NameId, int> pads;
-  std::set<NameId> wired;
-  for (const Pad& pad : board.pads) {
-    if (nets.contains(pad.net)) wired.insert(pad.ref);
-    if (has_copper(pad)) ++pads[pad.ref];
-  }
+  const auto is_wired = [&](const Pad* pad) { return nets.contains(pad->net); };
+  const auto is_copper = [](const Pad* pad) { return has_copper(*pad); };
+  const auto pads = pads_by_ref(board);
   Json refs = Json::array();
-  for (const Component& component : board.components)
-    if (is_assembled(board, component) && pads[component.ref] > 1 && !wired.contains(component.ref) &&
-        wants_wires(board.ref(component), sheet_parts))
+  for (const Component& component : board.components) {
+    const std::vector<const Pad*>& own = pads[component.ref];
+    if (is_assembled(board, component) && std::ranges::count_if(own, is_copper) > 1 &&
+        std::ranges::none_of(own, is_wired) && wants_wires(board.ref(component), sheet_parts))
       refs.push_back(board.ref(component));
+  }
   return refs;
 }
 

@@ -69,27 +69,19 @@ constexpr std::string_view kHint =
     "all of them); notImplemented names what this review does not judge, so silence there is not a clean board. "
     "summary has the findings in short: what holds for many is one line with their count, and of whom.";
 
-std::vector<const Component*> placed_components(const BoardModel& board) {
-  std::vector<NameId> refs;
-  for (const Pad& pad : board.pads) refs.push_back(pad.ref);
-  std::ranges::sort(refs);
-  std::vector<const Component*> placed;
-  for (const Component& component : board.components) {
-    if (std::binary_search(refs.begin(), refs.end(), component.ref)) placed.push_back(&component);
-  }
-  return placed;
-}
-
 ReviewData read_review_data(const BoardModel& board, const CheckInput& input) {
   const Json& args = input.args();
-  return {.board = board,
-          .placed = placed_components(board),
-          .pads = pads_by_ref(board),
-          .sheet_parts = engine_sheet_parts(input),
-          .design_rules = engine_rules(input),
-          .always_checked = texts_arg(args, "alwaysChecked"),
-          .grid_mm = number_arg(args, "gridMm"),
-          .edge_mm = number_arg(args, "edgeMm", 0.5)};
+  ReviewData data{.board = board,
+                  .placed = {},
+                  .pads = pads_by_ref(board),
+                  .sheet_parts = engine_sheet_parts(input),
+                  .design_rules = engine_rules(input),
+                  .always_checked = texts_arg(args, "alwaysChecked"),
+                  .grid_mm = number_arg(args, "gridMm"),
+                  .edge_mm = number_arg(args, "edgeMm", 0.5)};
+  for (const Component& component : board.components)
+    if (!data.pads[component.ref].empty()) data.placed.push_back(&component);
+  return data;
 }
 
 /// Those that the caller asks for; nothing when he wants all.
