@@ -18,9 +18,8 @@ class Clearances:
         model = board.model
         self._outline = _area(model["outline"]) if model["outlineClosed"] else None
         self._cutouts = [_area(ring) for ring in model["outlineCutouts"]]
-        self._edge_lines = [
-            Copper("edge", "", None, line["points"], line["width"] / 2) for line in model["outlineLines"]
-        ]
+        lines = model["outlineLines"]
+        self._edge_lines = [Copper("edge", "", None, line["points"], line["width"] / 2) for line in lines]
 
     def conflicts(self, pieces, ends=()):
         """Where the pieces come closer to other copper, and to each other, than the rules allow.

@@ -1,7 +1,7 @@
 """Layers of the board as DXF files: what is drawn there, on the board and in its footprints, with the texts.
 
     board_dxf  layers ["F.SilkS", "tDocu", "21", ...], units? "mm" or "in", contours? (joins lines that meet)
-               -> files [{layer, name, text, entities}], units, notes, empty: the layers on which nothing is drawn
+               -> files [{layer, name, text, entities}], notes
 """
 
 import re
@@ -43,13 +43,7 @@ def write_dxf(board, args):
         files.append({"layer": name, **file})
     drawn_only = [name for name in names if numbers[name] & _OPENINGS]
     why = "Fusion makes the pads' openings itself, and they are in no DXF: take masks and stencils from the Gerbers"
-    return {
-        "files": files,
-        "units": units,
-        "notes": [{"drawnOnly": drawn_only, "why": why}] if drawn_only else [],
-        "empty": [file["layer"] for file in files if not file["entities"]],
-        "_hint": "What is drawn on the layers, texts included.",
-    }
+    return {"files": files, "notes": [{"drawnOnly": drawn_only, "why": why}] if drawn_only else []}
 
 
 def _read_arguments(args):

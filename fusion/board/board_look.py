@@ -1,10 +1,9 @@
 """The board as all checks, bills and orders need it, from one copy.
 
     board_look  after? "drc" or "pour", limit? -> what check_inputs tells, in its board also unconnected, splitNets and
-                whether it was poured; the drawing of board_source; drc: what run_drc answers, with `after` "drc", or
-                why the board could not be poured; of a panel also panel (panel_mark.py)
-                parts [{designator, value, footprint, params {name: value}, populated, pads [[x, y]], soldered?}]: those
-                with pads, for its bill
+                whether it was poured; drawing, as board_source has it; panel? (panel_mark.py); parts of the bill
+                [{designator, value, footprint, params {name: value}, populated, pads [[x, y]], soldered?}]; drc: what
+                run_drc answers, with `after` "drc", or why the board could not be poured
 
 Both pour the board, which may have had no planes before. Which parts are one line of the bill, and what they are
 called, is the check engine's business (eda-checks/fabrication/bom.cpp).

@@ -34,7 +34,6 @@ def export_odb(app, document, args):
         raise bad_args("outputDir is the folder to write into")
     if args.get("compression") not in (None, "tgz"):
         raise bad_args("compression is tgz")
-    folder = folder.replace("\\", "/")
     name = file_stem(board.keys["documentName"])
     path = f"{folder}/{name}.odb.tgz"
     with tempfile.TemporaryDirectory(prefix="zurn-odb-", ignore_cleanup_errors=True) as work:

@@ -85,8 +85,7 @@ def _members(*names):
 
 
 def _rule_rows(board):
-    params = {param.get("name"): param.get("value") for param in board.content.findall("designrules/param")}
-    return {**design_rules(board), "parameters": params}
+    return {**design_rules(board), "parameters": board.rules.values}
 
 
 def _occupancy(board):

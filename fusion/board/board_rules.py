@@ -19,15 +19,15 @@ _USUAL_CLEARANCE_MM, _USUAL_EDGE_CLEARANCE_MM = 0.2, 0.5
 
 class DesignRules:
     def __init__(self, board):
-        self._values = {p.get("name"): p.get("value", "") for p in board.content.findall("designrules/param")}
+        self.values = {p.get("name"): p.get("value", "") for p in board.content.findall("designrules/param")}
         self._inner_layers = list(board.copper_names.items())[1:-1]
 
     def length(self, name, default=None):
-        return millimetres(self._values.get(name), default)
+        return millimetres(self.values.get(name), default)
 
     def number(self, name, default=0.0):
         try:
-            return float(self._values.get(name, ""))
+            return float(self.values.get(name, ""))
         except ValueError:
             return default
 

@@ -1,7 +1,7 @@
 """Finds the board that a panel was made of, among those that are open. A name proves nothing: others may have it.
 
     board_of_panel  expectDocument, which is the panel; of {documentId, designs, drawing}
-                    -> board {documentName, documentId, design}, or None
+                    -> board {documentName, documentId}, or None
 """
 
 from board_snapshot import read_board
@@ -17,5 +17,4 @@ def board_of_panel(app, panel, args):
     if not found:  # it may have had no file yet; of two that are drawn alike, each may have a schematic of its own
         alike = [board for board in boards if read_board(app, board).drawing() == of["drawing"]]
         found = alike if len(alike) == 1 else []
-    board = {**told(found[0]), "design": design_key(found[0])} if found else None
-    return {"success": True, "mutated": False, "board": board}
+    return {"success": True, "mutated": False, "board": told(found[0]) if found else None}

@@ -1,6 +1,6 @@
 """A picture of a design's 3D board.
 
-  render_board_3d   expectDocument? (else the design in front), side ("top"), outputPath?, format ("png"),
+  render_board_3d   expectDocument? (else the design in front), side ("top"), outputPath, format ("png"),
                     width (1600), height (900), background "transparent"?, perspective?,
                     refs? (parts to frame), marginMm (2), rotate? "x,y,z" in degrees, zoom (1),
                     quality "high"? (Fusion's ray tracer), renderQuality (25), renderSeconds (45) ->
@@ -20,7 +20,7 @@ from front_tab import in_front, serve_the_user, wait_until
 from meant_by_name import verbs_design
 from open_design import asked_name, partner
 from open_documents import identity, plain_name
-from output_files import output_path, written_whole
+from output_files import written_whole
 from refusals import Refused
 
 SIDES = {
@@ -80,11 +80,11 @@ class Wanted:
         self.side = str(args.get("side") or "top").lower()
         if self.side not in SIDES:
             raise bad_args("side is top, bottom, left, right, front, back or iso")
-        extension = os.path.splitext(str(args.get("outputPath") or ""))[1][1:].lower()
+        self.path = args["outputPath"]
+        extension = os.path.splitext(self.path)[1][1:].lower()
         self.format = str(args.get("format") or (extension if extension in FORMATS else "png")).lower()
         if self.format not in FORMATS:
             raise bad_args(f"format is one of {', '.join(FORMATS)}")
-        self.path = output_path(args.get("outputPath"), "zurn-render", f"board-{self.side}.{self.format}")
         self.width = pixels(args, "width", 1600)
         self.height = pixels(args, "height", 900)
         self.transparent = args.get("background") == "transparent" and self.format == "png"

@@ -7,11 +7,6 @@ import tempfile
 from host_files import move_over
 
 
-def output_path(wanted, folder, name):
-    """Where a file goes: where the caller wants it, else into that folder of the temporary one, under that name."""
-    return str(wanted or os.path.join(tempfile.gettempdir(), folder, name)).replace("\\", "/")
-
-
 @contextlib.contextmanager
 def written_whole(path, name=None):
     """Gives another path to write to, ending in `name` or in the same name; then that file takes the place of `path`.

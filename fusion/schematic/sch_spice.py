@@ -1,22 +1,19 @@
 """The design as a SPICE netlist, written by the editor's own exporter.
 
-  export_spice   outputPath? -> path, dialect, elements, unmapped, analyses, includes, sizeBytes
+  export_spice   outputPath -> path, dialect, elements, unmapped, analyses, includes, sizeBytes
 """
 
 import re
 
 from front_tab import in_front
-from host_files import file_stem
 from open_design import told
-from open_documents import plain_name
-from output_files import output_path
 from sch_files import export_file
 from sch_reading import sch_doc
 
 
 def export_spice(app, args):
     document = sch_doc(app, args)
-    path = output_path(args.get("outputPath"), "zurn-spice", f"{file_stem(plain_name(document))}.net")
+    path = args["outputPath"]
     with in_front(app, document):
         problem = f"Fusion did not write the netlist {path}"
         export_file(app, "EXPORT SPICENETLIST {}", path, "export_failed", problem)

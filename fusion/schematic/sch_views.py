@@ -1,6 +1,6 @@
 """Pictures of the schematic.
 
-  sch_zoom     refs or ref, marginMm?, outputPath?, stay? -> found, missing, rectMm, image
+  sch_zoom     refs or ref, marginMm?, outputPath, stay? -> found, missing, rectMm, image
   sch_render   png (the file to write), sheet?, width? -> width, height, dpi, extentMm, fusionVersion,
                 ignoredMm (what saving alone changes)
 """
@@ -11,7 +11,6 @@ import struct
 from board_geometry import bounds
 from editor_commands import at_points, quoted, type_line
 from front_tab import in_front
-from output_files import output_path
 from sch_arguments import names_of, number_of, pick_sheet
 from sch_editor import sheet_shown, show_sheet
 from sch_extent import drawn_extent, texts_of_saving
@@ -37,7 +36,7 @@ def sch_zoom(app, args):
     points += [at(instance) for instance in sheet.instances if instance.get("part") in found]
     x1, y1, x2, y2 = bounds(points)
     frame = rounded((x1 - margin, y1 - margin, x2 + margin, y2 + margin), 3)
-    path = output_path(args.get("outputPath"), "zurn-sch-zoom", "sch_zoom.png")
+    path = args["outputPath"]
     with in_front(app, design.document):
         if len(design.sheets) > 1:
             type_line(app, show_sheet(sheet.number))

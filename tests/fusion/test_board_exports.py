@@ -27,7 +27,7 @@ class Dxf(BoardTest):
         answer, (top, bottom, user) = self.write("F.SilkS", "B.SilkS", "22", units="in")
         names = [file["name"] for file in answer["files"]]
         self.assertEqual(names, ["F_SilkS.dxf", "B_SilkS.dxf", "L22.dxf"])
-        self.assertEqual((answer["units"], answer["empty"], len(user)), ("in", [], 1))
+        self.assertEqual(len(user), 1)
         texts = [facts for kind, facts in top if kind == "TEXT"]
         self.assertEqual([text[1][0] for text in texts], ["AMP", "R1", "R2", "R10"])
         self.assertEqual(texts[0][10][0], "0.078740")

@@ -214,7 +214,7 @@ class Pictures(DocumentsTest):
             ({"refs": ["LOGO"]}, "unknown_parts"),
         ]:
             with self.subTest(args):
-                self.assertEqual(self.refuse("render_board_3d", **args), code)
+                self.assertEqual(self.refuse("render_board_3d", outputPath=self.path, **args), code)
                 self.assertEqual(self.app.activeProduct.productType, "BoardProductType")
 
 
