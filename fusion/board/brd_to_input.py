@@ -12,6 +12,7 @@ sys.path.append(str(Path(__file__).resolve().parents[1]))
 
 from bundle import bundle  # noqa: E402
 
+# The board's modules and the add-in's import each other as in Fusion, where they arrive as one text.
 _modules = {}
 exec(bundle("board/board_snapshot.py"), _modules)
 Board = _modules["Board"]
