@@ -87,16 +87,11 @@ Ring drawn_line(Point start, Point end, double width) {
       {start.x + dx, start.y + dy}, {end.x + dx, end.y + dy}, {end.x - dx, end.y - dy}, {start.x - dx, start.y - dy}};
 }
 
-/// Lines of the edge's layer that belong to no closed one.
-struct LooseLines {
-  std::vector<Ring> slots;  // the fab mills them, as wide as they are drawn
-  std::vector<Ring> edges;  // others meet both their ends, as at a panel's V-cuts and the round corners between them
-};
-
+/// Of the edge's layer, and part of no closed line.
 struct LooseLine {
   Ring points;
   double width;
-  bool is_slot = false;
+  bool is_slot = false;  // the fab mills it as wide as it is drawn
 };
 
 std::vector<LooseLine> read_loose_lines(const BoardModel& board) {
@@ -114,7 +109,8 @@ std::vector<LooseLine> read_loose_lines(const BoardModel& board) {
   return loose;
 }
 
-/// A line with a free end is a slot, and then so is one that only meets it.
+/// A line with a free end is a slot, and then so is one that only meets it. Others meet both ends of the rest, as at a
+/// panel's V-cuts and the round corners between them.
 void find_slots(const BoardModel& board, std::vector<LooseLine>& lines) {
   const BoxIndex index(lines, [](const LooseLine& line) { return ring_bounds(line.points).grown(kSameEdge); });
   const auto meets_other = [&](std::size_t i, Point end) {
@@ -136,35 +132,27 @@ void find_slots(const BoardModel& board, std::vector<LooseLine>& lines) {
   }
 }
 
-LooseLines loose_lines(const BoardModel& board) {
-  std::vector<LooseLine> lines = read_loose_lines(board);
-  find_slots(board, lines);
-  LooseLines found;
-  for (const LooseLine& line : lines) {
-    for (std::size_t i = 1; i < line.points.size(); ++i) {
-      const Point a = line.points[i - 1], b = line.points[i];
-      if (!(distance(a, b) > 0)) continue;
-      if (line.is_slot)
-        found.slots.push_back(drawn_line(a, b, line.width));
-      else
-        found.edges.push_back({a, b});
-    }
-  }
-  return found;
-}
-
 struct BoardEdges {
   std::vector<Ring> cutouts;  // and slots
   std::vector<Ring> all;      // these, loose lines and the outline
 };
 
 BoardEdges read_edges(const BoardModel& board) {
-  const LooseLines loose = loose_lines(board);
+  std::vector<LooseLine> lines = read_loose_lines(board);
+  find_slots(board, lines);
   BoardEdges edges{board.cutouts, {}};
-  std::ranges::copy(loose.slots, std::back_inserter(edges.cutouts));
+  for (const LooseLine& line : lines) {
+    for (std::size_t i = 1; i < line.points.size(); ++i) {
+      const Point a = line.points[i - 1], b = line.points[i];
+      if (!(distance(a, b) > 0)) continue;
+      if (line.is_slot)
+        edges.cutouts.push_back(drawn_line(a, b, line.width));
+      else
+        edges.all.push_back({a, b});
+    }
+  }
   std::erase_if(edges.cutouts, [&](const Ring& cutout) { return is_plated(board, cutout); });
-  edges.all = edges.cutouts;
-  std::ranges::copy(loose.edges, std::back_inserter(edges.all));
+  edges.all.insert(edges.all.begin(), edges.cutouts.begin(), edges.cutouts.end());
   edges.all.push_back(board.outline);
   return edges;
 }
@@ -175,11 +163,17 @@ BoardEdges read_edges(const BoardModel& board) {
 /// gaps. Pads beside the board count as below 0; of other copper the distance has no sign.
 class NearestToEdge {
  public:
-  explicit NearestToEdge(const BoardModel& board) : NearestToEdge(board.outline, read_edges(board)) {}
+  explicit NearestToEdge(const BoardModel& board)
+      : outline_(board.outline),
+        rings_(read_edges(board)),
+        cutout_boxes_(rings_.cutouts, ring_bounds),
+        edges_(rings_.all),
+        edge_starts_(rings_.all,
+                     [](const Ring& edge) { return edge.empty() ? kNoBox : segment_box(edge[0], edge[0]); }) {}
 
   bool is_on_board(Point p) const {
     return point_in_polygon(p, outline_) && !cutout_boxes_.any_near({p.x, p.y, p.x, p.y}, [&](std::size_t i) {
-      return point_in_polygon(p, cutouts_[i]);
+      return point_in_polygon(p, rings_.cutouts[i]);
     });
   }
 
@@ -243,14 +237,6 @@ class NearestToEdge {
   }
 
  private:
-  NearestToEdge(const Ring& outline, const BoardEdges& edges)
-      : outline_(outline),
-        cutouts_(edges.cutouts),
-        cutout_boxes_(cutouts_, ring_bounds),
-        edges_(edges.all),
-        edge_starts_(edges.all,
-                     [](const Ring& edge) { return edge.empty() ? kNoBox : segment_box(edge[0], edge[0]); }) {}
-
   /// Far away also where it is more than the least gap so far, and above 0.
   double gap_of(const CopperShape& copper) const {
     constexpr double kRounding = 0.01;  // mm
@@ -264,7 +250,7 @@ class NearestToEdge {
   }
 
   const Ring& outline_;
-  std::vector<Ring> cutouts_;
+  BoardEdges rings_;
   BoxIndex cutout_boxes_;
   RingLines edges_;
   BoxIndex edge_starts_;
