@@ -11,7 +11,7 @@ BoardArea::BoardArea(const BoardModel& board)
 std::vector<BoardArea::Edge> BoardArea::edges_of(const BoardModel& board) {
   std::vector<Edge> edges;
   const auto add_ring = [&](const Ring& ring) {
-    for (std::size_t i = 0; i < ring.size(); ++i) edges.push_back({ring[i], ring[(i + 1) % ring.size()]});
+    for (const auto& [a, b] : ring_sides(ring)) edges.push_back({a, b});
   };
   add_ring(board.outline);
   for (const Ring& cutout : board.cutouts) add_ring(cutout);

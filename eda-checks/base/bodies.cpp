@@ -35,8 +35,7 @@ std::pair<double, double> span_along(const Ring& ring, Point axis) {
 /// The widest gap between the rings along a normal of one of the edges of `edges_of`.
 double separation(const Ring& edges_of, const Ring& a, const Ring& b) {
   double widest = -kFarAway;
-  for (std::size_t i = 0; i < edges_of.size(); ++i) {
-    const Point from = edges_of[i], to = edges_of[(i + 1) % edges_of.size()];
+  for (const auto& [from, to] : ring_sides(edges_of)) {
     const double length = distance(from, to);
     if (length < 1e-12) continue;
     const Point axis{(from.y - to.y) / length, (to.x - from.x) / length};

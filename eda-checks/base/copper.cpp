@@ -33,11 +33,8 @@ void add_drawn(const Polygon& polygon, std::vector<CopperPiece>& pieces) {
   const auto add = [&](CopperShape shape) {
     pieces.push_back({CopperPiece::kDrawn, &polygon, polygon.net, polygon.layer, std::move(shape), polygon.ref});
   };
-  const Ring& ring = polygon.points;
-  add(CopperShape::polygon(ring));
-  for (std::size_t i = 0; i < ring.size(); ++i) {
-    add(CopperShape::stadium(ring[i], ring[(i + 1) % ring.size()], polygon.number("width") / 2));
-  }
+  add(CopperShape::polygon(polygon.points));
+  for (const auto& [a, b] : ring_sides(polygon.points)) add(CopperShape::stadium(a, b, polygon.number("width") / 2));
 }
 
 /// A pad or via that goes through the board: as outside, unless it has a ring of its own on a layer. `size` is that of

@@ -94,10 +94,7 @@ Box ring_bounds(const Ring& ring) {
 
 double signed_area(const Ring& ring) {
   double sum = 0;
-  for (std::size_t i = 0; i < ring.size(); ++i) {
-    const Point a = ring[i], b = ring[(i + 1) % ring.size()];
-    sum += a.x * b.y - b.x * a.y;
-  }
+  for (const auto& [a, b] : ring_sides(ring)) sum += a.x * b.y - b.x * a.y;
   return sum / 2;
 }
 
@@ -121,8 +118,7 @@ Box turned_rect_bounds(Point center, double width, double height, double degrees
 
 bool point_in_polygon(Point p, const Ring& ring) {
   bool inside = false;
-  for (std::size_t i = 0; i < ring.size(); ++i) {
-    const Point a = ring[i], b = ring[i + 1 < ring.size() ? i + 1 : 0];
+  for (const auto& [a, b] : ring_sides(ring)) {
     if ((p.y < a.y) != (p.y < b.y) && p.x < (p.y - a.y) * (b.x - a.x) / (b.y - a.y) + a.x) inside = !inside;
   }
   return inside;
@@ -130,9 +126,7 @@ bool point_in_polygon(Point p, const Ring& ring) {
 
 double ring_distance(Point p, const Ring& ring) {
   double least = kFarAway;
-  for (std::size_t i = 0; i < ring.size(); ++i) {
-    least = min_number(least, point_segment_distance(p, ring[i], ring[i + 1 < ring.size() ? i + 1 : 0]));
-  }
+  for (const auto& [a, b] : ring_sides(ring)) least = min_number(least, point_segment_distance(p, a, b));
   return least;
 }
 
@@ -155,24 +149,18 @@ Box shape_bbox(const CopperShape& shape) {
 
 double probe_segment_distance(const CopperShape& shape, Point p, Point q) {
   if (!shape.is_polygon) return segment_distance(p, q, shape.a, shape.b) - shape.half_width;
-  const Ring& ring = shape.ring;
-  if (point_in_polygon(p, ring) || point_in_polygon(q, ring)) return 0;
+  if (point_in_polygon(p, shape.ring) || point_in_polygon(q, shape.ring)) return 0;
   double least = kFarAway;
-  for (std::size_t i = 0; i < ring.size(); ++i) {
-    least = min_number(least, segment_distance(p, q, ring[i], ring[i + 1 < ring.size() ? i + 1 : 0]));
-  }
+  for (const auto& [a, b] : ring_sides(shape.ring)) least = min_number(least, segment_distance(p, q, a, b));
   return least;
 }
 
 double shape_gap(const CopperShape& probe, const CopperShape& shape) {
   if (!shape.is_polygon) return max_number(probe_segment_distance(probe, shape.a, shape.b) - shape.half_width, 0);
-  const Ring& ring = shape.ring;
   const bool has_start = !probe.is_polygon || !probe.ring.empty();
-  if (has_start && point_in_polygon(probe.is_polygon ? probe.ring.front() : probe.a, ring)) return 0;
+  if (has_start && point_in_polygon(probe.is_polygon ? probe.ring.front() : probe.a, shape.ring)) return 0;
   double least = kFarAway;
-  for (std::size_t i = 0; i < ring.size(); ++i) {
-    least = min_number(least, probe_segment_distance(probe, ring[i], ring[i + 1 < ring.size() ? i + 1 : 0]));
-  }
+  for (const auto& [a, b] : ring_sides(shape.ring)) least = min_number(least, probe_segment_distance(probe, a, b));
   return max_number(least, 0);
 }
 

@@ -5,6 +5,8 @@
 
 #include <cmath>
 #include <limits>
+#include <ranges>
+#include <utility>
 #include <vector>
 
 namespace eda {
@@ -64,6 +66,12 @@ bool rects_overlap(const Box& a, const Box& b);
 double rect_gap(const Box& a, const Box& b);
 Box segment_box(Point a, Point b);
 Box ring_bounds(const Ring& ring);
+/// The lines from each point to the next, as pairs of points.
+inline auto ring_sides(const Ring& ring) {
+  return std::views::iota(std::size_t{0}, ring.size()) | std::views::transform([&ring](std::size_t i) {
+           return std::pair(ring[i], ring[i + 1 < ring.size() ? i + 1 : 0]);
+         });
+}
 /// Above 0 when the ring runs counter-clockwise.
 double signed_area(const Ring& ring);
 /// The corners, counter-clockwise from the lower left one.

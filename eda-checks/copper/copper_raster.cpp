@@ -84,8 +84,7 @@ void CopperRaster::paint_rect(Point center, double width, double height, double 
 void CopperRaster::fill_rings(const std::vector<Ring>& rings) {
   std::vector<std::pair<int, double>> crossings;  // row and x
   for (const Ring& ring : rings) {
-    for (std::size_t k = 0; k < ring.size(); ++k) {
-      const Point a = ring[k], b = ring[(k + 1) % ring.size()];
+    for (const auto& [a, b] : ring_sides(ring)) {
       const Cells rows = cell_range(segment_box(a, b));
       for (int j = rows.j0; j < rows.j1; ++j) {
         const double y = cell_centre(0, j).y;

@@ -46,7 +46,7 @@ class RingLines {
   static std::vector<Ring> lines_of(const std::vector<Ring>& rings) {
     std::vector<Ring> lines;
     for (const Ring& ring : rings)
-      for (std::size_t i = 0; i < ring.size(); ++i) lines.push_back({ring[i], ring[(i + 1) % ring.size()]});
+      for (const auto& [a, b] : ring_sides(ring)) lines.push_back({a, b});
     return lines;
   }
 
@@ -194,12 +194,9 @@ class NearestToEdge {
       offer({at, width / 2, kind, record}, gap);
       least = min_number(least, gap);
     };
-    for (const Ring& ring : rings) {
-      for (std::size_t i = 0; i < ring.size(); ++i) {
-        const Point a = ring[i], b = ring[(i + 1) % ring.size()];
+    for (const Ring& ring : rings)
+      for (const auto& [a, b] : ring_sides(ring))
         add(segment_box(a, b).center(), gap_of(CopperShape::stadium(a, b, width / 2)));
-      }
-    }
     // An edge may also lie in the middle of the copper.
     for (const std::size_t i : edge_starts_.near(ring_bounds(rings.front()))) {
       const Point start{edge_starts_[i].x0, edge_starts_[i].y0};

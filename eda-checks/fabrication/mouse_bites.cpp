@@ -78,10 +78,8 @@ StraightEdges straight_edges(const BoardModel& board) {
   const Json::Array& drawn = (*board.json)["outlineEdges"].items();
   for (const Json& edge : drawn)
     if (edge["kind"].as_text() != "arc") add(json_xy(edge["start"]), json_xy(edge["end"]));
-  if (drawn.empty()) {
-    for (std::size_t i = 0; i < board.outline.size(); ++i)
-      add(board.outline[i], board.outline[(i + 1) % board.outline.size()]);
-  }
+  if (drawn.empty())
+    for (const auto& [a, b] : ring_sides(board.outline)) add(a, b);
 
   // A board without any, as a round one, is cut out as its box.
   if (std::ranges::all_of(edges, [](const auto& side) { return side.empty(); })) {

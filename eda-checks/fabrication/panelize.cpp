@@ -170,12 +170,8 @@ std::string_view unfit_edges(const BoardModel& board) {
   if (std::ranges::any_of(edges, [](const Json& edge) { return edge["kind"].as_text() == "arc"; }))
     return "the outline has arcs (rounded corners): a V-cut is straight, so the corners come out square or need "
            "milling. Square the corners, or use tabs";
-  const auto is_slanted = [&](std::size_t i) {
-    const Point a = board.outline[i], b = board.outline[(i + 1) % board.outline.size()];
-    return std::abs(a.x - b.x) > kStraight && std::abs(a.y - b.y) > kStraight;
-  };
-  for (std::size_t i = 0; i < board.outline.size(); ++i)
-    if (is_slanted(i))
+  for (const auto& [a, b] : ring_sides(board.outline))
+    if (std::abs(a.x - b.x) > kStraight && std::abs(a.y - b.y) > kStraight)
       return "the outline has slanted edges: a V-cut runs straight across the whole panel, so these come out square or "
              "need milling. Square them, or use tabs";
   return {};

@@ -161,9 +161,8 @@ Json fence_problem(const BoardModel& board, const Fence& fence, const std::vecto
   if (!(fence.pitch > 0)) return engine_fail("bad_args", "pitchMm must be above 0");
   double places = 0;
   for (const Polyline& line : lines) places += 2 * (polyline_length(line) / fence.pitch + 1);
-  for (std::size_t i = 0; fence.edge && i < board.outline.size(); ++i) {
-    places += distance(board.outline[i], board.outline[(i + 1) % board.outline.size()]) / fence.pitch + 1;
-  }
+  if (fence.edge)
+    for (const auto& [a, b] : ring_sides(board.outline)) places += distance(a, b) / fence.pitch + 1;
   if (places <= kMostPlaces) return Json();
   return engine_fail("bad_args", "the pitch is too small for this much fence: raise pitchMm or lower freqGHz");
 }

@@ -245,8 +245,7 @@ class GencadWriter {
   }
 
   void write_ring(const Ring& ring) {
-    for (std::size_t i = 0; i < ring.size(); ++i)
-      line(fill("LINE {} {}", {gencad_point(ring[i]), gencad_point(ring[(i + 1) % ring.size()])}));
+    for (const auto& [a, b] : ring_sides(ring)) line(fill("LINE {} {}", {gencad_point(a), gencad_point(b)}));
   }
 
   void write_pads() {

@@ -35,10 +35,8 @@ bool are_apart(Point a, Point b, Point p, Point q) {
 
 /// Touching doesn't count.
 bool segment_crosses_polygon(Point a, Point b, const Ring& ring) {
-  for (std::size_t i = 0; i < ring.size(); ++i) {
-    const Point p = ring[i], q = ring[(i + 1) % ring.size()];
+  for (const auto& [p, q] : ring_sides(ring))
     if (are_apart(p, q, a, b) && are_apart(a, b, p, q)) return true;
-  }
   return false;
 }
 

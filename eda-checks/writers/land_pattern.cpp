@@ -41,9 +41,7 @@ void add_line(Lines& lines, const char* layer, Point from, Point to, double widt
 }
 
 void add_closed_line(Lines& lines, const char* layer, const Ring& points, double width) {
-  for (std::size_t i = 0; i < points.size(); ++i) {
-    add_line(lines, layer, points[i], points[(i + 1) % points.size()], width);
-  }
+  for (const auto& [a, b] : ring_sides(points)) add_line(lines, layer, a, b, width);
 }
 
 // ---- silkscreen
