@@ -92,6 +92,8 @@ Json run_check(std::string_view name, const CheckInput& input) {
     answer = engine_fail("bad_args", error.what());
   } catch (const Ambiguous& error) {
     answer = error.answer();
+  } catch (CheckEnd& end) {
+    answer = std::move(end.answer);
   }
   if (answer.is_object()) answer.set("engine", kEngineStamp);
   return answer;

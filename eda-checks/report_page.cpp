@@ -92,8 +92,7 @@ Json verdict_json(Verdict verdict) { return verdict == Verdict::info ? Json() : 
 }  // namespace
 
 Json engine_board_report(const CheckInput& input) {
-  if (!engine_board(input)) return no_board(input);
-
+  engine_board(input);  // without one there is nothing to report
   std::string sections_html;
   Json sections = Json::array();
   int passes = 0, needs_work = 0;

@@ -29,17 +29,18 @@ const Json& engine_companion(const CheckInput& input, std::string_view name) {
   return data.is_object() ? data : value;
 }
 
-const BoardModel* engine_board(const CheckInput& input) {
+const BoardModel* find_board(const CheckInput& input) {
   const Json& board = engine_companion(input, "board");
   if (board.is_null() || board["success"].is_false()) return nullptr;
   if (!*input.board_) *input.board_ = read_board(board);
   return &**input.board_;
 }
 
-Json no_board(const CheckInput& input) {
+const BoardModel& engine_board(const CheckInput& input) {
+  if (const BoardModel* board = find_board(input)) return *board;
   const Json& failed_read = engine_companion(input, "board");
-  if (!failed_read.is_null()) return failed_read;
-  return engine_fail("bad_args", "the input has no board: pass the board model (routing_state) as board");
+  if (!failed_read.is_null()) throw CheckEnd{failed_read};
+  refuse("bad_args", "the input has no board: pass the board model (routing_state) as board");
 }
 
 const Json::Array& engine_rules(const CheckInput& input) { return list_of(input, "rules", "rules").items(); }
@@ -61,5 +62,7 @@ const Json::Array* engine_sheet_parts(const CheckInput& input) {
 Json engine_fail(std::string_view code, std::string_view message) {
   return Json::object({{"success", false}, {"errorCode", code}, {"error", message}});
 }
+
+void refuse(std::string_view code, std::string_view message) { throw CheckEnd{engine_fail(code, message)}; }
 
 }  // namespace eda

@@ -29,7 +29,7 @@ class CheckInput {
   CheckInput with_args(Json&& args) const = delete;
 
  private:
-  friend const BoardModel* engine_board(const CheckInput& input);
+  friend const BoardModel* find_board(const CheckInput& input);
 
   const Json* input_;
   const Json* args_;
@@ -41,10 +41,10 @@ class CheckInput {
 /// it (`data`). Null when it is missing.
 const Json& engine_companion(const CheckInput& input, std::string_view name);
 
-/// Null when the input has no board; `no_board` is then the check's answer.
-const BoardModel* engine_board(const CheckInput& input);
-/// The failed board read that was passed as `board`, else a failure that asks for one.
-Json no_board(const CheckInput& input);
+/// Null when the input has no board.
+const BoardModel* find_board(const CheckInput& input);
+/// For checks that need one. They end with the failed board read that was passed as `board`, or ask for one.
+const BoardModel& engine_board(const CheckInput& input);
 
 inline const Json& engine_stack(const CheckInput& input) { return engine_companion(input, "stack"); }
 /// Empty when the companion is missing or holds no list. The same for pours.
@@ -58,5 +58,11 @@ const Json::Array* engine_sheet_parts(const CheckInput& input);
 
 /// {success: false, errorCode, error}
 Json engine_fail(std::string_view code, std::string_view message);
+
+/// Thrown, it ends the check with this answer.
+struct CheckEnd {
+  Json answer;
+};
+[[noreturn]] void refuse(std::string_view code, std::string_view message);
 
 }  // namespace eda

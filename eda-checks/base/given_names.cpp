@@ -15,10 +15,10 @@ std::string quoted(std::vector<std::string> names) {
   return fill("[{}]", {join(names, ", ")});
 }
 
-Json net_failure(const BoardModel& board, std::string_view problem) {
+[[noreturn]] void refuse_nets(const BoardModel& board, std::string_view problem) {
   Json failure = engine_fail("no_such_net", problem);
   failure.set("nets", (*board.json)["nets"]);
-  return failure;
+  throw CheckEnd{std::move(failure)};
 }
 
 }  // namespace
@@ -41,15 +41,14 @@ std::optional<std::string> pad_arg(const Json& args, std::string_view key) {
   return given.is_object() ? arg_str(given, {"key", "pad"}) : arg_str(args, key);
 }
 
-Json no_such_net(const BoardModel& board, const std::string& net) {
-  return has_net(board, net) ? Json() : net_failure(board, net + " is not a net on this board");
+void require_net(const BoardModel& board, const std::string& net) {
+  if (!has_net(board, net)) refuse_nets(board, net + " is not a net on this board");
 }
 
-Json no_such_nets(const BoardModel& board, const std::vector<std::string>& nets) {
+void require_nets(const BoardModel& board, const std::vector<std::string>& nets) {
   std::vector<std::string> unknown = nets;
   std::erase_if(unknown, [&](const std::string& name) { return has_net(board, name); });
-  if (unknown.empty()) return Json();
-  return net_failure(board, "not nets on this board: " + quoted(unknown));
+  if (!unknown.empty()) refuse_nets(board, "not nets on this board: " + quoted(unknown));
 }
 
 bool has_net(const BoardModel& board, std::string_view name) {

@@ -21,10 +21,9 @@ Json no_such_parts(const std::vector<std::string>& refs);
 /// its row in a list, with the label as `key`.
 std::optional<std::string> pad_arg(const Json& args, std::string_view key);
 
-/// Null when the board has the net, else the check's answer.
-Json no_such_net(const BoardModel& board, const std::string& net);
-/// The same for all of them.
-Json no_such_nets(const BoardModel& board, const std::vector<std::string>& nets);
+/// The check ends where the board lacks the net, or one of them.
+void require_net(const BoardModel& board, const std::string& net);
+void require_nets(const BoardModel& board, const std::vector<std::string>& nets);
 /// In any letter case. All are, on a board that doesn't list its nets.
 bool has_net(const BoardModel& board, std::string_view name);
 

@@ -56,20 +56,17 @@ Json mirrored_pairs(const std::vector<StackLayer>& layers, const std::vector<dou
 }  // namespace
 
 Json engine_copper_balance(const CheckInput& input) {
-  Json failure;
-  const std::optional<CopperInputs> inputs = load_copper_inputs(input, failure);
-  if (!inputs) return failure;
-
-  const CopperMaps maps = build_copper_maps(*inputs, read_resolution_mm(input.args()));
+  const CopperInputs inputs = load_copper_inputs(input);
+  const CopperMaps maps = build_copper_maps(inputs, read_resolution_mm(input.args()));
   const std::vector<double> shares = layer_shares(maps);
-  const Json pairs = mirrored_pairs(inputs->layers, shares);
+  const Json pairs = mirrored_pairs(inputs.layers, shares);
   const bool balanced = std::ranges::all_of(pairs.items(), [](const Json& pair) { return pair["ok"].is_true(); });
-  const Json not_poured = pours_without_regions(*inputs);
+  const Json not_poured = pours_without_regions(inputs);
   const char* hint = balanced ? kBalancedHint : kUnbalancedHint;
   return Json::object({{"success", true},
                        {"boardMm2", round_to(maps.outline_mask.copper_area(), 1)},
                        {"resolutionMm", maps.step()},
-                       {"layers", layer_entries(inputs->layers, maps, shares)},
+                       {"layers", layer_entries(inputs.layers, maps, shares)},
                        {"pairs", pairs},
                        {"balanced", balanced},
                        {"poursWithoutRegions", not_poured},

@@ -87,18 +87,12 @@ void paint_pours(const Json::Array& pours, const std::string& layer, CopperRaste
   }
 }
 
-std::optional<CopperInputs> load_copper_inputs(const CheckInput& input, Json& failure) {
-  CopperInputs inputs{engine_board(input), &engine_pours(input), read_stack_layers(engine_stack(input))};
-  if (!inputs.board) {
-    failure = no_board(input);
-  } else if ((*inputs.board->json)["outline"].items().size() < 3) {
-    failure = engine_fail("no_outline", "the board has no outline");
-  } else if (inputs.layers.empty()) {
-    failure = engine_fail("no_stack", "the input has no stack: pass the layer_stack companion as stack");
-  } else {
-    return inputs;
-  }
-  return std::nullopt;
+CopperInputs load_copper_inputs(const CheckInput& input) {
+  const BoardModel& board = engine_board(input);
+  if ((*board.json)["outline"].items().size() < 3) refuse("no_outline", "the board has no outline");
+  std::vector<StackLayer> layers = read_stack_layers(engine_stack(input));
+  if (layers.empty()) refuse("no_stack", "the input has no stack: pass the layer_stack companion as stack");
+  return {board, engine_pours(input), std::move(layers)};
 }
 
 double read_resolution_mm(const Json& args) {
@@ -106,7 +100,7 @@ double read_resolution_mm(const Json& args) {
 }
 
 CopperMaps build_copper_maps(const CopperInputs& inputs, double step, const NameSet* nets) {
-  const BoardModel& board = *inputs.board;
+  const BoardModel& board = inputs.board;
   const Box area = ring_bounds(board.outline);
   step = affordable_step(area, inputs.layers.size() + 1, step);
 
@@ -127,7 +121,7 @@ CopperMaps build_copper_maps(const CopperInputs& inputs, double step, const Name
     painter.paint_pads();
     painter.paint_vias();
     painter.paint_drawn_areas();
-    paint_pours(*inputs.pours, layer.board_layer, raster);
+    paint_pours(inputs.pours, layer.board_layer, raster);
     raster.clip(maps.outline_mask);
   }
   return maps;
@@ -135,8 +129,8 @@ CopperMaps build_copper_maps(const CopperInputs& inputs, double step, const Name
 
 Json pours_without_regions(const CopperInputs& inputs) {
   Json missing = Json::array();
-  for (const Polygon& polygon : inputs.board->polygons) {
-    if (!is_pour(polygon) || is_poured(polygon, *inputs.pours)) continue;
+  for (const Polygon& polygon : inputs.board.polygons) {
+    if (!is_pour(polygon) || is_poured(polygon, inputs.pours)) continue;
     missing.push_back(Json::object({{"net", (*polygon.json)["net"]}, {"layer", (*polygon.json)["layer"]}}));
   }
   return missing;

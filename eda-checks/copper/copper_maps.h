@@ -12,14 +12,13 @@
 namespace eda {
 
 struct CopperInputs {
-  const BoardModel* board = nullptr;
-  const Json::Array* pours = nullptr;
+  const BoardModel& board;
+  const Json::Array& pours;
   std::vector<StackLayer> layers;  // never empty
 };
 
-/// Nothing when the board, its outline or the stack-up is missing; `failure` is
-/// then the check's answer.
-std::optional<CopperInputs> load_copper_inputs(const CheckInput& input, Json& failure);
+/// The check ends when the board, its outline or the stack-up is missing.
+CopperInputs load_copper_inputs(const CheckInput& input);
 
 /// The cell size that the caller wants, from 0.02 to 1 mm.
 double read_resolution_mm(const Json& args);

@@ -184,11 +184,10 @@ Json engine_current_capacity(const CheckInput& input) {
   if (!(request.rise > 0 && request.plating_mm > 0)) {
     return engine_fail("bad_args", "riseC and platingUm are above 0");
   }
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
   std::vector<std::string> names;
   for (const auto& [name, amps] : nets.members()) names.push_back(name);
-  if (Json failure = no_such_nets(*board, names); !failure.is_null()) return failure;
+  require_nets(board, names);
 
   for (const Json& layer : engine_stack(input)["layers"].items()) {
     request.copper_um.push_back(layer["copperUm"].as_double());
@@ -196,7 +195,7 @@ Json engine_current_capacity(const CheckInput& input) {
   Json entries = Json::array();
   bool ok = true, any_bare = false;
   for (const auto& [net, amps] : nets.members()) {
-    entries.push_back(net_entry(*board, net, number_arg(nets, net), request));
+    entries.push_back(net_entry(board, net, number_arg(nets, net), request));
     const Json& entry = entries.items().back();
     ok = ok && entry["ok"].is_true();
     any_bare = any_bare || entry.contains("routeWith");

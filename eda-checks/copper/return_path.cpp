@@ -46,12 +46,12 @@ constexpr const char* kCoveredHint =
 
 /// The nets that own a pour or a plane, sorted.
 std::vector<std::string> default_reference_nets(const CopperInputs& inputs) {
-  const BoardModel& board = *inputs.board;
+  const BoardModel& board = inputs.board;
   std::set<std::string> nets;
   for (const Polygon& polygon : board.polygons) {
     if (is_pour(polygon) && !(*polygon.json)["teardrop"].is_true()) nets.insert(board.net(polygon));
   }
-  for (const Json& pour : *inputs.pours) {
+  for (const Json& pour : inputs.pours) {
     if (!pour["teardrop"].is_true()) nets.insert(record_net(pour));
   }
   for (const StackLayer& layer : inputs.layers) nets.insert(layer.plane_net);
@@ -86,22 +86,22 @@ struct References {
   /// Whether no other copper keeps a pour of that layer away from `p`.
   bool has_room_for_pour(std::size_t position, Point p) const {
     constexpr NameId kNoNet = 0;
-    const NameId layer = inputs.board->layers.find(inputs.layers[position].board_layer);
+    const NameId layer = inputs.board.layers.find(inputs.layers[position].board_layer);
     return signals.has_room({CopperKind::wire, kNoNet, 2 * maps.step()}, layer, p, p);
   }
 };
 
 References find_references(const CopperInputs& inputs, const CheckInput& input, std::vector<std::string> nets) {
   if (nets.empty()) nets = default_reference_nets(inputs);
-  const NameSet named(inputs.board->nets, nets);
+  const NameSet named(inputs.board.nets, nets);
   References references{inputs, nets, named, build_copper_maps(inputs, read_resolution_mm(input.args()), &named),
-                        signal_copper(input, *inputs.board, named)};
+                        signal_copper(input, inputs.board, named)};
   for (const CopperRaster& layer : references.maps.by_layer) references.copper_cells.push_back(layer.copper_cells());
   for (const StackLayer& layer : inputs.layers) {
-    std::vector<Ring>& closed = references.closed.emplace_back(pour_cutouts(*inputs.board, layer.board_layer));
-    for (const Polygon& pour : inputs.board->polygons) {
-      const bool is_on_layer = inputs.board->layer(pour) == layer.board_layer;
-      if (is_on_layer && named.contains(pour.net) && is_poured(pour, *inputs.pours)) closed.push_back(pour.points);
+    std::vector<Ring>& closed = references.closed.emplace_back(pour_cutouts(inputs.board, layer.board_layer));
+    for (const Polygon& pour : inputs.board.polygons) {
+      const bool is_on_layer = inputs.board.layer(pour) == layer.board_layer;
+      if (is_on_layer && named.contains(pour.net) && is_poured(pour, inputs.pours)) closed.push_back(pour.points);
     }
   }
   return references;
@@ -188,7 +188,7 @@ void sample_track(const Track& track, const References& references, std::size_t 
 }
 
 Gaps find_gaps(const References& references) {
-  const BoardModel& board = *references.inputs.board;
+  const BoardModel& board = references.inputs.board;
   std::map<NameId, std::size_t> positions;
   for (std::size_t i = 0; i < references.inputs.layers.size(); ++i) {
     positions[board.layers.find(references.inputs.layers[i].board_layer)] = i;
@@ -233,7 +233,7 @@ Finding make_finding(const References& references, const std::string& net, std::
 /// The longest gaps first, those of supplies last: their current returns by way of capacitors, not below their tracks.
 /// `only` may be null.
 std::vector<Finding> findings_from_gaps(const References& references, const std::vector<std::string>* only) {
-  const BoardModel& board = *references.inputs.board;
+  const BoardModel& board = references.inputs.board;
   std::vector<Finding> findings;
   for (const auto& [key, gaps] : find_gaps(references)) {
     const std::string& net = board.nets.text(key.first);
@@ -253,7 +253,7 @@ std::vector<Finding> findings_from_gaps(const References& references, const std:
 
 /// The first that is poured on the layer already, else the first of all; "" for none.
 std::string patch_net(const References& references, const std::string& layer) {
-  for (const Json& pour : *references.inputs.pours) {
+  for (const Json& pour : references.inputs.pours) {
     const std::string& net = record_net(pour);
     const auto is_net = [&](const std::string& reference) { return ascii_iequals(reference, net); };
     if (pour["layer"] == Json(layer) && !pour["teardrop"].is_true() && std::ranges::any_of(references.nets, is_net))
@@ -273,13 +273,13 @@ struct Plan {
 
 void add_patches(const CheckInput& input, const References& references, const Finding& finding, double margin,
                  Plan& plan) {
-  const std::optional<Box>& board_box = references.inputs.board->outline_box;
+  const std::optional<Box>& board_box = references.inputs.board.outline_box;
   const std::optional<std::size_t> position = patch_layer(references, finding.position);
   if (!position || !board_box) return;
   const std::string& layer = references.inputs.layers[*position].board_layer;
   const std::string net = patch_net(references, layer);
   if (net.empty()) return;
-  const PatchCopper copper(input, *references.inputs.board, net, layer);
+  const PatchCopper copper(input, references.inputs.board, net, layer);
 
   for (std::size_t i = 0; i < finding.runs.size(); ++i) {
     std::vector<Box> gaps = finding.closable;
@@ -321,25 +321,22 @@ Json plan_fix(const CheckInput& input, const References& references, const std::
 }  // namespace
 
 Json engine_return_path(const CheckInput& input) {
-  Json failure;
-  const std::optional<CopperInputs> inputs = load_copper_inputs(input, failure);
-  if (!inputs) return failure;
-
+  const CopperInputs inputs = load_copper_inputs(input);
   const Json& args = input.args();
-  const auto is_net = [&](const std::string& name) { return has_net(*inputs->board, name); };
+  const auto is_net = [&](const std::string& name) { return has_net(inputs.board, name); };
   const std::vector<std::string> only = known_names(args, "nets", is_net),
                                  reference_nets = known_names(args, "referenceNets", is_net);
-  if (names_only_unknown(args, "nets", only)) return no_such_nets(*inputs->board, texts_arg(args, "nets"));
+  if (names_only_unknown(args, "nets", only)) require_nets(inputs.board, texts_arg(args, "nets"));
   if (names_only_unknown(args, "referenceNets", reference_nets))
-    return no_such_nets(*inputs->board, texts_arg(args, "referenceNets"));
+    require_nets(inputs.board, texts_arg(args, "referenceNets"));
 
-  const References references = find_references(*inputs, input, reference_nets);
+  const References references = find_references(inputs, input, reference_nets);
   const bool are_named = args["nets"].is_array();
   const std::vector<Finding> findings = findings_from_gaps(references, are_named ? &only : nullptr);
   Json nets = Json::array(), bare_layers = Json::array();
   for (const Finding& finding : findings) nets.push_back(finding.json);
-  for (std::size_t i = 0; i < inputs->layers.size(); ++i) {
-    if (references.copper_cells[i] == 0) bare_layers.push_back(inputs->layers[i].board_layer);
+  for (std::size_t i = 0; i < inputs.layers.size(); ++i) {
+    if (references.copper_cells[i] == 0) bare_layers.push_back(inputs.layers[i].board_layer);
   }
   Json answer = Json::object({{"success", true},
                               {"referenceNets", references.nets},
@@ -351,7 +348,7 @@ Json engine_return_path(const CheckInput& input) {
                               {"fix", plan_fix(input, references, findings, are_named)},
                               {"_hint", findings.empty() ? kCoveredHint : kGapsHint}});
   // Pouring them may close the gaps without any new pour.
-  const Json not_poured = pours_without_regions(*inputs);
+  const Json not_poured = pours_without_regions(inputs);
   if (!findings.empty() && !not_poured.empty()) {
     answer.set("poursWithoutRegions", not_poured);
     answer.set("_hint", kUnpouredHint);

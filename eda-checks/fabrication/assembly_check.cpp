@@ -288,12 +288,11 @@ bool panel_helps(const Shipment& shipment, const BoardFacts& facts) {
 }  // namespace
 
 Json engine_assembly_check(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
-  if (!board->outline_box) return engine_fail("no_outline", "the board has no outline");
+  const BoardModel& board = engine_board(input);
+  if (!board.outline_box) return engine_fail("no_outline", "the board has no outline");
 
-  const Shipment shipment = read_shipment(input, *board->outline_box);
-  const BoardFacts facts = read_board_facts(*board);
+  const Shipment shipment = read_shipment(input, *board.outline_box);
+  const BoardFacts facts = read_board_facts(board);
   const Json economic = check_tier(kEconomic, shipment, facts), standard = check_tier(kStandard, shipment, facts);
   const Json& lines_without_lcsc = input.args()["lcscMissing"];
   const Json service = economic["ok"].is_true()   ? economic["tier"]

@@ -267,16 +267,15 @@ std::optional<std::size_t> read_basic_parts(const Json& args) {
 }  // namespace
 
 Json engine_estimate_cost(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
   const Json& args = input.args();
   const std::vector<std::int64_t> quantities = read_quantities(args);
   if (quantities.empty()) {
     return engine_fail("bad_args", "quantities are whole numbers above 0, e.g. [5, 10, 30, 100]");
   }
-  const PartCounts parts = count_parts(*board);
-  const Json numbers = board_numbers(*board, input, parts);
-  const Json notes = number_notes(*board, numbers);
+  const PartCounts parts = count_parts(board);
+  const Json numbers = board_numbers(board, input, parts);
+  const Json notes = number_notes(board, numbers);
   const Json& prices = engine_companion(input, "prices");
   if (prices.is_null()) {
     return Json::object({{"success", true},

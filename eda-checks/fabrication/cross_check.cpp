@@ -184,10 +184,9 @@ Json unwired(const BoardModel& board, const SheetParts& sheet_parts) {
 Json engine_cross_check(const CheckInput& input) {
   const Json::Array* parts = engine_sheet_parts(input);
   if (!parts) return engine_fail("bad_args", "pass the sheets' parts as sheetParts");
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
 
-  const auto [records, board_only] = bom_records(*parts, *board->json);
+  const auto [records, board_only] = bom_records(*parts, *board.json);
   const auto matched =
       std::ranges::count_if(records, [](const BomRecord& record) { return record.placement.has_value(); });
   SheetParts sheet_parts;
@@ -199,13 +198,13 @@ Json engine_cross_check(const CheckInput& input) {
                     {"matched", matched},
                     {"onSheetNotOnBoard", designators_where(records, &BomRecord::is_missing_on_board)},
                     {"onBoardNotOnSheet", board_only},
-                    {"strayParts", strays(*board, board_only)},
-                    {"valuesDiffer", differing(*board, sheet_parts, "value", "value", values_agree)},
-                    {"footprintsDiffer", differing(*board, sheet_parts, "package", "pattern", footprints_agree)},
-                    {"unwiredParts", unwired(*board, sheet_parts)}});
+                    {"strayParts", strays(board, board_only)},
+                    {"valuesDiffer", differing(board, sheet_parts, "value", "value", values_agree)},
+                    {"footprintsDiffer", differing(board, sheet_parts, "package", "pattern", footprints_agree)},
+                    {"unwiredParts", unwired(board, sheet_parts)}});
   const Json& netlist = engine_companion(input, "netlist");
   if (!netlist.is_null())
-    answer.set("joinedDifferently", joined_differently(joined_pads(*board, sheet_parts, netlist["nets"])));
+    answer.set("joinedDifferently", joined_differently(joined_pads(board, sheet_parts, netlist["nets"])));
   answer.set("_hint", kHint);
   return answer;
 }

@@ -177,11 +177,10 @@ Json names_of(const Json& limits) {
 }  // namespace
 
 Json engine_fab_check(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
   const Json &record = input["fab"], &stack = engine_stack(input);
 
-  Json measured = measure_board_features(*board, engine_pours(input));
+  Json measured = measure_board_features(board, engine_pours(input));
   if (const auto clearance = smallest_clearance_rule(engine_rules(input))) {
     measured.set("clearanceRule", Json::object({{"mm", *clearance}}));
   }
@@ -198,7 +197,7 @@ Json engine_fab_check(const CheckInput& input) {
   check_least_limits(limits, measured, outside);
   check_most_limits(limits, measured, outside);
   check_board_size(limits, measured, outside);
-  check_via_ends(record, *board, outside);
+  check_via_ends(record, board, outside);
   for (const LeastLimit& row : kCompanionLimits) {
     if (limits.contains(row.limit) && !measured.contains(row.measured)) not_checked.push_back(row.limit);
   }
@@ -207,7 +206,7 @@ Json engine_fab_check(const CheckInput& input) {
 
   const Json summary = record.is_null() ? Json() : fab_summary(record, input.args(), stack);
   if (!summary.is_null()) add_sources(record, summary, given, outside);
-  Json::Array faults = feature_faults(*board->json, measured);
+  Json::Array faults = feature_faults(*board.json, measured);
   if (summary["copperNote"].is_text() && !(given.contains("minTrack") && given.contains("minClearance")))
     faults.push_back(board_fault(kHeavyCopper, {json_text(summary["copperOz"])}));
   const bool has_limits = !limits.empty();

@@ -183,7 +183,7 @@ Cuts plan_vcuts(const PanelGrid& grid, const PanelPlan& plan, const std::vector<
   Cuts cuts{Json::object({{"kind", "vscore"}, {"cutsX", cuts_x}, {"cutsY", cuts_y}})};
   cuts.outline_layer = vcut_drawing(plan, grid.rail, cuts_x, cuts_y);
   cuts.rules = vscore_rules(grid, plan, board_thickness(engine_stack(input)), copper, cuts_x.size(), cuts_y.size(),
-                            unfit_edges(*engine_board(input)));
+                            unfit_edges(engine_board(input)));
   return cuts;
 }
 
@@ -240,14 +240,13 @@ Json outline_on_mechanical_layer() {
 }  // namespace
 
 Json engine_panelize(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
   const Request request = read_request(input.args());
   if (const char* problem = problem_of(request)) return engine_fail("bad_args", problem);
-  if (!board->outline_box) return engine_fail("no_outline", "the board has no outline to step and repeat");
-  const Box& outline = *board->outline_box;
+  if (!board.outline_box) return engine_fail("no_outline", "the board has no outline to step and repeat");
+  const Box& outline = *board.outline_box;
   const bool tabs = request.separation == "tabs";
-  if (tabs && draws_outline_on_mechanical_layer(*board)) return outline_on_mechanical_layer();
+  if (tabs && draws_outline_on_mechanical_layer(board)) return outline_on_mechanical_layer();
 
   const PanelGrid grid{.board_width = outline.width(),
                        .board_height = outline.height(),
@@ -259,10 +258,10 @@ Json engine_panelize(const CheckInput& input) {
   const std::vector<double> cuts_x =
       vscore ? cut_positions(grid.rail, grid.board_width, grid.cols, grid.rail) : std::vector<double>();
   const PanelPlan plan = panel_plan(grid, tabs && grid.rail > 0 ? grid.gap : 0, cuts_x);
-  const EdgeCopper copper = edge_copper(*board, engine_pours(input));
+  const EdgeCopper copper = edge_copper(board, engine_pours(input));
   Cuts cuts{Json::object({{"kind", "none"}})};
   if (vscore) cuts = plan_vcuts(grid, plan, cuts_x, copper, input);
-  if (tabs) cuts = plan_tabs(grid, plan, copper, *board);
+  if (tabs) cuts = plan_tabs(grid, plan, copper, board);
   const bool with_tooling = !input.args()["toolingHoles"].is_false();
   return Json::object({{"success", true},
                        {"rows", grid.rows},
@@ -280,7 +279,7 @@ Json engine_panelize(const CheckInput& input) {
                        {"separation", cuts.separation},
                        {"jlcpcb", cuts.rules},
                        {"nearestCopperToEdge", copper.nearest},
-                       {"warnings", panel_warnings(*board, copper)},
+                       {"warnings", panel_warnings(board, copper)},
                        {"_hint", kHint}});
 }
 

@@ -427,25 +427,24 @@ Json move_args(const BoardModel& board, const std::vector<Move>& moves) {
 }  // namespace
 
 Json engine_place_decoupling(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
   const Json& args = input.args();
   const std::string wanted(trim(text_arg(args, args.contains("ic") ? "ic" : "ref")));
   if (wanted.empty()) return engine_fail("bad_args", "ic is required: the IC's reference (\"U1\")");
-  const PartMap parts = build_part_map(*board, input);
+  const PartMap parts = build_part_map(board, input);
   const auto ic = find_part(parts, wanted);
   if (ic == parts.end()) return engine_fail("no_such_part", fill("{} is not a part on this board", {wanted}));
   const std::optional<Box> ic_box = part_box(ic->second);
   if (!ic_box) return engine_fail("no_pads", fill("{} has no pads in the board model", {ic->first}));
 
-  const DecouplingCaps selection = select_decoupling_caps(*board, parts, ic, arg_texts(args, "caps"));
-  const Json power_nets = net_names(*board, selection.supply_nets);
+  const DecouplingCaps selection = select_decoupling_caps(board, parts, ic, arg_texts(args, "caps"));
+  const Json power_nets = net_names(board, selection.supply_nets);
   if (selection.caps.empty()) return no_caps(ic->first, power_nets, selection.left_out);
 
   FanoutCopper fanout;
-  if (!args["leaveFanout"].is_false()) fanout = plan_fanout_copper(*board, input, ic->first);
+  if (!args["leaveFanout"].is_false()) fanout = plan_fanout_copper(board, input, ic->first);
   const double gap = read_gap(args);
-  const Plan plan = DecouplingPlanner(input, *board, parts, ic, *ic_box, gap, selection, fanout).plan();
+  const Plan plan = DecouplingPlanner(input, board, parts, ic, *ic_box, gap, selection, fanout).plan();
   const std::optional<std::vector<PartBody>> bodies = read_bodies(input);
   Json answer = Json::object({{"success", true},
                               {"ic", ic->first},
@@ -454,10 +453,10 @@ Json engine_place_decoupling(const CheckInput& input) {
                               {"placements", plan.placements},
                               {"skipped", plan.skipped},
                               {"leftOut", selection.left_out}});
-  if (!plan.moves.empty()) answer.set("moveArgs", move_args(*board, plan.moves));
+  if (!plan.moves.empty()) answer.set("moveArgs", move_args(board, plan.moves));
   answer.merge(
-      Json::object({{"validation", validate(*board, bodies, plan.moves)},
-                    {"revision", board->revision()},
+      Json::object({{"validation", validate(board, bodies, plan.moves)},
+                    {"revision", board.revision()},
                     {"measuredOn", bodies ? "part boxes: pads and 3D bodies"
                                           : "part boxes: pads only (pass bodies to keep clear of 3D bodies too)"},
                     {"_hint", plan.moves.empty() ? kNothingToMove : kHint}}));

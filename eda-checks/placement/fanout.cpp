@@ -306,28 +306,27 @@ Json no_such_layer(const Layers& layers) {
 }  // namespace
 
 Json engine_plan_fanout(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
   const std::string wanted(trim(text_arg(input.args(), "ref")));
   if (wanted.empty()) return engine_fail("bad_args", "ref is required: the BGA or QFN/QFP (\"U3\")");
-  const PartMap parts = build_part_map(*board, input);
+  const PartMap parts = build_part_map(board, input);
   const auto found = find_part(parts, wanted);
   if (found == parts.end()) return engine_fail("no_such_part", fill("{} is not a part on this board", {wanted}));
   const auto& [ref, part] = *found;
 
-  const Layers layers = choose_layers(*board, input, part);
+  const Layers layers = choose_layers(board, input, part);
   if (std::ranges::find(layers.copper, layers.escape) == layers.copper.end()) {
     return no_such_layer(layers);
   }
   const PackageLayout package = read_package_layout(part, ref, exact_number(input.args(), "pitchMm", 0));
   if (!package.problem.empty()) return engine_fail("not_a_package", package.problem);
-  const Clearances clearances(input, *board, 0.1);
+  const Clearances clearances(input, board, 0.1);
   const Settings settings = read_settings(input, package, clearances);
   if (settings.via.drill >= settings.via.size) {
     return engine_fail("bad_args", "viaDrillMm must be smaller than viaMm");
   }
 
-  FanoutPlanner planner(*board, package, layers, settings, clearances);
+  FanoutPlanner planner(board, package, layers, settings, clearances);
   planner.plan();
   const FanoutReview review = planner.review();
   const Json calls = planner.calls();
@@ -356,7 +355,7 @@ Json engine_plan_fanout(const CheckInput& input) {
                        {"conflicts", review.conflicts},
                        {"crossesPours", review.crossed_pours},
                        {"warnings", warnings(package, settings)},
-                       {"revision", board->revision()},
+                       {"revision", board.revision()},
                        {"_hint", kHint}});
 }
 

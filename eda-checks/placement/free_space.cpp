@@ -265,8 +265,8 @@ Json find_spots(const CheckInput& input, const BoardModel& board, const std::vec
   return spots;
 }
 
-/// Null when `search` is complete, else the check's answer.
-Json read_search(const Json& args, const BoardModel& board, const std::vector<PartBox>& parts, Search& search) {
+Search read_search(const Json& args, const BoardModel& board, const std::vector<PartBox>& parts) {
+  Search search;
   const Json& at = object_arg(args, "at");
   check_members(at, {"x", "y"});
   search.center = {number_arg(at, "x"), number_arg(at, "y")};
@@ -277,12 +277,12 @@ Json read_search(const Json& args, const BoardModel& board, const std::vector<Pa
   search.with_copper = !args["copper"].is_false();
 
   const std::optional<std::string> near = arg_str(args, "near");
-  if (!near && at.is_null()) return engine_fail("bad_args", "near (a designator) or at {x, y} is required");
-  if (!near) return Json();
+  if (!near && at.is_null()) refuse("bad_args", "near (a designator) or at {x, y} is required");
+  if (!near) return search;
   const PartBox* part = find_box(board, parts, *near);
-  if (!part) return engine_fail("no_such_part", fill("{} is not on the board", {*near}));
+  if (!part) refuse("no_such_part", fill("{} is not on the board", {*near}));
   search.center = part->box.center();
-  return Json();
+  return search;
 }
 
 Json no_space(const Guest& guest, double radius) {
@@ -296,25 +296,22 @@ Json no_space(const Guest& guest, double radius) {
 }  // namespace
 
 Json engine_find_space(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
   const Json& args = input.args();
   const std::optional<std::vector<PartBody>> bodies = read_bodies(input);
   const std::vector<PartBody> known_bodies = bodies.value_or(std::vector<PartBody>());
-  const std::vector<PartBox> parts = part_boxes(*board, known_bodies);
-  if (args["check"].is_true()) return check_overlaps(*board, parts, bodies);
+  const std::vector<PartBox> parts = part_boxes(board, known_bodies);
+  if (args["check"].is_true()) return check_overlaps(board, parts, bodies);
 
-  const PartPlaces places(*board, known_bodies);
-  const std::optional<Guest> guest = read_guest(*board, parts, places, args);
+  const PartPlaces places(board, known_bodies);
+  const std::optional<Guest> guest = read_guest(board, parts, places, args);
   if (!guest) return engine_fail("bad_args", "part (a designator on the board) or sizeMm [w, h] is required");
-  Search search;
-  if (const Json problem = read_search(args, *board, parts, search); !problem.is_null()) return problem;
-
-  const Json spots = find_spots(input, *board, parts, places, *guest, search);
+  const Search search = read_search(args, board, parts);
+  const Json spots = find_spots(input, board, parts, places, *guest, search);
   if (spots.empty()) return no_space(*guest, search.radius);
   return Json::object({{"success", true},
                        {"spots", spots},
-                       {"part", guest->ref > 0 ? Json(board->refs.text(guest->ref)) : Json()},
+                       {"part", guest->ref > 0 ? Json(board.refs.text(guest->ref)) : Json()},
                        {"sizeMm", point_pair({guest->width, guest->height})},
                        {"side", guest->bottom ? "bottom" : "top"},
                        {"_hint", kSpotsHint}});

@@ -181,7 +181,7 @@ Json parts_without_body(const CheckInput& input, const std::vector<PartBody>& bo
     refs.push_back(ref);
     known.insert(ref.as_text());
   }
-  const BoardModel* board = engine_board(input);
+  const BoardModel* board = find_board(input);
   if (!board) return refs;
   for (const Component& component : board->components) {
     if (component.ref >= 0 && known.insert(board->ref(component)).second) refs.push_back(board->ref(component));
@@ -203,7 +203,7 @@ Json engine_height_check(const CheckInput& input) {
     return engine_fail("no_bodies", "the input has no bodies: pass the bodies companion (<prefix>_bodies) as bodies");
   }
   const Json& args = input.args();
-  const BoardModel* board = engine_board(input);
+  const BoardModel* board = find_board(input);
   const std::vector<PartBody> leads = board ? leads_past_board(*board, *bodies, 0) : std::vector<PartBody>();
   const std::vector<PartHeight> heights = part_heights(*bodies), lead_heights = part_heights(leads);
   const std::optional<double> most_on_top = arg_number(args, "maxTopMm"), most_below = arg_number(args, "maxBottomMm");

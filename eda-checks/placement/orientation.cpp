@@ -37,22 +37,21 @@ Turn best_turn(const Turn& unturned, const auto& airline_at) {
 }  // namespace
 
 Json engine_check_orientation(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
   const double least = number_arg(input.args(), "minImprovementMm", 0.6);
   const std::size_t plane_net_pads = std::min<std::size_t>(count_arg(input.args(), "planeNetPads", 12), kMostTreePads);
   std::optional<std::vector<std::string>> filter = arg_texts(input.args(), "parts");
   if (filter && filter->empty()) filter.reset();  // every part is examined
-  const std::vector<std::string> missing = missing_parts(*board, filter.value_or(std::vector<std::string>()));
+  const std::vector<std::string> missing = missing_parts(board, filter.value_or(std::vector<std::string>()));
   if (filter && missing.size() == filter->size()) return no_such_parts(missing);
-  const auto by_ref = pads_by_ref(*board), by_net = pads_by_net(*board);
+  const auto by_ref = pads_by_ref(board), by_net = pads_by_net(board);
 
   std::size_t checked = 0;
   Json::Array suggestions;
-  for (const Component& component : board->components) {
+  for (const Component& component : board.components) {
     if (component.ref <= 0) continue;
     const std::vector<const Pad*>& pads = by_ref[component.ref];
-    if (pads.size() != 2 || !refs_filter_hits(filter, board->ref(component))) continue;
+    if (pads.size() != 2 || !refs_filter_hits(filter, board.ref(component))) continue;
     ++checked;
     const auto airline_at = [&](double degrees) {
       const double on_board = component.bottom ? -degrees : degrees;  // parts on the bottom turn clockwise
@@ -61,7 +60,7 @@ Json engine_check_orientation(const CheckInput& input) {
     const Turn now{0, airline_at(0)};
     const Turn best = best_turn(now, airline_at);
     if (!(now.airline - best.airline >= least)) continue;
-    suggestions.push_back(Json::object({{"ref", board->ref(component)},
+    suggestions.push_back(Json::object({{"ref", board.ref(component)},
                                         {"rotation", component.rotation},
                                         {"suggested", within_turn(component.rotation + best.degrees)},
                                         {"airlineNowMm", round_mm(now.airline)},

@@ -259,19 +259,18 @@ Request read_request(const Json& args, bool pads_mode) {
 }  // namespace
 
 Json engine_check_clearance(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
   const std::string mode = text_arg(input.args(), "mode", "courtyard");
   if (mode != "courtyard" && mode != "pads") {
     return engine_fail("bad_args", fill("mode is courtyard or pads, not {}", {mode}));
   }
   const Request request = read_request(input.args(), mode == "pads");
-  const PartMap parts = build_part_map(*board, input);
+  const PartMap parts = build_part_map(board, input);
   if (const auto missing = missing_parts(parts, request.refs.value_or(std::vector<std::string>())); !missing.empty())
     return no_such_parts(missing);
 
   Findings findings =
-      mode == "pads" ? compare_pads(*board, parts, request) : compare_courtyards(*board, input, parts, request);
+      mode == "pads" ? compare_pads(board, parts, request) : compare_courtyards(board, input, parts, request);
   return Json::object(
       {{"success", true},
        {"mode", mode},

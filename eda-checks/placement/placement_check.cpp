@@ -206,14 +206,13 @@ Json placement_check(const BoardModel& board, const std::optional<std::vector<Pa
 }
 
 Json engine_placement_check(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
   PlacementLimits limits;
   limits.margin = number_arg(input.args(), "marginMm", limits.margin);
   limits.edge = number_arg(input.args(), "edgeMm", limits.edge);
   limits.connector_edge = number_arg(input.args(), "connectorEdgeMm", limits.connector_edge);
   limits.decoupling = number_arg(input.args(), "decouplingMm", limits.decoupling);
-  return placement_check(*board, read_bodies(input), limits);
+  return placement_check(board, read_bodies(input), limits);
 }
 
 }  // namespace eda

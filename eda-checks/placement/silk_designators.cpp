@@ -285,36 +285,35 @@ Json apply_args(const Json& planned) {
 }  // namespace
 
 Json engine_silk_designators(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
   const Json& args = input.args();
   const double size = number_arg(args, "size", 1), pad_clearance = number_arg(args, "padClearance", 0.15);
   if (size < 0.5) {
     return engine_fail("bad_args", "size is the text height in mm, 0.5 or more (JLCPCB reads 1.0 mm and up reliably)");
   }
-  if (!board->outline_box) return engine_fail("no_outline", "the board has no outline");
+  if (!board.outline_box) return engine_fail("no_outline", "the board has no outline");
   const Json& companion = engine_companion(input, "silk");
   if (companion.is_null()) {
     return engine_fail("bad_args", "pass silk_state as silk: each part's body box and designator");
   }
 
-  const double longer_side = std::max(board->outline_box->width(), board->outline_box->height());
+  const double longer_side = std::max(board.outline_box->width(), board.outline_box->height());
   TextSizes sizes;
   sizes.wanted = std::max(std::min({size, longer_side, kLargestSize}), kSmallestSize);
   sizes.smallest = std::clamp(number_arg(args, "minSize", size), kSmallestSize, sizes.wanted);
 
-  const SilkParts silk = read_silk_parts(companion, *board);
+  const SilkParts silk = read_silk_parts(companion, board);
   const auto refs = arg_texts(args, "refs");
   const std::vector<std::string> missing = missing_parts(silk, refs.value_or(std::vector<std::string>()));
   if (!missing.empty() && missing.size() == refs->size()) return no_such_parts(missing);
   std::vector<const SilkPart*> selection = select_parts(silk, refs);
-  const Json on_pads = designators_on_pads(selection, *board, pad_clearance);
+  const Json on_pads = designators_on_pads(selection, board, pad_clearance);
   const auto is_on_pad = [&](const SilkPart* part) {
     const Json& ref = (*part->json)["ref"];
     return std::ranges::any_of(on_pads.items(), [&](const Json& label) { return label["ref"] == ref; });
   };
   if (args["onlyOnPads"].is_true()) std::erase_if(selection, std::not_fn(is_on_pad));
-  const Plan plan = DesignatorPlanner(*board, silk, sizes, number_arg(args, "gap", 0.2), pad_clearance).plan(selection);
+  const Plan plan = DesignatorPlanner(board, silk, sizes, number_arg(args, "gap", 0.2), pad_clearance).plan(selection);
   return Json::object({{"success", true},
                        {"planned", plan.planned},
                        {"unplaced", plan.unplaced},

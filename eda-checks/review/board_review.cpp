@@ -112,9 +112,8 @@ Json finding_json(const Found& found) {
 }  // namespace
 
 Json engine_review_board(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
-  const ReviewData data = read_review_data(*board, input);
+  const BoardModel& board = engine_board(input);
+  const ReviewData data = read_review_data(board, input);
   const auto wanted = wanted_rules(input.args());
 
   std::vector<Found> all;

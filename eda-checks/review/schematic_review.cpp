@@ -211,7 +211,7 @@ Json engine_schematic_review(const CheckInput& input) {
                                      {"warning", findings[Severity::warning].size()},
                                      {"info", findings[Severity::info].size()}}));
   answer.set("summary", summary(findings));
-  answer.set("faults", circuit_faults(schematic, engine_board(input)));
+  answer.set("faults", circuit_faults(schematic, find_board(input)));
   answer.set("_hint", kHint);
   return answer;
 }

@@ -84,9 +84,8 @@ Json find_pairs(const std::vector<std::string>& nets) {
 }  // namespace
 
 Json engine_auto_classes(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
-  const std::vector<std::string> nets = text_items((*board->json)["nets"]);
+  const BoardModel& board = engine_board(input);
+  const std::vector<std::string> nets = text_items((*board.json)["nets"]);
   std::map<std::string, std::vector<std::string>> classes;
   std::size_t unclassified = 0;
   for (const std::string& net : nets) {

@@ -54,27 +54,27 @@ struct Serpentine {
   Polyline points;
 };
 
-/// Null when `request` is complete, else the check's whole answer.
-Json read_request(const CheckInput& input, const BoardModel& board, TuneRequest& request) {
+TuneRequest read_request(const CheckInput& input, const BoardModel& board) {
+  TuneRequest request(input, board);
   const Json& args = input.args();
-  if (!arg_str(args, "net")) return engine_fail("bad_args", "net is the net to lengthen");
+  if (!arg_str(args, "net")) refuse("bad_args", "net is the net to lengthen");
   request.net = text_arg(args, "net");
   const NetLengths lengths = measure_net_lengths(board);
   const std::optional<double> length = find_net_length(lengths, request.net);
-  if (!length) return engine_fail("not_routed", fill("{} has no routed track", {request.net}));
+  if (!length) refuse("not_routed", fill("{} has no routed track", {request.net}));
   std::optional<double> target = arg_number(args, "targetMm");
   if (!target) {
     const std::optional<std::string> match = opt_text_member(args, "matchTo");
-    if (!match) return engine_fail("bad_args", "targetMm (mm) or matchTo (a net) says how long it should be");
+    if (!match) refuse("bad_args", "targetMm (mm) or matchTo (a net) says how long it should be");
     target = find_net_length(lengths, *match);
-    if (!target) return engine_fail("not_routed", fill("{} has no routed track to match", {*match}));
+    if (!target) refuse("not_routed", fill("{} has no routed track to match", {*match}));
   }
   request.length = *length;
   request.target = *target;
   request.edge_clearance = edge_clearance(input, 0);
   request.pitch = exact_number(args, "pitchMm");
   request.most_amplitude = exact_number(args, "maxAmplitudeMm", 3.0);
-  return Json();
+  return request;
 }
 
 /// What the serpentine may not touch.
@@ -273,10 +273,8 @@ Json no_room(const TuneRequest& request, const Json& tried) {
 }  // namespace
 
 Json engine_length_tune(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
-  TuneRequest request(input, *board);
-  if (const Json failure = read_request(input, *board, request); !failure.is_null()) return failure;
+  const BoardModel& board = engine_board(input);
+  const TuneRequest request = read_request(input, board);
   if (!(request.need() > kLeastShortfall + kGapTolerance)) {
     return Json::object({{"success", true},
                          {"changed", false},
@@ -285,14 +283,14 @@ Json engine_length_tune(const CheckInput& input) {
                          {"targetMm", round_mm(request.target)},
                          {"_hint", kLongEnoughHint}});
   }
-  const TuneSpace space(*board, request);
-  const std::vector<const Track*> tracks = tracks_of(*board, space.own_net());
+  const TuneSpace space(board, request);
+  const std::vector<const Track*> tracks = tracks_of(board, space.own_net());
   Json tried = Json::array();
   for (const Track* track : tracks) {
     const std::optional<BumpCounts> bumps = bump_counts(*track, request);
     if (bumps) {
       const auto serpentine = tune_track(space, *track, request, bumps->least);
-      if (serpentine) return plan_answer(*board, request, *serpentine);
+      if (serpentine) return plan_answer(board, request, *serpentine);
     }
     tried.push_back(Json::object({{"track", ends_of(*track)}, {"why", bumps ? kNoClearRoom : kTooShort}}));
   }
@@ -302,7 +300,7 @@ Json engine_length_tune(const CheckInput& input) {
     if (!counts) continue;
     for (double bumps = counts->least + 1; bumps <= counts->most; ++bumps) {
       const auto serpentine = tune_track(space, *track, request, bumps);
-      if (serpentine) return plan_answer(*board, request, *serpentine);
+      if (serpentine) return plan_answer(board, request, *serpentine);
     }
   }
   return no_room(request, tried);

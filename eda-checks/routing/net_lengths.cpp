@@ -157,11 +157,10 @@ std::optional<double> find_net_length(const NetLengths& lengths, std::string_vie
 }
 
 Json engine_net_lengths(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
   // A net that the board lacks would be compared as one of 0 mm.
-  if (Json unknown = no_such_nets(*board, compared_nets(input.args())); !unknown.is_null()) return unknown;
-  const NetLengths lengths = measure_net_lengths(*board);
+  require_nets(board, compared_nets(input.args()));
+  const NetLengths lengths = measure_net_lengths(board);
   const Json& given_pairs = input.args()["pairs"];
   const Json pairs = given_pairs.is_array() ? given_pairs : pairs_by_name(lengths);
   Json pair_rows = Json::array(), group_rows = Json::array();

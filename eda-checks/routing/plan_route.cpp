@@ -230,23 +230,21 @@ Json no_route(const char* reason) { return Json::object({{"success", true}, {"fo
 }  // namespace
 
 Json engine_plan_route(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
-  RouteRequest request(input, *board);
-  if (const Json failure = read_route_request(input, *board, request); !failure.is_null()) return failure;
-  if (board->outline.size() < 3) return engine_fail("no_outline", "the board has no outline");
-  if (!fits_the_search(request, ring_bounds(board->outline))) {
+  const BoardModel& board = engine_board(input);
+  const RouteRequest request = read_route_request(input, board);
+  if (board.outline.size() < 3) return engine_fail("no_outline", "the board has no outline");
+  if (!fits_the_search(request, ring_bounds(board.outline))) {
     return engine_fail("search_budget", "the grid has too many cells: use a coarser gridMm");
   }
-  const std::array<std::vector<int>, 2> end_layers{layers_of_pad(*board, *request.ends[0], request.layers),
-                                                   layers_of_pad(*board, *request.ends[1], request.layers)};
+  const std::array<std::vector<int>, 2> end_layers{layers_of_pad(board, *request.ends[0], request.layers),
+                                                   layers_of_pad(board, *request.ends[1], request.layers)};
   if (end_layers[0].empty() || end_layers[1].empty()) {
     return no_route("a pad is on no layer the route may use: add its layer to layers");
   }
   if (!request.allow_vias && !share_a_layer(end_layers[0], end_layers[1])) {
     return no_route("the pads share no layer and allowVias is false");
   }
-  return RoutePlan(*board, request, input.args()["avoidPours"]).answer(end_layers);
+  return RoutePlan(board, request, input.args()["avoidPours"]).answer(end_layers);
 }
 
 }  // namespace eda

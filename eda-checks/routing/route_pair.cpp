@@ -54,34 +54,31 @@ struct PairRequest {
   double track_clearance() const { return clearances.between(CopperKind::wire, CopperKind::wire); }
 };
 
-Json read_pads(const Json& args, const BoardModel& board, PairRequest& request) {
+void read_pads(const Json& args, const BoardModel& board, PairRequest& request) {
   for (const std::size_t side : {0, 1}) {
     PairTrack& track = request.tracks[side];
     for (const std::size_t end : {0, 1}) {
       const std::optional<std::string> label = pad_arg(args[kEnds[end]], kSides[side]);
-      if (!label) return engine_fail("bad_args", kPadsWanted);
+      if (!label) refuse("bad_args", kPadsWanted);
       track.labels[end] = *label;
       track.pads[end] = find_named_pad(board, *label);
     }
   }
   const auto& [pos, neg] = request.tracks;
-  if (!pos.pads[0] || !pos.pads[1] || !neg.pads[0] || !neg.pads[1]) {
-    return engine_fail("no_such_pad", fill("one of {}, {}, {}, {} is not a pad on the board",
-                                           {pos.labels[0], neg.labels[0], pos.labels[1], neg.labels[1]}));
-  }
-  return Json();
+  if (!pos.pads[0] || !pos.pads[1] || !neg.pads[0] || !neg.pads[1])
+    refuse("no_such_pad", fill("one of {}, {}, {}, {} is not a pad on the board",
+                               {pos.labels[0], neg.labels[0], pos.labels[1], neg.labels[1]}));
 }
 
 /// A track can't reach a surface pad on another layer.
-Json layer_problem(const BoardModel& board, const PairRequest& request) {
+void check_layer(const BoardModel& board, const PairRequest& request) {
   for (const PairTrack& track : request.tracks) {
     for (const std::size_t end : {0, 1}) {
       const Pad& pad = *track.pads[end];
-      if (is_through_pad(pad) || pad.layer <= 0 || board.layer(pad) == request.layer) continue;
-      return engine_fail("bad_args", fill("{} is on {}, not {}", {track.labels[end], board.layer(pad), request.layer}));
+      if (!is_through_pad(pad) && pad.layer > 0 && board.layer(pad) != request.layer)
+        refuse("bad_args", fill("{} is on {}, not {}", {track.labels[end], board.layer(pad), request.layer}));
     }
   }
-  return Json();
 }
 
 /// The solver's answer for the pair's layer; null when the stack-up doesn't tell.
@@ -94,29 +91,26 @@ Json solve_pair_size(const CheckInput& input, const std::string& layer, std::opt
   return entry["diffWidth"].is_number() && entry["diffGap"].is_number() ? entry : Json();
 }
 
-/// Null when `request` is complete, else the check's whole answer.
-Json read_request(const CheckInput& input, const BoardModel& board, PairRequest& request) {
+PairRequest read_request(const CheckInput& input, const BoardModel& board) {
+  PairRequest request(input, board);
   const Json& args = input.args();
   for (const std::size_t side : {0, 1}) request.tracks[side].net = text_arg(args, kSides[side]);
-  if (!arg_str(args, "pos") || !arg_str(args, "neg") || ascii_iequals(text_arg(args, "pos"), text_arg(args, "neg"))) {
-    return engine_fail("bad_args", "pos and neg are the pair's two nets");
-  }
-  if (const Json problem = read_pads(args, board, request); !problem.is_null()) return problem;
+  if (!arg_str(args, "pos") || !arg_str(args, "neg") || ascii_iequals(text_arg(args, "pos"), text_arg(args, "neg")))
+    refuse("bad_args", "pos and neg are the pair's two nets");
+  read_pads(args, board, request);
   request.layer = board_layer_of(engine_stack(input), text_arg(args, "layer", "F.Cu"));
-  if (const Json problem = layer_problem(board, request); !problem.is_null()) return problem;
+  check_layer(board, request);
 
   const std::optional<double> width = exact_number(args, "width"), gap = exact_number(args, "gap");
   request.sized_for = solve_pair_size(input, request.layer, gap);
   request.width = round_mm(width.value_or(request.sized_for["diffWidth"].as_double()));
   request.gap = gap.value_or(request.sized_for["diffGap"].as_double());
-  if (!(request.width > 0 && request.gap > 0)) {
-    return engine_fail("bad_args", "give width and gap (mm), or diffOhms with the stack to solve them");
-  }
-  if (list_arg(args, "via").size() > kMostWaypoints) {
-    return engine_fail("bad_args", fill("via takes up to {} waypoints", {std::to_string(kMostWaypoints)}));
-  }
+  if (!(request.width > 0 && request.gap > 0))
+    refuse("bad_args", "give width and gap (mm), or diffOhms with the stack to solve them");
+  if (list_arg(args, "via").size() > kMostWaypoints)
+    refuse("bad_args", fill("via takes up to {} waypoints", {std::to_string(kMostWaypoints)}));
   request.edge_clearance = edge_clearance(input, 0);
-  return Json();
+  return request;
 }
 
 Point middle(Point a, Point b) { return {(a.x + b.x) / 2, (a.y + b.y) / 2}; }
@@ -282,12 +276,10 @@ Json width_rule(const PairRequest& request) {
 }  // namespace
 
 Json engine_route_pair(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
-  PairRequest request(input, *board);
-  if (const Json failure = read_request(input, *board, request); !failure.is_null()) return failure;
+  const BoardModel& board = engine_board(input);
+  PairRequest request = read_request(input, board);
   draw_paths(input.args(), request);
-  const Json problems = PairReview(*board, request).problems();
+  const Json problems = PairReview(board, request).problems();
   const bool blocked = !problems.empty();
 
   const auto& [pos, neg] = request.tracks;
@@ -306,7 +298,7 @@ Json engine_route_pair(const CheckInput& input) {
                        {"widthRule", width_rule(request)},
                        {"lengthsMm", lengths},
                        {"skewMm", round_mm(std::abs(pos_length - neg_length))},
-                       {"revision", board->revision()},
+                       {"revision", board.revision()},
                        {"_hint", blocked ? kBlockedHint : kPlanHint}});
 }
 

@@ -15,36 +15,23 @@ namespace {
 
 constexpr std::size_t kDefaultNodes = 50'000, kMostNodes = 500'000;
 
-Json read_net(const Json& args, const BoardModel& board, RouteRequest& request) {
-  request.net = required_text_arg(args, {"net"});
-  return no_such_net(board, request.net);
-}
-
-Json read_end(const Json& args, const BoardModel& board, const char* key, const std::string& net, const Pad*& end) {
+const Pad* read_end(const Json& args, const BoardModel& board, const char* key, const std::string& net) {
   const std::string label = pad_arg(args, key).value_or("");
-  if (label.empty()) return engine_fail("bad_args", fill("{} is a pad as Ref.Pad (U1.3)", {key}));
-  end = find_named_pad(board, label);
-  if (!end) return engine_fail("no_such_pad", fill("{} is not a pad on this board", {label}));
-  if ((*end->json)["net"].is_text() && ascii_iequals(board.net(*end), net)) return Json();
+  if (label.empty()) refuse("bad_args", fill("{} is a pad as Ref.Pad (U1.3)", {key}));
+  const Pad* end = find_named_pad(board, label);
+  if (!end) refuse("no_such_pad", fill("{} is not a pad on this board", {label}));
+  if ((*end->json)["net"].is_text() && ascii_iequals(board.net(*end), net)) return end;
   const std::string pad_net = (*end->json)["net"].is_text() ? board.net(*end) : "no net";
-  return Json::object(
-      {{"success", true}, {"found", false}, {"reason", fill("{} is on {}, not {}", {label, pad_net, net})}});
-}
-
-Json read_ends(const Json& args, const BoardModel& board, RouteRequest& request) {
-  Json failure = read_end(args, board, "from", request.net, request.ends[0]);
-  if (failure.is_null()) failure = read_end(args, board, "to", request.net, request.ends[1]);
-  if (!failure.is_null()) return failure;
-  const bool same = ascii_iequals(pad_label(board, *request.ends[0]), pad_label(board, *request.ends[1]));
-  return same ? engine_fail("bad_args", "from and to are the same pad") : Json();
+  throw CheckEnd{Json::object(
+      {{"success", true}, {"found", false}, {"reason", fill("{} is on {}, not {}", {label, pad_net, net})}})};
 }
 
 void add_new(const std::string& name, std::vector<std::string>& names) {
   if (!is_one_of(name, names)) names.push_back(name);
 }
 
-/// Null when the caller's `layers` name one of this board's, else the check's answer.
-Json read_given_layers(const CheckInput& input, const Json::Array& words, RouteRequest& request) {
+/// Those of the caller's `layers` that the board has.
+void read_given_layers(const CheckInput& input, const Json::Array& words, RouteRequest& request) {
   const auto is_layer = [](const std::string& name) { return name.ends_with(".Cu") && name != "*.Cu"; };
   const auto board_name = [&](const std::string& word) { return board_layer_of(engine_stack(input), word); };
   std::vector<std::string> given;
@@ -52,9 +39,8 @@ Json read_given_layers(const CheckInput& input, const Json::Array& words, RouteR
     std::string name = board_name(word.is_text() ? word.as_text() : json_text(word));
     if (word.is_text() || is_layer(name)) given.push_back(std::move(name));
   }
-  if (given.empty() || !std::ranges::all_of(given, is_layer)) {
-    return engine_fail("bad_args", R"(layers are copper layers by name: ["F.Cu", "In1.Cu", "B.Cu"])");
-  }
+  if (given.empty() || !std::ranges::all_of(given, is_layer))
+    refuse("bad_args", R"(layers are copper layers by name: ["F.Cu", "In1.Cu", "B.Cu"])");
   // Without a stack-up only the layers in use are known, and an empty one may exist all the same.
   const bool all_known = engine_stack(input)["copperLayers"].as_int() >= 2;
   const std::vector<std::string> there = known_names(input.args(), "layers", [&](const std::string& word) {
@@ -62,24 +48,22 @@ Json read_given_layers(const CheckInput& input, const Json::Array& words, RouteR
     return is_layer(name) && (!all_known || is_one_of(name, request.all_layers));
   });
   for (const std::string& word : there) add_new(board_name(word), request.layers);
-  if (!there.empty()) return Json();
-  return engine_fail("bad_args", fill("{} is no layer of this board, which has {}",
-                                      {join(given, ", "), join(request.all_layers, ", ")}));
+  if (there.empty())
+    refuse("bad_args",
+           fill("{} is no layer of this board, which has {}", {join(given, ", "), join(request.all_layers, ", ")}));
 }
 
-Json read_layers(const CheckInput& input, const BoardModel& board, RouteRequest& request) {
+void read_layers(const CheckInput& input, const BoardModel& board, RouteRequest& request) {
   request.all_layers = copper_layer_names(board, engine_stack(input));
   const Json::Array& words = list_arg(input.args(), "layers");
-  if (input.args()["layers"].is_array()) {
-    if (Json problem = read_given_layers(input, words, request); !problem.is_null()) return problem;
-  } else {
+  if (input.args()["layers"].is_array())
+    read_given_layers(input, words, request);
+  else
     request.layers = {"F.Cu", "B.Cu"};
-  }
   for (const std::string& layer : request.layers) add_new(layer, request.all_layers);
-  return Json();
 }
 
-Json read_copper_sizes(const CheckInput& input, RouteRequest& request) {
+void read_copper_sizes(const CheckInput& input, RouteRequest& request) {
   const Json& args = input.args();
   const Json::Array& rules = engine_rules(input);
   const std::optional<double> width = rules_width_mm(rules);
@@ -96,19 +80,16 @@ Json read_copper_sizes(const CheckInput& input, RouteRequest& request) {
   request.via_from = args.contains("viaSizeMm") ? "viaSizeMm/viaDrillMm"
                      : via                      ? "the board's via rule"
                                                 : "default 0.6/0.3";
-  if (!(request.width > 0)) return engine_fail("bad_args", "widthMm must be above 0");
-  if (!(request.via_drill > 0)) return engine_fail("bad_args", "viaDrillMm must be above 0");
-  if (!(request.via_drill < request.via_size)) {
-    return engine_fail("bad_args", "viaDrillMm must be smaller than viaSizeMm");
-  }
+  if (!(request.width > 0)) refuse("bad_args", "widthMm must be above 0");
+  if (!(request.via_drill > 0)) refuse("bad_args", "viaDrillMm must be above 0");
+  if (!(request.via_drill < request.via_size)) refuse("bad_args", "viaDrillMm must be smaller than viaSizeMm");
   request.via = via_rings(input, request.via_size, request.via_drill);
-  return Json();
 }
 
-Json read_search(const CheckInput& input, RouteRequest& request) {
+void read_search(const CheckInput& input, RouteRequest& request) {
   const Json& args = input.args();
   request.grid = exact_number(args, "gridMm", 0.5);
-  if (!(request.grid >= 0.05 && request.grid <= 5)) return engine_fail("bad_args", "gridMm is 0.05 to 5");
+  if (!(request.grid >= 0.05 && request.grid <= 5)) refuse("bad_args", "gridMm is 0.05 to 5");
   request.allow_vias = !args["allowVias"].is_false() && request.layers.size() > 1;
   request.via_cost = exact_number(args, "viaCost", 5);
   request.max_nodes = std::clamp<std::size_t>(count_arg(args, "maxNodes", kDefaultNodes), 1, kMostNodes);
@@ -117,18 +98,21 @@ Json read_search(const CheckInput& input, RouteRequest& request) {
   request.avoid = AvoidPours(args);
   request.pour_cost = max_number(exact_number(args, "pourCost", 0), 0);
   request.smooth = !args["smooth"].is_false();
-  return Json();
 }
 
 }  // namespace
 
-Json read_route_request(const CheckInput& input, const BoardModel& board, RouteRequest& request) {
-  Json failure = read_net(input.args(), board, request);
-  if (failure.is_null()) failure = read_ends(input.args(), board, request);
-  if (failure.is_null()) failure = read_layers(input, board, request);
-  if (failure.is_null()) failure = read_copper_sizes(input, request);
-  if (failure.is_null()) failure = read_search(input, request);
-  return failure;
+RouteRequest read_route_request(const CheckInput& input, const BoardModel& board) {
+  RouteRequest request(input, board);
+  request.net = required_text_arg(input.args(), {"net"});
+  require_net(board, request.net);
+  request.ends = {read_end(input.args(), board, "from", request.net), read_end(input.args(), board, "to", request.net)};
+  if (ascii_iequals(pad_label(board, *request.ends[0]), pad_label(board, *request.ends[1])))
+    refuse("bad_args", "from and to are the same pad");
+  read_layers(input, board, request);
+  read_copper_sizes(input, request);
+  read_search(input, request);
+  return request;
 }
 
 }  // namespace eda

@@ -44,7 +44,7 @@ struct RouteRequest {
   bool smooth = true;
 };
 
-/// Null when `request` is complete, else the check's whole answer.
-Json read_route_request(const CheckInput& input, const BoardModel& board, RouteRequest& request);
+/// The check ends where it isn't complete.
+RouteRequest read_route_request(const CheckInput& input, const BoardModel& board);
 
 }  // namespace eda

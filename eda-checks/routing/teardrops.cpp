@@ -182,8 +182,7 @@ Json drawing_of(const Teardrop& teardrop) {
 }  // namespace
 
 Json engine_teardrops(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
   const Json& args = input.args();
   std::vector<std::string> targets = known_names(args, "targets", [](const std::string& target) {
     return is_one_of(target, {"via", "tht", "smd"});
@@ -193,14 +192,14 @@ Json engine_teardrops(const CheckInput& input) {
   if (!args["targets"].is_array()) targets = {"via", "tht"};
   const Style style{exact_number(args, "lengthRatio", 0.5), exact_number(args, "widthRatio", 1.0),
                     line_width(engine_rules(input))};
-  const std::vector<TeardropJoint> joints = joints_of(*board, targets);
-  const CopperIndex copper(*board, board_copper(*board), Clearances(input, *board, 0.2));
+  const std::vector<TeardropJoint> joints = joints_of(board, targets);
+  const CopperIndex copper(board, board_copper(board), Clearances(input, board, 0.2));
   Json planned = Json::array(), skipped = Json::array();
-  std::vector<Teardrop> present = teardrops_of(*board);
-  for (const Teardrop& teardrop : shape_teardrops(*board, joints, style, present)) {
+  std::vector<Teardrop> present = teardrops_of(board);
+  for (const Teardrop& teardrop : shape_teardrops(board, joints, style, present)) {
     Json entry =
-        Json::object({{"at", teardrop.joint->label}, {"net", board->net(teardrop)}, {"layer", board->layer(teardrop)}});
-    if (const std::string why = why_skipped(*board, copper, present, teardrop); !why.empty()) {
+        Json::object({{"at", teardrop.joint->label}, {"net", board.net(teardrop)}, {"layer", board.layer(teardrop)}});
+    if (const std::string why = why_skipped(board, copper, present, teardrop); !why.empty()) {
       entry.set("why", why);
       skipped.push_back(std::move(entry));
     } else {
@@ -217,7 +216,7 @@ Json engine_teardrops(const CheckInput& input) {
                        {"targets", targets},
                        {"lengthRatio", style.length_ratio},
                        {"widthRatio", style.width_ratio},
-                       {"revision", board->revision()},
+                       {"revision", board.revision()},
                        {"_hint", kHint}});
 }
 

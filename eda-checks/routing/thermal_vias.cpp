@@ -59,18 +59,18 @@ Json no_such_pad(const std::vector<const Pad*>& pads) {
       {{"success", false}, {"errorCode", "no_such_pad"}, {"error", "that pad is not on the part"}, {"pads", names}});
 }
 
-/// Null when the grid can be drilled, else the check's answer.
-Json grid_problem(const Grid& grid, const Pad& pad) {
-  if (const Json problem = via_size_problem(grid.via); !problem.is_null()) return problem;
+/// That it can be drilled.
+void check_grid(const Grid& grid, const Pad& pad) {
+  require_size(grid.via);
   const double least = grid.via.drill + grid.hole_wall;
   if (!(grid.pitch >= least - kGapTolerance)) {
-    return engine_fail("bad_args", fill("pitchMm must be at least {}: the holes need {} mm between them",
-                                        {plain_number_text(round_mm(least)), plain_number_text(grid.hole_wall)}));
+    refuse("bad_args", fill("pitchMm must be at least {}: the holes need {} mm between them",
+                            {plain_number_text(round_mm(least)), plain_number_text(grid.hole_wall)}));
   }
   const double vias = (std::abs(pad.size_x) / grid.pitch + 1) * (std::abs(pad.size_y) / grid.pitch + 1);
-  if (vias <= kMostVias) return Json();
-  return engine_fail(
-      "bad_args", fill("pitchMm is too small: the pad would take more than {} vias", {plain_number_text(kMostVias)}));
+  if (!(vias <= kMostVias))
+    refuse("bad_args",
+           fill("pitchMm is too small: the pad would take more than {} vias", {plain_number_text(kMostVias)}));
 }
 
 /// Whether a hole at p lies in the pad's copper. Rectangles needn't ask: the grid
@@ -132,12 +132,11 @@ Json no_vias(const Json& planned, std::size_t existing_vias, std::size_t grid_po
 }  // namespace
 
 Json engine_thermal_vias(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
   const Json& args = input.args();
   if (!arg_str(args, "ref")) return engine_fail("bad_args", "ref names the part (e.g. U3)");
   const std::string ref = text_arg(args, "ref");
-  const std::vector<const Pad*> pads = pads_of_part(*board, ref);
+  const std::vector<const Pad*> pads = pads_of_part(board, ref);
   if (pads.empty()) return engine_fail("part_not_found", ref + " has no pads on this board");
   const Pad* pad = choose_pad(pads, pad_arg(args, "pad"));
   if (!pad) return no_such_pad(pads);
@@ -147,24 +146,24 @@ Json engine_thermal_vias(const CheckInput& input) {
   const PlannedVia via = resolve_via_size(input);
   const Grid grid{via, exact_number(args, "pitchMm", max_number(via.size + 0.5, 1.0)),
                   exact_number(args, "insetMm", 0.1), hole_wall(input)};
-  if (const Json problem = grid_problem(grid, *pad); !problem.is_null()) return problem;
+  check_grid(grid, *pad);
 
   const std::vector<Point> points = grid_points(*pad, grid);
-  const CopperIndex others = copper_of_other_nets(input, *board, pad->net);
-  const HoleIndex holes(*board, grid.hole_wall);
+  const CopperIndex others = copper_of_other_nets(input, board, pad->net);
+  const HoleIndex holes(board, grid.hole_wall);
   const ViaRings rings = via_rings(input, via.size, via.drill);
   std::vector<Point> kept;
   Json kept_points = Json::array();
   for (const Point p : points) {
-    if (!clear_of_existing_vias(*board, p, via.size) || !holes.has_room(p, via.drill)) continue;
+    if (!clear_of_existing_vias(board, p, via.size) || !holes.has_room(p, via.drill)) continue;
     if (!others.has_room_for_via(pad->net, p, rings)) continue;
     kept.push_back(p);
     kept_points.push_back(point_pair(p));
   }
-  const std::size_t existing_vias = existing_vias_in(*board, *pad);
+  const std::size_t existing_vias = existing_vias_in(board, *pad);
   const Json planned = Json::object({{"part", ref},
                                      {"pad", (*pad->json)["name"]},
-                                     {"net", board->net(*pad)},
+                                     {"net", board.net(*pad)},
                                      {"padMm", Json::array({(*pad->json)["sizeX"], (*pad->json)["sizeY"]})},
                                      {"vias", kept.size()},
                                      {"existingVias", existing_vias},
@@ -175,7 +174,7 @@ Json engine_thermal_vias(const CheckInput& input) {
   if (kept.empty()) return no_vias(planned, existing_vias, points.size());
   return Json::object({{"success", true},
                        {"planned", planned},
-                       {"apply", build_place_vias_plan(board->net(*pad), kept, via)},
+                       {"apply", build_place_vias_plan(board.net(*pad), kept, via)},
                        {"_hint", kHint}});
 }
 

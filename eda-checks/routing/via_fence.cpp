@@ -155,16 +155,16 @@ Row row_at_edge(const Ring& outline, const Fence& fence) {
   return places;
 }
 
-/// Null when the fence can be made and has a sane number of vias, else the check's answer.
-Json fence_problem(const BoardModel& board, const Fence& fence, const std::vector<Polyline>& lines) {
-  if (const Json problem = via_size_problem(fence.via); !problem.is_null()) return problem;
-  if (!(fence.pitch > 0)) return engine_fail("bad_args", "pitchMm must be above 0");
+/// That it can be made, and has a sane number of vias.
+void check_fence(const BoardModel& board, const Fence& fence, const std::vector<Polyline>& lines) {
+  require_size(fence.via);
+  if (!(fence.pitch > 0)) refuse("bad_args", "pitchMm must be above 0");
   double places = 0;
   for (const Polyline& line : lines) places += 2 * (polyline_length(line) / fence.pitch + 1);
   if (fence.edge)
     for (const auto& [a, b] : ring_sides(board.outline)) places += distance(a, b) / fence.pitch + 1;
-  if (places <= kMostPlaces) return Json();
-  return engine_fail("bad_args", "the pitch is too small for this much fence: raise pitchMm or lower freqGHz");
+  if (!(places <= kMostPlaces))
+    refuse("bad_args", "the pitch is too small for this much fence: raise pitchMm or lower freqGHz");
 }
 
 /// Copper of other nets, and the pads of the fence's own: a via in one would draw its solder away.
@@ -268,31 +268,29 @@ class FencePlan {
   int without_copper_ = 0;  // places with room for a via that would join nothing
 };
 
-/// Null when the arguments name a fence, else the check's answer.
-Json argument_problem(const Json& args, const BoardModel& board) {
-  if (!arg_str(args, "viaNet")) return engine_fail("bad_args", "viaNet is the net the fence ties to, usually GND");
+/// That they name a fence.
+void check_arguments(const Json& args, const BoardModel& board) {
+  if (!arg_str(args, "viaNet")) refuse("bad_args", "viaNet is the net the fence ties to, usually GND");
   const std::vector<std::string> nets = texts_arg(args, "nets");
-  if (Json unknown = no_such_net(board, text_arg(args, "viaNet")); !unknown.is_null()) return unknown;
-  if (Json unknown = no_such_nets(board, nets); !unknown.is_null()) return unknown;
-  if (!nets.empty() || args["edge"].is_true()) return Json();
-  return engine_fail("bad_args",
-                     R"(name nets to fence (e.g. ["ANT_RF"]) and/or edge:true for a fence round the board edge)");
+  require_net(board, text_arg(args, "viaNet"));
+  require_nets(board, nets);
+  if (nets.empty() && !args["edge"].is_true())
+    refuse("bad_args", R"(name nets to fence (e.g. ["ANT_RF"]) and/or edge:true for a fence round the board edge)");
 }
 
 }  // namespace
 
 Json engine_via_fence(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
-  if (const Json problem = argument_problem(input.args(), *board); !problem.is_null()) return problem;
-  const Fence fence = read_fence(input, *board);
-  const std::vector<Polyline> lines = fenced_lines(*board, fence);
-  if (const Json problem = fence_problem(*board, fence, lines); !problem.is_null()) return problem;
+  const BoardModel& board = engine_board(input);
+  check_arguments(input.args(), board);
+  const Fence fence = read_fence(input, board);
+  const std::vector<Polyline> lines = fenced_lines(board, fence);
+  check_fence(board, fence, lines);
 
   std::vector<Row> rows;
   for (const Polyline& line : lines) add_rows_along(line, fence, rows);
-  if (fence.edge) rows.push_back(row_at_edge(distinct_points(board->outline), fence));
-  FencePlan plan(*board, input, fence);
+  if (fence.edge) rows.push_back(row_at_edge(distinct_points(board.outline), fence));
+  FencePlan plan(board, input, fence);
   for (const Row& row : rows) plan.add(row);
   const std::vector<Point>& vias = plan.vias();
   Json points = Json::array();

@@ -16,10 +16,9 @@ PlannedVia resolve_via_size(const CheckInput& input) {
                                 : "default 0.6/0.3"};
 }
 
-Json via_size_problem(const PlannedVia& via) {
-  if (!(via.drill > 0)) return engine_fail("bad_args", "drill must be above 0");
-  if (!(via.drill < via.size)) return engine_fail("bad_args", "drill must be smaller than size");
-  return Json();
+void require_size(const PlannedVia& via) {
+  if (!(via.drill > 0)) refuse("bad_args", "drill must be above 0");
+  if (!(via.drill < via.size)) refuse("bad_args", "drill must be smaller than size");
 }
 
 Json build_place_vias_plan(const std::string& net, const std::vector<Point>& points, const PlannedVia& via) {

@@ -19,8 +19,8 @@ struct PlannedVia {
 
 /// From the arguments `size` and `drill`, else from the board's rules.
 PlannedVia resolve_via_size(const CheckInput& input);
-/// Null for a via that can be made, else the check's answer.
-Json via_size_problem(const PlannedVia& via);
+/// The check ends with one that can't be made.
+void require_size(const PlannedVia& via);
 
 /// The arguments of place_vias.
 Json build_place_vias_plan(const std::string& net, const std::vector<Point>& points, const PlannedVia& via);

@@ -327,8 +327,7 @@ Json pours_as_drawn(const BoardModel& board, const Json::Array& pours, const std
 }  // namespace
 
 Json engine_export_dxf(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
+  const BoardModel& board = engine_board(input);
   const std::vector<std::string> layers = texts_arg(input.args(), "layers");
   if (layers.empty()) return engine_fail("bad_args", "args.layers is required: [\"Edge.Cuts\", \"F.Cu\", ...]");
   if (layers.size() > kMostLayers) return engine_fail("bad_args", "args.layers names more layers than a board has");
@@ -340,10 +339,10 @@ Json engine_export_dxf(const CheckInput& input) {
   for (const std::string& name : layers) {
     DxfLayerWriter out(name, inches ? kInchesPerMm : 1);
     if (name == "Edge.Cuts") {
-      draw_outline(out, *board, contours);
-    } else if (const auto layer = find_layer(*board, name)) {
-      draw_lines(out, *board, *layer);
-      if (layer->copper) draw_copper(out, *board, pours, name);
+      draw_outline(out, board, contours);
+    } else if (const auto layer = find_layer(board, name)) {
+      draw_lines(out, board, *layer);
+      if (layer->copper) draw_copper(out, board, pours, name);
     } else {
       unknown.push_back(name);
       continue;
@@ -358,7 +357,7 @@ Json engine_export_dxf(const CheckInput& input) {
                        {"unknownLayers", unknown},
                        {"units", inches ? "in" : "mm"},
                        {"writtenFrom", "board model"},
-                       {"poursAsDrawn", pours_as_drawn(*board, pours, layers)},
+                       {"poursAsDrawn", pours_as_drawn(board, pours, layers)},
                        {"_hint", kHint}});
 }
 

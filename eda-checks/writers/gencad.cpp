@@ -416,9 +416,8 @@ class GencadWriter {
 }  // namespace
 
 Json engine_export_gencad(const CheckInput& input) {
-  const BoardModel* board = engine_board(input);
-  if (!board) return no_board(input);
-  GencadWriter writer(*board, input.args()["uniquePins"].is_true());
+  const BoardModel& board = engine_board(input);
+  GencadWriter writer(board, input.args()["uniquePins"].is_true());
   const std::string text = writer.write(text_arg(input.args(), "title", "board"));
   return Json::object({{"success", true},
                        {"text", text},

@@ -242,7 +242,7 @@ Json left_out(const BoardModel& board) {
 }  // namespace
 
 IpcDocument::IpcDocument(const CheckInput& input)
-    : board(*engine_board(input)), layers(copper_layer_names(board, engine_stack(input))), spans{whole_board()} {
+    : board(engine_board(input)), layers(copper_layer_names(board, engine_stack(input))), spans{whole_board()} {
   for (const Via& via : board.vias) spans.insert(span(via));
   const auto pads = pads_by_ref(board);
   for (const Component& component : board.components) {
@@ -282,10 +282,9 @@ const std::string& IpcDocument::padstack(const Via& via) {
 }
 
 Json engine_export_ipc2581(const CheckInput& input) {
-  if (!engine_board(input)) return no_board(input);
+  IpcDocument document(input);
   const auto date = ipc_date(text_arg(input.args(), "date", report_utc_date(input.now())));
   if (!date) return engine_fail("bad_args", "date is a day or a time such as 2026-11-02 or 2026-11-02T09:05:00Z");
-  IpcDocument document(input);
   const std::string text = ipc_document_text(document, input, text_arg(input.args(), "title", "board"), *date);
   return Json::object({{"success", true},
                        {"text", text},

@@ -37,20 +37,29 @@ TEST(companions, AreFoundHoweverTheyArePassed) {
   }
 }
 
+Json answer_without_board(const CheckInput& input) {
+  EXPECT_EQ(find_board(input), nullptr);
+  try {
+    engine_board(input);
+  } catch (const CheckEnd& end) {
+    return end.answer;
+  }
+  return "it goes on";
+}
+
 TEST(engine_board, HandsAFailedReadOn) {
   const Json failed = json("{'board': {'success': false, 'errorCode': 'no_document', 'error': 'x'}}");
   const CheckInput input(failed, kTestTime);
-  EXPECT_EQ(engine_board(input), nullptr);
-  EXPECT_EQ(no_board(input), failed["board"]);
+  EXPECT_EQ(answer_without_board(input), failed["board"]);
 }
 
 TEST(engine_board, AsksForAMissingBoard) {
   for (const char* text : {"{}", "{'board': null}"}) {
     const Json value = json(text);
     const CheckInput input(value, kTestTime);
-    EXPECT_EQ(engine_board(input), nullptr);
-    EXPECT_EQ(json_text(no_board(input)), R"({"success":false,"errorCode":"bad_args","error":"the input has no board: )"
-                                          R"(pass the board model (routing_state) as board"})");
+    EXPECT_EQ(json_text(answer_without_board(input)),
+              R"({"success":false,"errorCode":"bad_args","error":"the input has no board: )"
+              R"(pass the board model (routing_state) as board"})");
   }
 }
 
@@ -61,9 +70,8 @@ TEST(engine_board, IsReadOnceForAllArguments) {
   const CheckInput other = input.with_args(args);
   EXPECT_EQ(input.args()["a"], Json(1));
   EXPECT_EQ(other.args()["a"], Json(2));
-  ASSERT_NE(engine_board(input), nullptr);
-  EXPECT_EQ(engine_board(input), engine_board(other));
-  EXPECT_EQ(engine_board(input)->pads.size(), 1u);
+  EXPECT_EQ(&engine_board(input), &engine_board(other));
+  EXPECT_EQ(engine_board(input).pads.size(), 1u);
 }
 
 TEST(records, ReadLeniently) {

@@ -34,7 +34,7 @@ TEST(clearances, ComeFromTheRules) {
     value.set("args", json(c.args));
     value.set("rules", json(c.rules));
     const CheckInput input(value, kTestTime);
-    const BoardModel& board = *engine_board(input);
+    const BoardModel& board = engine_board(input);
     const Clearances clearances(input, board, 0.3);
     EXPECT_EQ(clearances.between(CopperKind::wire, CopperKind::wire), c.wires);
     EXPECT_EQ(clearances.between(CopperKind::via, CopperKind::via), c.vias);

@@ -12,7 +12,7 @@ TEST(build_part_map, GivesOnePartPerDesignator) {
       "           'pads': [{'ref': 'C10', 'name': 'a'}, {'ref': 'X1'}, {'ref': 'C10', 'name': 'b'}]},"
       " 'bodies': [{'ref': 'C2', 'x1': 1}, {'ref': 'X1', 'x1': 1}]}");
   const CheckInput input(value, kTestTime);
-  const PartMap parts = build_part_map(*engine_board(input), input);
+  const PartMap parts = build_part_map(engine_board(input), input);
   ASSERT_EQ(parts.size(), 2u);
   const PlacedPart& c10 = parts.begin()->second;
   EXPECT_EQ(parts.begin()->first, "C10") << "byte order";
@@ -30,7 +30,7 @@ TEST(part_box_at, TurnsAndMovesPadsAndBodies) {
       "           'pads': [{'ref': 'C1', 'x': 10, 'y': 11, 'sizeX': 1, 'sizeY': 0.5, 'rotation': 90}]},"
       " 'bodies': [{'ref': 'C1', 'x0': 9.5, 'y0': 9, 'x1': 10.5, 'y1': 11}]}");
   const CheckInput input(value, kTestTime);
-  const PartMap parts = build_part_map(*engine_board(input), input);
+  const PartMap parts = build_part_map(engine_board(input), input);
   const PlacedPart& part = parts.at("C1");
   const Box here = *part_box(part);
   EXPECT_NEAR(here.y1, 11.5, 1e-12);
@@ -47,7 +47,7 @@ TEST(move_with_part, TurnsPartsOnTheBottomClockwise) {
       "{'board': {'components': [{'ref': 'C1', 'rotation': 0, 'side': 'bottom'}],"
       "           'pads': [{'ref': 'C1', 'x': -1, 'y': 0, 'sizeX': 1, 'sizeY': 0.5}]}}");
   const CheckInput input(value, kTestTime);
-  const PartMap parts = build_part_map(*engine_board(input), input);
+  const PartMap parts = build_part_map(engine_board(input), input);
   const PlacedPart& part = parts.at("C1");
   EXPECT_NEAR(pad_offset_at(part, *part.pads[0], 90).y, 1, 1e-12);
 }
@@ -90,7 +90,7 @@ TEST(is_stacked_pair, ComparesHeights) {
                             " 'bodies': " +
                             c.bodies + "}");
     const CheckInput input(value, kTestTime);
-    const BoardModel& board = *engine_board(input);
+    const BoardModel& board = engine_board(input);
     const std::vector<PartBody> bodies = *read_bodies(input);
     const StackedParts parts(board, bodies);
     const NameId a = board.refs.find(c.ref), b = board.refs.find("U1");
