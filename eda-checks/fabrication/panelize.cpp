@@ -43,23 +43,18 @@ struct Request {
 
 Request read_request(const Json& args) {
   const std::string separation = text_arg(args, "separation", "none");
-  const double usual_gap = separation == "vscore" ? 0 : 2;
-  return {separation, exact_count(args, "rows", 1), exact_count(args, "cols", 2),
-          exact_number(args, "gapMm", usual_gap), exact_number(args, "railMm", 5)};
-}
-
-/// What is wrong with the request; null for nothing.
-const char* problem_of(const Request& request) {
-  const auto& [separation, rows, cols, gap, rail] = request;
   const bool vscore = separation == "vscore", tabs = separation == "tabs";
+  const std::int64_t rows = exact_count(args, "rows", 1), cols = exact_count(args, "cols", 2);
+  const double gap = exact_number(args, "gapMm", vscore ? 0 : 2), rail = exact_number(args, "railMm", 5);
   if (rows < 1 || cols < 1 || rows > kMostBoards || cols > kMostBoards || rows * cols > kMostBoards)
-    return "rows and cols are 1 or more, at most 400 boards";
+    refuse("bad_args", "rows and cols are 1 or more, at most 400 boards");
   if (!vscore && !tabs && separation != "none")
-    return "separation is none, vscore (V-cut lines, boards edge to edge) or tabs (mouse bites)";
-  if (vscore && gap != 0) return "V-score boards sit edge to edge: leave gapMm out or pass 0";
-  if (!(gap >= 0 && rail >= 0)) return "gapMm and railMm are 0 or more";
-  if (tabs && gap < kLeastTabGap) return "mouse bites need a gap of 1.2 mm or more (JLCPCB: 1.6 or 2.0 typical)";
-  return nullptr;
+    refuse("bad_args", "separation is none, vscore (V-cut lines, boards edge to edge) or tabs (mouse bites)");
+  if (vscore && gap != 0) refuse("bad_args", "V-score boards sit edge to edge: leave gapMm out or pass 0");
+  if (!(gap >= 0 && rail >= 0)) refuse("bad_args", "gapMm and railMm are 0 or more");
+  if (tabs && gap < kLeastTabGap)
+    refuse("bad_args", "mouse bites need a gap of 1.2 mm or more (JLCPCB: 1.6 or 2.0 typical)");
+  return {separation, rows, cols, gap, rail};
 }
 
 /// Layers of this name keep what a mechanical drawing needs, and reach the fab.
@@ -242,7 +237,6 @@ Json outline_on_mechanical_layer() {
 Json engine_panelize(const CheckInput& input) {
   const BoardModel& board = engine_board(input);
   const Request request = read_request(input.args());
-  if (const char* problem = problem_of(request)) return engine_fail("bad_args", problem);
   if (!board.outline_box) return engine_fail("no_outline", "the board has no outline to step and repeat");
   const Box& outline = *board.outline_box;
   const bool tabs = request.separation == "tabs";

@@ -13,6 +13,7 @@
 #include "eda-checks/base/part_places.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
+#include "eda-checks/engine.h"
 #include "eda-checks/placement/decoupling_caps.h"
 #include "eda-checks/placement/placement_check.h"
 
@@ -48,7 +49,7 @@ struct FanoutCopper {
 /// As plan_fanout would draw it; nothing when that has no plan for the part.
 FanoutCopper plan_fanout_copper(const BoardModel& board, const CheckInput& input, const std::string& ic) {
   const Json args = Json::object({{"ref", ic}});
-  const Json plan = engine_plan_fanout(input.with_args(args));
+  const Json plan = run_check("plan_fanout", input.with_args(args));
   FanoutCopper copper;
   if (!plan["success"].is_true()) return copper;
   copper.clearance = plan["clearanceMm"].as_double() - kCopperTolerance;

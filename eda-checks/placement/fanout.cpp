@@ -319,7 +319,6 @@ Json engine_plan_fanout(const CheckInput& input) {
     return no_such_layer(layers);
   }
   const PackageLayout package = read_package_layout(part, ref, exact_number(input.args(), "pitchMm", 0));
-  if (!package.problem.empty()) return engine_fail("not_a_package", package.problem);
   const Clearances clearances(input, board, 0.1);
   const Settings settings = read_settings(input, package, clearances);
   if (settings.via.drill >= settings.via.size) {

@@ -41,19 +41,14 @@ PackageLayout read_package_layout(const PlacedPart& part, const std::string& ref
   std::vector<const Pad*> surface = part.pads;
   std::erase_if(surface, [](const Pad* pad) { return pad->drill != 0; });
   layout.surface_pads = surface.size();
-  if (surface.size() < kLeastPads) {
-    layout.problem =
-        fill("{} has {} surface pads: fanout is for a BGA or a QFN/QFP", {ref, std::to_string(surface.size())});
-    return layout;
-  }
+  if (surface.size() < kLeastPads)
+    refuse("not_a_package",
+           fill("{} has {} surface pads: fanout is for a BGA or a QFN/QFP", {ref, std::to_string(surface.size())}));
   const double largest_ball = 4 * median_over(surface, area).value_or(0);
   for (const Pad* pad : surface) (area(*pad) > largest_ball ? layout.exposed : layout.balls).push_back(pad);
 
   layout.pitch = given_pitch > 0 ? given_pitch : measured_pitch(layout.balls);
-  if (!(layout.pitch > 0) || !std::isfinite(layout.pitch)) {  // pads on one point
-    layout.problem = "no pad pitch";
-    return layout;
-  }
+  if (!(layout.pitch > 0) || !std::isfinite(layout.pitch)) refuse("not_a_package", "no pad pitch");  // on one point
   layout.extents = kNoBox;
   for (const Pad* ball : layout.balls) {
     layout.extents = joined(layout.extents, ball->at);

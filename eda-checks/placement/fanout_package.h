@@ -11,7 +11,6 @@
 namespace eda {
 
 struct PackageLayout {
-  std::string problem;  // why no fan-out can be planned; empty when the rest is good
   std::size_t surface_pads = 0;
   std::vector<const Pad*> balls;    // or leads
   std::vector<const Pad*> exposed;  // thermal pads
@@ -22,7 +21,7 @@ struct PackageLayout {
   std::optional<double> ball_size;
 };
 
-/// A given pitch above 0 is used as it is.
+/// A given pitch above 0 is used as it is. The check ends where no fan-out can be planned.
 PackageLayout read_package_layout(const PlacedPart& part, const std::string& ref, double given_pitch);
 
 /// 0 for the outermost ring of a ball grid.

@@ -76,33 +76,22 @@ struct Region {
   bool bottom;
 };
 
-struct Regions {
+std::vector<Region> read_regions(const Json& args) {
   std::vector<Region> regions;
-  const char* problem = nullptr;  // with the first one that can't be read
-};
-
-Regions read_regions(const Json& args) {
-  Regions read;
   for (const Json& record : list_arg(args, "regions")) {
-    const std::string number = std::to_string(read.regions.size() + 1);
-    const ArgumentPlace place(fill("regions[{}]", {std::to_string(read.regions.size())}));
+    const std::string number = std::to_string(regions.size() + 1);
+    const ArgumentPlace place(fill("regions[{}]", {std::to_string(regions.size())}));
     check_members(record, {"rect", "maxMm", "side", "name"});
     const auto most = arg_number(record, "maxMm");
-    if (!most) {
-      read.problem = "each region is {rect:[x1,y1,x2,y2], maxMm, side?, name?}";
-      return read;
-    }
+    if (!most) refuse("bad_args", "each region is {rect:[x1,y1,x2,y2], maxMm, side?, name?}");
     Json rect = Json::array();
     for (const Json& corner : list_arg(record, "rect"))
       if (corner.is_number()) rect.push_back(corner);
-    if (rect.size() != 4) {
-      read.problem = "region.rect is [x1, y1, x2, y2] in mm";
-      return read;
-    }
-    read.regions.push_back({text_arg(record, "name", "region " + number), *silk_box(rect), *most,
-                            word_arg(record, "side", {"top", "bottom"}) == "bottom"});
+    if (rect.size() != 4) refuse("bad_args", "region.rect is [x1, y1, x2, y2] in mm");
+    regions.push_back({text_arg(record, "name", "region " + number), *silk_box(rect), *most,
+                       word_arg(record, "side", {"top", "bottom"}) == "bottom"});
   }
-  return read;
+  return regions;
 }
 
 void add_region_hits(const std::vector<PartBody>& bodies, const Region& region, Json& hits) {
@@ -213,12 +202,11 @@ Json engine_height_check(const CheckInput& input) {
   add_over_limit(heights, true, most_below, over_limit);
   add_over_limit(lead_heights, true, most_below, over_limit);
 
-  const Regions regions = read_regions(args);
-  if (regions.problem) return engine_fail("bad_args", regions.problem);
+  const std::vector<Region> regions = read_regions(args);
   std::vector<PartBody> all = *bodies;
   all.insert(all.end(), leads.begin(), leads.end());
   Json region_hits = Json::array();
-  for (const Region& region : regions.regions) add_region_hits(all, region, region_hits);
+  for (const Region& region : regions) add_region_hits(all, region, region_hits);
 
   const double least_gap = number_arg(args, "minGapMm", 0);
   Json collisions = Json::array(), too_close = Json::array(), on_leads = Json::array();

@@ -73,10 +73,7 @@ Json mismatch(const std::string& ref, const Names& pins, const Names& pads) {
 
 Json engine_pin_pad_check(const CheckInput& input) {
   const BoardModel& board = engine_board(input);
-  const Json::Array* sheet_parts = engine_sheet_parts(input);
-  if (!sheet_parts) return no_sheet_parts();
-
-  const NamesByRef sheet_pins = collect_sheet_pins(*sheet_parts), board_pads = collect_board_pads(board);
+  const NamesByRef sheet_pins = collect_sheet_pins(required_sheet_parts(input)), board_pads = collect_board_pads(board);
   Names on_board;
   for (const Component& component : board.components) {
     if (component.ref >= 0) on_board.insert(board.ref(component));

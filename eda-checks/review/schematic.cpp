@@ -7,7 +7,6 @@
 
 #include "core/base/one_of.h"
 #include "core/base/text.h"
-#include "eda-checks/base/check_input.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/base/part_values.h"
@@ -188,8 +187,9 @@ std::set<const SchNet*> Schematic::line_of(const SchNet& net) const {
   return line;
 }
 
-Json no_sheet_parts() {
-  return engine_fail("bad_args", "pass the sheets' parts (read_sheet_file with pins, every sheet) as sheetParts");
+const Json::Array& required_sheet_parts(const CheckInput& input) {
+  if (const Json::Array* parts = engine_sheet_parts(input)) return *parts;
+  refuse("bad_args", "pass the sheets' parts (read_sheet_file with pins, every sheet) as sheetParts");
 }
 
 bool is_board_part(const Json& sheet_part) {

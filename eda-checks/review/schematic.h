@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/base/json.h"
+#include "eda-checks/base/check_input.h"
 
 namespace eda {
 
@@ -88,8 +89,8 @@ class Schematic {
   std::map<const SchNet*, std::vector<TwoPinPart>> two_pin_parts_;
 };
 
-/// The failure of a check that needs the sheets' parts.
-Json no_sheet_parts();
+/// For checks that need them, and end without.
+const Json::Array& required_sheet_parts(const CheckInput& input);
 /// Whether a sheet part stands for one on the board: it has a designator, and
 /// pads unless it has no pins at all (supply symbols and frames have none).
 bool is_board_part(const Json& sheet_part);

@@ -179,13 +179,12 @@ const Json& member_or_self(const Json& companion, std::string_view member) {
 }  // namespace
 
 Json engine_schematic_review(const CheckInput& input) {
-  const Json::Array* sheet_parts = engine_sheet_parts(input);
-  if (!sheet_parts) return no_sheet_parts();
+  const Json::Array& sheet_parts = required_sheet_parts(input);
   const Json& netlist = engine_companion(input, "netlist");
   if (netlist.is_null()) {
     return engine_fail("bad_args", R"(pass the compiled netlist ({nets: {net: ["U1.8", ...]}}) as netlist)");
   }
-  const Schematic schematic(*sheet_parts, member_or_self(netlist, "nets"));
+  const Schematic schematic(sheet_parts, member_or_self(netlist, "nets"));
   SchFindings findings;
   review_part_heuristics(schematic, findings);
   check_unconnected_pins(schematic, findings);

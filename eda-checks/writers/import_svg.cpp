@@ -181,13 +181,11 @@ Json engine_import_svg(const CheckInput& input) {
   const std::string layer = text_arg(args, "layer", "F.SilkS");
 
   const SvgReading measured = svg_collect_shapes(svg.as_text(), kMeasuringTolerance);
-  if (!measured.problem.empty()) return engine_fail("bad_svg", measured.problem);
   if (measured.rings.empty()) return nothing_to_import(measured);
   const Artwork artwork = place_artwork(args, measured, layer);
 
   const double tolerance = std::max(number_arg(args, "toleranceMm", 0.02), 0.001) / std::abs(artwork.mm);
   SvgReading reading = svg_collect_shapes(svg.as_text(), tolerance);
-  if (!reading.problem.empty()) return engine_fail("bad_svg", reading.problem);
   for (Ring& ring : reading.rings) {
     for (Point& p : ring) p = artwork.place(p);
     if (!is_on_a_board(ring)) return engine_fail("bad_svg", "the artwork would be larger than any board");

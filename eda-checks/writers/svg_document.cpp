@@ -5,6 +5,7 @@
 #include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "core/base/xml.h"
+#include "eda-checks/base/check_input.h"
 #include "eda-checks/writers/svg_shapes.h"
 #include "eda-checks/writers/svg_syntax.h"
 
@@ -70,11 +71,10 @@ class SvgWalk {
   /// Groups come after the shapes beside them, the last group first.
   void run(const SvgElement& root) {
     open_.push_back({&root, {}, inherited(root, "fill", ""), inherited(root, "visibility", "")});
-    while (!open_.empty() && reading_.problem.empty()) {
+    while (!open_.empty()) {
       const Frame frame = open_.back();
       open_.pop_back();
-      for (const SvgElement& child : frame.element->children)
-        if (reading_.problem.empty()) visit(child, frame);
+      for (const SvgElement& child : frame.element->children) visit(child, frame);
     }
   }
 
@@ -131,7 +131,8 @@ class SvgWalk {
       reading_.rings.push_back(std::move(ring));
     }
     if (points_ > kMostSvgPoints)
-      reading_.problem = "the shapes have more than " + std::to_string(kMostSvgPoints) + " points: raise toleranceMm";
+      refuse("bad_svg",
+             fill("the shapes have more than {} points: raise toleranceMm", {std::to_string(kMostSvgPoints)}));
   }
 
   double tolerance_;
@@ -143,16 +144,12 @@ class SvgWalk {
 }  // namespace
 
 SvgReading svg_collect_shapes(std::string_view text, double tolerance) {
-  SvgReading reading;
   SvgBuilder builder;
-  if (const std::string problem = read_xml(text, builder); !problem.empty()) {
-    reading.problem = "not an SVG: " + problem;
-  } else if (builder.root.name != "svg") {
-    reading.problem = "the document's root is not <svg>";
-  } else {
-    reading.mm_per_unit = unit_factor(builder.root);
-    SvgWalk(tolerance, reading).run(builder.root);
-  }
+  if (const std::string problem = read_xml(text, builder); !problem.empty())
+    refuse("bad_svg", "not an SVG: " + problem);
+  if (builder.root.name != "svg") refuse("bad_svg", "the document's root is not <svg>");
+  SvgReading reading{.mm_per_unit = unit_factor(builder.root), .rings = {}};
+  SvgWalk(tolerance, reading).run(builder.root);
   return reading;
 }
 

@@ -30,12 +30,11 @@ std::optional<std::vector<Ring>> svg_shape_rings(const SvgElement& element, doub
 
 /// What `svg_collect_shapes` finds.
 struct SvgReading {
-  std::string problem;                // why the text can't be read; empty when it can
   std::optional<double> mm_per_unit;  // when the document states its size
   std::vector<Ring> rings;            // of at least three points, y downwards
   Json skipped = Json::array();       // {element, why} for whoever drew it
 };
-/// `tolerance` is in units of the document.
+/// `tolerance` is in units of the document. The check ends when the text can't be read.
 SvgReading svg_collect_shapes(std::string_view text, double tolerance);
 
 }  // namespace eda
