@@ -116,6 +116,18 @@ std::vector<CopperPiece> board_copper(const BoardModel& board, const std::vector
   return pieces;
 }
 
+std::vector<CopperPiece> copper_on(const BoardModel& board, const NameSet& nets) {
+  std::vector<CopperPiece> copper = board_copper(board);
+  std::erase_if(copper, [&](const CopperPiece& piece) { return !nets.contains(piece.net); });
+  return copper;
+}
+
+std::vector<CopperPiece> copper_beside(const BoardModel& board, const NameSet& nets) {
+  std::vector<CopperPiece> copper = board_copper(board);
+  std::erase_if(copper, [&](const CopperPiece& piece) { return nets.contains(piece.net); });
+  return copper;
+}
+
 std::string copper_label(const BoardModel& board, const CopperPiece& piece) {
   if (piece.kind == CopperPiece::kPad) return pad_label(board, static_cast<const Pad&>(*piece.record));
   if (piece.kind == CopperPiece::kVia) return "via";

@@ -40,6 +40,10 @@ std::vector<CopperPiece> board_copper(const BoardModel& board,
                                           CopperPiece::kPad, CopperPiece::kTrack, CopperPiece::kVia, CopperPiece::kArc,
                                           CopperPiece::kDrawn});
 
+/// All copper that is on one of these nets, and all the other.
+std::vector<CopperPiece> copper_on(const BoardModel& board, const NameSet& nets);
+std::vector<CopperPiece> copper_beside(const BoardModel& board, const NameSet& nets);
+
 /// A pad's label, else "track", "via" or "copper".
 std::string copper_label(const BoardModel& board, const CopperPiece& piece);
 

@@ -13,12 +13,6 @@ constexpr double kPenMm = 0.2;  // the line that pours are drawn with: no copper
 constexpr double kUsualClearanceMm = 0.2;
 constexpr NameId kNoNet = 0;  // all copper is in its way
 
-std::vector<CopperPiece> copper_of(const BoardModel& board, const NameSet& net, bool own) {
-  std::vector<CopperPiece> copper = board_copper(board);
-  std::erase_if(copper, [&](const CopperPiece& piece) { return net.contains(piece.net) != own; });
-  return copper;
-}
-
 CopperRaster poured(const CheckInput& input, const BoardModel& board, const std::string& net, bool own,
                     const std::string& layer) {
   Json::Array pours = engine_pours(input);
@@ -40,8 +34,8 @@ Clearances pour_clearances(const CheckInput& input, const BoardModel& board) {
 PatchCopper::PatchCopper(const CheckInput& input, const BoardModel& board, const std::string& net,
                          const std::string& layer)
     : layer_(board.layers.find(layer)),
-      own_(board, copper_of(board, NameSet(board.nets, {net}), true), Clearances(0)),
-      others_(board, copper_of(board, NameSet(board.nets, {net}), false), pour_clearances(input, board)),
+      own_(board, copper_on(board, NameSet(board.nets, {net})), Clearances(0)),
+      others_(board, copper_beside(board, NameSet(board.nets, {net})), pour_clearances(input, board)),
       own_pours_(poured(input, board, net, true, layer)),
       poured_by_others_(poured(input, board, net, false, layer)) {}
 

@@ -59,20 +59,13 @@ std::vector<std::string> default_reference_nets(const CopperInputs& inputs) {
   return {nets.begin(), nets.end()};
 }
 
-/// What pours keep away from: all copper but that of the reference nets.
-CopperIndex signal_copper(const CheckInput& input, const BoardModel& board, const NameSet& references) {
-  std::vector<CopperPiece> copper = board_copper(board);
-  std::erase_if(copper, [&](const CopperPiece& piece) { return references.contains(piece.net); });
-  return CopperIndex(board, std::move(copper), pour_clearances(input, board));
-}
-
 /// The board's layers with their reference copper.
 struct References {
   const CopperInputs& inputs;
   std::vector<std::string> nets;
   NameSet named;  // the same in the board's numbers
   CopperMaps maps;
-  CopperIndex signals;
+  CopperIndex signals;                         // what pours keep away from
   std::vector<std::size_t> copper_cells = {};  // by layer
   std::vector<std::vector<Ring>> closed = {};  // by layer: where no patch would get farther than what is there
 
@@ -94,8 +87,9 @@ struct References {
 References find_references(const CopperInputs& inputs, const CheckInput& input, std::vector<std::string> nets) {
   if (nets.empty()) nets = default_reference_nets(inputs);
   const NameSet named(inputs.board.nets, nets);
-  References references{inputs, nets, named, build_copper_maps(inputs, read_resolution_mm(input.args()), &named),
-                        signal_copper(input, inputs.board, named)};
+  References references{
+      inputs, nets, named, build_copper_maps(inputs, read_resolution_mm(input.args()), &named),
+      CopperIndex(inputs.board, copper_beside(inputs.board, named), pour_clearances(input, inputs.board))};
   for (const CopperRaster& layer : references.maps.by_layer) references.copper_cells.push_back(layer.copper_cells());
   for (const StackLayer& layer : inputs.layers) {
     std::vector<Ring>& closed = references.closed.emplace_back(pour_cutouts(inputs.board, layer.board_layer));

@@ -85,8 +85,8 @@ class TuneSpace {
         request_(request),
         own_net_(board.nets, {request.net}),
         area_(board),
-        others_(board, copper_of_others(board, own_net_), request.clearances),
-        own_(board, copper_of(board, own_net_), request.clearances) {}
+        others_(board, copper_beside(board, own_net_), request.clearances),
+        own_(board, copper_on(board, own_net_), request.clearances) {}
 
   const NameSet& own_net() const { return own_net_; }
 
@@ -104,17 +104,6 @@ class TuneSpace {
   static Point as_drawn(Point p, const Track& track) {
     const bool is_end = distance(p, track.start) < kGapTolerance || distance(p, track.end) < kGapTolerance;
     return is_end ? p : Point{round_mm(p.x), round_mm(p.y)};
-  }
-
-  static std::vector<CopperPiece> copper_of(const BoardModel& board, const NameSet& net) {
-    std::vector<CopperPiece> copper = board_copper(board);
-    std::erase_if(copper, [&](const CopperPiece& piece) { return !net.contains(piece.net); });
-    return copper;
-  }
-  static std::vector<CopperPiece> copper_of_others(const BoardModel& board, const NameSet& net) {
-    std::vector<CopperPiece> copper = board_copper(board);
-    std::erase_if(copper, [&](const CopperPiece& piece) { return net.contains(piece.net); });
-    return copper;
   }
 
   bool is_clear_of_others(const Track& track, Point a, Point b) const {

@@ -3,12 +3,6 @@
 namespace eda {
 namespace {
 
-std::vector<CopperPiece> copper_of_others(const BoardModel& board, const NameSet& net) {
-  std::vector<CopperPiece> copper = board_copper(board);
-  std::erase_if(copper, [&](const CopperPiece& piece) { return net.contains(piece.net); });
-  return copper;
-}
-
 std::vector<CopperPiece> pads_and_vias_of(const BoardModel& board, const NameSet& net) {
   std::vector<CopperPiece> copper = board_copper(board, {CopperPiece::kPad, CopperPiece::kVia});
   std::erase_if(copper, [&](const CopperPiece& piece) { return !net.contains(piece.net); });
@@ -22,7 +16,7 @@ RouteSpace::RouteSpace(const BoardModel& board, const RouteRequest& request)
       track_{CopperKind::wire, request.ends[0]->net, request.width + 2 * request.most_beside_plan()},
       route_net_(board.nets, {request.net}),
       area_(board),
-      other_nets_(board, copper_of_others(board, route_net_), request.clearances),
+      other_nets_(board, copper_beside(board, route_net_), request.clearances),
       own_net_(board, pads_and_vias_of(board, route_net_), Clearances(request.track_clearance())),
       holes_(board, request.hole_wall),
       pours_(board, route_net_, request.ends, request.avoid) {

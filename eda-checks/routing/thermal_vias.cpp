@@ -99,13 +99,6 @@ std::vector<Point> grid_points(const Pad& pad, const Grid& grid) {
   return points;
 }
 
-/// What a via would short to the pad on one of the layers that it goes through.
-CopperIndex copper_of_other_nets(const CheckInput& input, const BoardModel& board, NameId net) {
-  std::vector<CopperPiece> copper = board_copper(board);
-  std::erase_if(copper, [&](const CopperPiece& piece) { return piece.net == net; });
-  return CopperIndex(board, std::move(copper), Clearances(input, board, kRimGap));
-}
-
 bool clear_of_existing_vias(const BoardModel& board, Point p, double size) {
   return std::ranges::all_of(board.vias, [&](const Via& via) {
     return distance(via.at, p) >= via.size * 0.5 + size * 0.5 + kRimGap - kGapTolerance;
@@ -149,7 +142,9 @@ Json engine_thermal_vias(const CheckInput& input) {
   check_grid(grid, *pad);
 
   const std::vector<Point> points = grid_points(*pad, grid);
-  const CopperIndex others = copper_of_other_nets(input, board, pad->net);
+  // What a via would short to the pad on one of the layers that it goes through.
+  const CopperIndex others(board, copper_beside(board, NameSet(board.nets, {board.net(*pad)})),
+                           Clearances(input, board, kRimGap));
   const HoleIndex holes(board, grid.hole_wall);
   const ViaRings rings = via_rings(input, via.size, via.drill);
   std::vector<Point> kept;
