@@ -191,7 +191,7 @@ class NearestToEdge {
   double add_area(const std::vector<Ring>& rings, double width, const char* kind, const Json* record) {
     double least = kFarAway;
     const auto add = [&](Point at, double gap) {
-      offer({at, width / 2, kind, record}, gap);
+      offer({at, kind, record}, gap);
       least = min_number(least, gap);
     };
     for (const Ring& ring : rings)
@@ -208,14 +208,12 @@ class NearestToEdge {
 
   /// Beside a notch or a slot the middle of a line may come closer than its ends.
   void add_line(Point a, Point b, double width, const char* kind, const Json* record) {
-    for (const Point end : {a, b}) offer({end, width / 2, kind, record}, gap_of(CopperShape::disc(end, width / 2)));
+    for (const Point end : {a, b}) offer({end, kind, record}, gap_of(CopperShape::disc(end, width / 2)));
     const Point middle = segment_box(a, b).center();
-    offer({middle, width / 2, kind, record}, gap_of(CopperShape::stadium(a, b, width / 2)));
+    offer({middle, kind, record}, gap_of(CopperShape::stadium(a, b, width / 2)));
   }
 
-  void add_via(const Via& via) {
-    offer({via.at, via.size / 2, "via", via.json}, gap_of(CopperShape::disc(via.at, via.size / 2)));
-  }
+  void add_via(const Via& via) { offer({via.at, "via", via.json}, gap_of(CopperShape::disc(via.at, via.size / 2))); }
 
   /// By its shape; how far a pad reaches over the edge is only estimated.
   void add_pad(const Pad& pad) {
@@ -226,7 +224,7 @@ class NearestToEdge {
       const double middle = edges_.gap(CopperShape::disc(pad.at, 0));
       gap = min_number((on_board ? middle : -middle) - reach, 0);
     }
-    offer({pad.at, reach, "pad", pad.json}, gap);
+    offer({pad.at, "pad", pad.json}, gap);
   }
 
   void add_to(Json& measured) const {

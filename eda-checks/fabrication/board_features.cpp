@@ -210,10 +210,8 @@ void measure_silk(const Json& silk, Json& measured) {
 
 std::optional<double> smallest_clearance_rule(const Json::Array& rules) {
   const std::vector<RuleClearance> clearances = rules_clearances(rules);
-  const auto smallest =
-      std::ranges::min_element(clearances, [](const RuleClearance& a, const RuleClearance& b) { return a.mm < b.mm; });
-  if (smallest == clearances.end()) return std::nullopt;
-  return round_mm(smallest->mm);
+  if (clearances.empty()) return std::nullopt;
+  return round_mm(std::ranges::min(clearances, {}, &RuleClearance::mm).mm);
 }
 
 }  // namespace eda

@@ -23,7 +23,7 @@ std::string pad_text(const Json& pad) {
 void add_tracks(const BoardModel& board, std::vector<CopperPoint>& points) {
   for (const Track& track : board.tracks) {
     if (!is_copper(board.layer(track))) continue;
-    for (const Point end : {track.start, track.end}) points.push_back({end, track.width / 2, "track", track.json});
+    for (const Point end : {track.start, track.end}) points.push_back({end, "track", track.json, track.width / 2});
   }
 }
 
@@ -32,16 +32,16 @@ void add_arcs(const BoardModel& board, std::vector<CopperPoint>& points) {
     if (!is_copper(board.layer(arc))) continue;
     for (int k = 0; k <= kArcSteps; ++k) {
       const double angle = arc.start_angle + k * arc_sweep(arc) / kArcSteps;
-      points.push_back({circle_point(arc.center, arc.radius, angle), arc.width / 2, "arc", arc.json});
+      points.push_back({circle_point(arc.center, arc.radius, angle), "arc", arc.json, arc.width / 2});
     }
   }
 }
 
 void add_vias_and_pads(const BoardModel& board, std::vector<CopperPoint>& points) {
-  for (const Via& via : board.vias) points.push_back({via.at, via.size / 2, "via", via.json});
+  for (const Via& via : board.vias) points.push_back({via.at, "via", via.json, via.size / 2});
   for (const Pad& pad : board.pads) {
     const double reach = max_number(pad.size_x, pad.size_y) / 2;
-    points.push_back({pad.at, reach, "pad", pad.json, shape_bbox(pad_copper_shape(pad))});
+    points.push_back({pad.at, "pad", pad.json, reach, shape_bbox(pad_copper_shape(pad))});
   }
 }
 
@@ -51,12 +51,12 @@ void add_pours(const BoardModel& board, const Json::Array& pours, std::vector<Co
   for (const Polygon& polygon : board.polygons) {
     const bool is_none = is_poured(polygon, pours) || (are_poured && is_pour(polygon));
     if (!is_copper(board.layer(polygon)) || is_none) continue;
-    for (const Point corner : polygon.points) points.push_back({corner, 0, "pour", polygon.json});
+    for (const Point corner : polygon.points) points.push_back({corner, "pour", polygon.json});
   }
   for (const Json& pour : pours) {
     if (!is_copper(pour["layer"].as_text())) continue;
     for (const Json& region : pour["fills"].items()) {
-      for (const Point corner : json_point_list(region["outline"])) points.push_back({corner, 0, "pour", &pour});
+      for (const Point corner : json_point_list(region["outline"])) points.push_back({corner, "pour", &pour});
     }
   }
 }

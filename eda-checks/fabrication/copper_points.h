@@ -11,9 +11,9 @@ namespace eda {
 
 struct CopperPoint {
   Point at;
-  double reach;      // mm
   const char* kind;  // "track", "arc", "via", "pad" or "pour"
   const Json* record;
+  double reach = 0;                // mm
   std::optional<Box> bounds = {};  // of a pad, which may be long and narrow
 };
 
