@@ -80,7 +80,13 @@ bool covers_whole_board(const Json& rule) {
   return true;
 }
 
-std::int64_t priority(const Json& rule) { return rule["priority"].as_int(99); }
+/// Rules for the whole board first, then by priority.
+bool rule_order(const Json& a, const Json& b) {
+  const auto key = [](const Json& rule) {
+    return std::pair(rule["scope1"].as_text() != "All", rule["priority"].as_int(99));
+  };
+  return key(a) < key(b);
+}
 
 }  // namespace
 
@@ -166,11 +172,6 @@ std::optional<double> descriptor_dimension(std::string_view descriptor, std::str
   const std::optional<double> number = parse_number(value.substr(0, digits), true);
   if (!number) return std::nullopt;
   return ascii_iequals(value.substr(digits), "mil") ? *number * kMmPerMil : *number;
-}
-
-bool rule_order(const Json& a, const Json& b) {
-  const auto key = [](const Json& rule) { return std::pair(rule["scope1"].as_text() != "All", priority(rule)); };
-  return key(a) < key(b);
 }
 
 }  // namespace eda

@@ -35,7 +35,4 @@ double least_allowed_mm(const Json::Array& rules, std::string_view kind);
 /// "(PreferredWidth=0.5mm)" under the key PreferredWidth is 0.5.
 std::optional<double> descriptor_dimension(std::string_view descriptor, std::string_view key);
 
-/// Rules for the whole board first, then by priority. For a stable sort.
-bool rule_order(const Json& a, const Json& b);
-
 }  // namespace eda

@@ -44,6 +44,21 @@ constexpr PinTypeName kPinTypeNames[] = {
 constexpr std::string_view kPinTypeCodes[] = {"input",   "io",  "output",       "open_collector",
                                               "passive", "hiz", "open_emitter", "power"};
 
+/// One of input, output, io, power, supply, passive, open_collector, open_emitter,
+/// hiz, not_connected and unknown, or another text in lower case.
+std::string normalize_pin_type(const Json& electrical) {
+  if (electrical.is_text()) {
+    const std::string text = replace_all(replace_all(ascii_lower(electrical.as_text()), "-", "_"), " ", "_");
+    for (const PinTypeName& known : kPinTypeNames) {
+      if (known.name == text) return std::string(known.type);
+    }
+    return text;
+  }
+  const std::int64_t code = electrical.as_int(-1);
+  const bool known = code >= 0 && code < static_cast<std::int64_t>(std::size(kPinTypeCodes));
+  return std::string(known ? kPinTypeCodes[code] : "unknown");
+}
+
 constexpr double kMostSeriesOhms = 100;
 
 /// Whether the nets of its pins are one line.
@@ -198,19 +213,6 @@ bool is_board_part(const Json& sheet_part) {
   const Json::Array& pins = sheet_part["pins"].items();
   return pins.empty() ||
          std::ranges::any_of(pins, [](const Json& pin) { return !trim(pin["number"].as_text()).empty(); });
-}
-
-std::string normalize_pin_type(const Json& electrical) {
-  if (electrical.is_text()) {
-    const std::string text = replace_all(replace_all(ascii_lower(electrical.as_text()), "-", "_"), " ", "_");
-    for (const PinTypeName& known : kPinTypeNames) {
-      if (known.name == text) return std::string(known.type);
-    }
-    return text;
-  }
-  const std::int64_t code = electrical.as_int(-1);
-  const bool known = code >= 0 && code < static_cast<std::int64_t>(std::size(kPinTypeCodes));
-  return std::string(known ? kPinTypeCodes[code] : "unknown");
 }
 
 std::string normalize_pin_name(std::string_view name) {

@@ -17,7 +17,7 @@ struct SchNet;
 
 struct SchPin {
   std::string designator, number, name;
-  std::string type;             // as `normalize_pin_type` gives it
+  std::string type;             // input, power, not_connected ..., whatever the tool calls it
   const SchNet* net = nullptr;  // null: on none
 
   /// "U1.8", as the sheet writes it.
@@ -95,9 +95,6 @@ const Json::Array& required_sheet_parts(const CheckInput& input);
 /// pads unless it has no pins at all (supply symbols and frames have none).
 bool is_board_part(const Json& sheet_part);
 
-/// One of input, output, io, power, supply, passive, open_collector, open_emitter,
-/// hiz, not_connected and unknown, or another text in lower case.
-std::string normalize_pin_type(const Json& electrical);
 /// RESET for reset and for its inverted spellings: ~{RESET}, /RESET, !RESET!.
 std::string normalize_pin_name(std::string_view name);
 
