@@ -108,8 +108,7 @@ void read_lines(const Json& records, const BoardModel& board, std::vector<Outlin
   for (const Json& record : records.items()) {
     const Ring points = json_point_list(record["points"]);
     const NameId part = part_of(record, board);
-    for (std::size_t i = 1; i < points.size(); ++i)
-      lines.push_back({points[i - 1], points[i], record["width"].as_double(), part});
+    for (const auto& [a, b] : line_pieces(points)) lines.push_back({a, b, record["width"].as_double(), part});
   }
 }
 

@@ -22,9 +22,9 @@ double chord_degrees(double radius) {
 
 void add_arc(const Arc& arc, std::vector<CopperPiece>& pieces) {
   const std::vector<Point> points = arc_points(arc, chord_degrees(arc.radius));
-  for (std::size_t k = 1; k < points.size(); ++k) {
-    pieces.push_back({CopperPiece::kArc, &arc, arc.net, arc.layer,
-                      CopperShape::stadium(points[k - 1], points[k], arc.width / 2), arc.ref});
+  for (const auto& [a, b] : line_pieces(points)) {
+    const CopperShape chord = CopperShape::stadium(a, b, arc.width / 2);
+    pieces.push_back({CopperPiece::kArc, &arc, arc.net, arc.layer, chord, arc.ref});
   }
 }
 

@@ -43,7 +43,7 @@ double segment_distance(Point a, Point b, Point c, Point d) {
   return min_number(from_first, from_second);
 }
 
-std::vector<Point> points_along(Point a, Point b, double step) {
+std::vector<Point> points_between(Point a, Point b, double step) {
   const int steps = static_cast<int>(std::min(distance(a, b), 1000.0) / step) + 1;  // no board is longer
   std::vector<Point> points;
   for (int i = 0; i <= steps; ++i) {

@@ -3,6 +3,7 @@
 // All functions take any numbers, NaN included, and come to an end.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <ranges>
@@ -49,7 +50,7 @@ double point_segment_distance(Point p, Point a, Point b);
 /// 0 when the segments a-b and c-d cross.
 double segment_distance(Point a, Point b, Point c, Point d);
 /// Both ends and points between them, at most `step` apart.
-std::vector<Point> points_along(Point a, Point b, double step);
+std::vector<Point> points_between(Point a, Point b, double step);
 Point circle_point(Point center, double radius, double degrees);
 /// Turned about the origin.
 Point turned(Point p, double degrees);
@@ -66,7 +67,11 @@ bool rects_overlap(const Box& a, const Box& b);
 double rect_gap(const Box& a, const Box& b);
 Box segment_box(Point a, Point b);
 Box ring_bounds(const Ring& ring);
-/// The lines from each point to the next, as pairs of points.
+/// The lines from each point to the next, as pairs of points. A ring has one more.
+inline auto line_pieces(const std::vector<Point>& line) {
+  return std::views::iota(std::size_t{1}, std::max<std::size_t>(line.size(), 1)) |
+         std::views::transform([&line](std::size_t i) { return std::pair(line[i - 1], line[i]); });
+}
 inline auto ring_sides(const Ring& ring) {
   return std::views::iota(std::size_t{0}, ring.size()) | std::views::transform([&ring](std::size_t i) {
            return std::pair(ring[i], ring[i + 1 < ring.size() ? i + 1 : 0]);

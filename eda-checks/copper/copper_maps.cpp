@@ -53,7 +53,7 @@ class LayerPainter {
 
   void paint_arc(const Arc& arc) {
     const std::vector<Point> points = arc_points(arc);
-    for (std::size_t k = 1; k < points.size(); ++k) raster_.paint_stroke(points[k - 1], points[k], arc.width);
+    for (const auto& [a, b] : line_pieces(points)) raster_.paint_stroke(a, b, arc.width);
   }
 
   void paint_pad(const Pad& pad) {

@@ -57,8 +57,7 @@ class RingLines {
 
 double line_distance(Point p, const Ring& line) {
   double least = kFarAway;
-  for (std::size_t i = 1; i < line.size(); ++i)
-    least = min_number(least, point_segment_distance(p, line[i - 1], line[i]));
+  for (const auto& [a, b] : line_pieces(line)) least = min_number(least, point_segment_distance(p, a, b));
   return least;
 }
 
@@ -142,8 +141,7 @@ BoardEdges read_edges(const BoardModel& board) {
   find_slots(board, lines);
   BoardEdges edges{board.cutouts, {}};
   for (const LooseLine& line : lines) {
-    for (std::size_t i = 1; i < line.points.size(); ++i) {
-      const Point a = line.points[i - 1], b = line.points[i];
+    for (const auto& [a, b] : line_pieces(line.points)) {
       if (!(distance(a, b) > 0)) continue;
       if (line.is_slot)
         edges.cutouts.push_back(drawn_line(a, b, line.width));
@@ -256,7 +254,7 @@ class NearestToEdge {
 /// The line without its ends in these pads; nothing where it lies in them.
 std::optional<std::pair<Point, Point>> outside_of(const std::vector<const Pad*>& pads, Point a, Point b) {
   if (pads.empty()) return std::pair(a, b);
-  const std::vector<Point> points = points_along(a, b, 0.05);
+  const std::vector<Point> points = points_between(a, b, 0.05);
   const auto is_outside = [&](Point p) {
     return std::ranges::none_of(
         pads, [&](const Pad* pad) { return probe_segment_distance(pad_copper_shape(*pad), p, p) <= 0; });
@@ -278,7 +276,7 @@ void add_copper(const BoardModel& board, const std::vector<const Pad*>& castella
   for (const Arc& arc : board.arcs) {
     if (!board.layer(arc).ends_with(".Cu")) continue;
     const std::vector<Point> points = arc_points(arc);
-    for (std::size_t i = 1; i < points.size(); ++i) add_line(points[i - 1], points[i], arc.width, "arc", arc.json);
+    for (const auto& [a, b] : line_pieces(points)) add_line(a, b, arc.width, "arc", arc.json);
   }
   for (const Via& via : board.vias) nearest.add_via(via);
   for (const Pad& pad : board.pads)

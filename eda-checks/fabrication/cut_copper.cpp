@@ -64,7 +64,7 @@ bool is_cut_within(const OutlineLine& line, const CopperPiece& piece, const std:
   };
   if (!is_in_pad(piece.shape)) return false;
   if (piece.shape.is_polygon || line.part > 0) return true;
-  return std::ranges::all_of(points_along(piece.shape.a, piece.shape.b, kStep), [&](Point p) {
+  return std::ranges::all_of(points_between(piece.shape.a, piece.shape.b, kStep), [&](Point p) {
     const bool is_gone = point_segment_distance(p, line.start, line.end) < (line.width + kStep) / 2;
     return !is_gone || is_in_pad(CopperShape::disc(p, 0));
   });

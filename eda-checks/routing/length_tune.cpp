@@ -91,11 +91,9 @@ class TuneSpace {
   const NameSet& own_net() const { return own_net_; }
 
   bool fits(const Serpentine& serpentine) const {
-    const Polyline& points = serpentine.points;
-    for (std::size_t i = 1; i < points.size(); ++i) {
-      const Point a = as_drawn(points[i - 1], *serpentine.track), b = as_drawn(points[i], *serpentine.track);
-      if (!is_clear_of_others(*serpentine.track, a, b)) return false;
-    }
+    const Track& track = *serpentine.track;
+    for (const auto& [a, b] : line_pieces(serpentine.points))
+      if (!is_clear_of_others(track, as_drawn(a, track), as_drawn(b, track))) return false;
     return keeps_connections(serpentine);
   }
 
@@ -119,8 +117,7 @@ class TuneSpace {
     for (const CopperPiece* other : own_.near(track.layer, ring_bounds(serpentine.points).grown(reach))) {
       if (other->record == &track) continue;
       double to_straight = kFarAway, to_bumps = kFarAway;
-      for (std::size_t i = 1; i < serpentine.points.size(); ++i) {
-        const Point a = serpentine.points[i - 1], b = serpentine.points[i];
+      for (const auto& [a, b] : line_pieces(serpentine.points)) {
         const bool straight = point_segment_distance(a, track.start, track.end) < kGapTolerance &&
                               point_segment_distance(b, track.start, track.end) < kGapTolerance;
         double& least = straight ? to_straight : to_bumps;

@@ -33,7 +33,7 @@ bool join_one(Polyline& chain, std::vector<Polyline>& lines) {
 
 double polyline_length(const Polyline& line) {
   double length = 0;
-  for (std::size_t i = 1; i < line.size(); ++i) length += distance(line[i - 1], line[i]);
+  for (const auto& [a, b] : line_pieces(line)) length += distance(a, b);
   return length;
 }
 

@@ -179,10 +179,8 @@ class PairReview {
   static bool is_left(Point o, Point p, Point q) { return (p.x - o.x) * (q.y - o.y) > (p.y - o.y) * (q.x - o.x); }
 
   bool find_crossing(const Polyline& p, const Polyline& n) {
-    for (std::size_t i = 1; i < p.size(); ++i) {
-      const Point a = p[i - 1], b = p[i];
-      for (std::size_t k = 1; k < n.size(); ++k) {
-        const Point c = n[k - 1], d = n[k];
+    for (const auto& [a, b] : line_pieces(p)) {
+      for (const auto& [c, d] : line_pieces(n)) {
         if (is_left(c, d, a) == is_left(c, d, b) || is_left(a, b, c) == is_left(a, b, d)) continue;
         problems_.push_back(
             Json::object({{"problem", "pair_crosses"}, {"at", point_pair(middle(a, b))}, {"fix", kCrossingFix}}));
@@ -206,8 +204,7 @@ class PairReview {
   void find_copper(const PairTrack& track) {
     const NewCopper copper{CopperKind::wire, track.pads[0]->net, request_.width};
     const double half_width = request_.width / 2;
-    for (std::size_t i = 1; i < track.path.size(); ++i) {
-      const Point a = track.path[i - 1], b = track.path[i];
+    for (const auto& [a, b] : line_pieces(track.path)) {
       for (const CopperPiece* other : copper_.near(copper, layer_, a, b)) {
         if (ascii_iequals(board_.net(*other), track.net)) continue;
         const double apart = probe_segment_distance(other->shape, a, b);
@@ -223,11 +220,8 @@ class PairReview {
   /// Wide tracks meet where the pads stand closer than the pair runs.
   void compare_tracks(const PairTrack& pos, const PairTrack& neg) {
     double apart = kFarAway;
-    for (std::size_t i = 1; i < pos.path.size(); ++i) {
-      for (std::size_t k = 1; k < neg.path.size(); ++k) {
-        apart = min_number(apart, segment_distance(pos.path[i - 1], pos.path[i], neg.path[k - 1], neg.path[k]));
-      }
-    }
+    for (const auto& [a, b] : line_pieces(pos.path))
+      for (const auto& [c, d] : line_pieces(neg.path)) apart = min_number(apart, segment_distance(a, b, c, d));
     const double gap = apart - request_.width;
     if (gap >= min_number(request_.gap, request_.track_clearance()) - kGapTolerance) return;
     add_clearance_problem(pos, "over_copper", "track", neg.net, gap);
@@ -235,8 +229,7 @@ class PairReview {
 
   void find_edge(const PairTrack& track) {
     if (board_.outline.size() < 3) return;
-    for (std::size_t i = 1; i < track.path.size(); ++i) {
-      const Point a = track.path[i - 1], b = track.path[i];
+    for (const auto& [a, b] : line_pieces(track.path)) {
       if (area_.holds(a, b, request_.width / 2 + request_.edge_clearance)) continue;
       problems_.push_back(Json::object(
           {{"problem", "off_the_board"}, {"net", track.net}, {"at", point_pair(middle(a, b))}, {"fix", kEdgeFix}}));
