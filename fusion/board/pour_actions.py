@@ -41,22 +41,22 @@ def apply_pours(edit, args):
     if not new:
         return {"applied": 0, "pours": [], "alreadyThere": already_there, "mutated": False}
     others = list(edit.board.zones)
-    for record, _ in new:
-        taken = {zone["rank"] for zone in others if _compete(edit.board, record, zone)}
-        if record["rank"] is None:
-            record["rank"] = max(taken, default=0) + 1  # what is there already keeps its copper
-        if record["rank"] in taken or record["rank"] > _LAST_RANK:
+    for pour in new:
+        taken = {zone["rank"] for zone in others if _compete(edit.board, pour, zone)}
+        if pour["rank"] is None:
+            pour["rank"] = max(taken, default=0) + 1  # what is there already keeps its copper
+        if pour["rank"] in taken or pour["rank"] > _LAST_RANK:
             raise Refused(
                 "no_free_rank",
-                f"The pour of {record['net']} on {record['layer']} overlaps pours of other nets with the ranks "
+                f"The pour of {pour['net']} on {pour['layer']} overlaps pours of other nets with the ranks "
                 f"{sorted(taken)}: it needs another one, from 1 to {_LAST_RANK}",
                 _hint="Give it a free rank, or change theirs with fusion_change_pours.",
             )
-        others.append(record)
+        others.append(pour)
     _draw(edit, new)
     return {
         "applied": len(new),
-        "pours": [{"net": record["net"], "layer": record["layer"], "rank": record["rank"]} for record, _ in new],
+        "pours": [{name: pour[name] for name in ("net", "layer", "rank")} for pour in new],
         "alreadyThere": already_there,
         "_hint": "fusion_repour computes their copper; fusion_routing_drc checks it.",
     }
@@ -85,26 +85,23 @@ def _shape(row):
 
 def _is_there(board, row):
     """Whether the net fills that very area already, as asked."""
-    record, _ = _pour(board, row)
-    found = _same_area(board.zones, record)
-    if not found:
+    pour = _pour(board, row)
+    area = {name: pour[name] for name in ("net", "layer", "points")}
+    found = next((zone for zone in board.zones if alike(zone, area)), None)
+    if found is None:
         return False
-    other = [name for name, value in _settings(row).items() if not alike(found[0][name], value)]
+    other = [name for name, value in _settings(row).items() if not alike(found[name], value)]
     if other:
         raise Refused(
             "place_taken",
-            f"{record['net']} fills that area on {record['layer']} already, with other settings: {', '.join(other)}",
+            f"{pour['net']} fills that area on {pour['layer']} already, with other settings: {', '.join(other)}",
             _hint="fusion_change_pours changes them.",
         )
     return True
 
 
-def _same_area(zones, record):
-    return [zone for zone in zones if alike(zone, {name: record[name] for name in ("net", "layer", "points")})]
-
-
 def _pour(board, row):
-    """(the record as it will read back, the settings that the record doesn't hold)"""
+    """As it will read back; its `rank` is None where the row has none."""
     points = _shape(row)
     if points is None and not board.model["outlineClosed"]:
         raise Refused(
@@ -113,17 +110,8 @@ def _pour(board, row):
             _hint="Give it points, [[x, y], ...] in mm, or close the edge on the layer Dimension; the hint of "
             "fusion_placement_check has a call that draws one.",
         )
-    rank = None if row.get("rank") is None else _rank(row["rank"])
-    corners = board.model["outline"] if points is None else points
-    record = _record(board, row, corners, length(row, "width", _WIDTH_MM), rank)
-    record["isolate"] = _settings(row).get("isolate", 0.0)
-    return record, {"orphans": _removes_dead(row) is False, "thermals": flag(row, "thermals") is not False}
-
-
-def _removes_dead(row):
-    """None where the row says nothing of it."""
-    orphans = flag(row, "orphans")
-    return flag(row, "removeDead") if orphans is None or row.get("removeDead") is not None else not orphans
+    usual = {"width": _WIDTH_MM, "rank": None, "isolate": 0.0, "orphans": False, "thermals": True}
+    return _new_pour(board, row, board.model["outline"] if points is None else points, {**usual, **_settings(row)})
 
 
 def _rank(value):
@@ -133,7 +121,7 @@ def _rank(value):
     return rank
 
 
-def _record(board, row, points, width, rank):
+def _new_pour(board, row, points, settings):
     corners = _corners(points) if isinstance(points, list) else []
     if len(corners) < 3:
         raise bad_args("points is [[x, y], ...] in mm, at least three")
@@ -141,10 +129,8 @@ def _record(board, row, points, width, rank):
         "net": net(board, row.get("net")),
         "layer": layer(board, row.get("layer")),
         "points": corners,
-        "width": round(width, 4),
-        "rank": rank,
         "pour": "solid",
-        "isolate": 0.0,
+        **settings,
     }
 
 
@@ -175,16 +161,14 @@ def place_teardrops(edit, args):
         raise Refused("invalid_args", "teardrops is [{net, layer, points}, ...]")
     for index, row in enumerate(teardrops):
         check_members(row, f"teardrops[{index}]", ("net", "layer", "points", "width", "at"))
-    switches = {"orphans": True, "thermals": False}
-    asked = [_record(board, row, row.get("points"), length(row, "width", width), 1) for row in teardrops]
-    new = [(record, switches) for record in _missing_teardrops(board, asked)]
+    usual = {"width": round(width, 4), "rank": 1, "isolate": 0.0, "orphans": True, "thermals": False}
+    asked = [_new_pour(board, row, row.get("points"), {**usual, **_width(row)}) for row in teardrops]
+    new = _missing_teardrops(board, asked)
     counts = {"applied": len(new), "failed": 0, "alreadyThere": len(asked) - len(new)}
     if not new:
         return {**counts, "ranksRaised": 0, "mutated": False}
     planes = [zone for zone in board.zones if "teardrop" not in zone]
-    in_the_way = [
-        zone for zone in planes if zone["rank"] == 1 and any(_compete(board, record, zone) for record, _ in new)
-    ]
+    in_the_way = [zone for zone in planes if zone["rank"] == 1 and any(_compete(board, one, zone) for one in new)]
     going_back = []
     for on_layer in sorted({zone["layer"] for zone in in_the_way}):
         going_back += _up_to_a_free_rank(planes, on_layer)
@@ -263,18 +247,19 @@ def _refuse_taken_rank(board, zone, rank):
         raise Refused("no_free_rank", f"A pour of another net has the rank {rank} where they overlap")
 
 
+def _width(row):
+    return {} if row.get("width") is None else {"width": round(length(row, "width"), 4)}
+
+
 def _settings(row):
-    settings = {}
-    if row.get("width") is not None:
-        settings["width"] = round(length(row, "width"), 4)
+    settings = _width(row)
     if row.get("isolate") is not None:  # 0 is what pours have without one of their own
         settings["isolate"] = 0.0 if number_in(row["isolate"]) == 0 else round(length(row, "isolate"), 4)
     if row.get("rank") is not None:
         settings["rank"] = _rank(row["rank"])
-    if flag(row, "thermals") is not None:
-        settings["thermals"] = flag(row, "thermals")
-    if _removes_dead(row) is not None:
-        settings["orphans"] = not _removes_dead(row)
+    settings |= {name: flag(row, name) for name in ("thermals", "orphans") if row.get(name) is not None}
+    if row.get("removeDead") is not None:
+        settings["orphans"] = not flag(row, "removeDead")
     return settings
 
 
@@ -323,14 +308,14 @@ def _zones_of(board, nets, row):
 
 
 def _draw(edit, new, changes=()):
-    """Draws new pours, (record, switches) each, and gives others new settings: `changes` are (the pour, settings)."""
+    """Draws new pours, and gives others new settings: `changes` are (the pour, settings)."""
     lines = [
         _at_edge(edit.board, zone, f"CHANGE {name.upper()} {_value(value)}")
         for zone, settings in changes
         for name, value in settings.items()
     ]
-    edit.run(lines + [_line(edit.board, record, switches) for record, switches in new])
-    removed, added = [], [record for record, _ in new]
+    edit.run(lines + [_line(edit.board, pour) for pour in new])
+    removed, added = [], list(map(_drawing, new))
     for zone, settings in changes:
         old = _drawing(zone)
         settings = {name: value for name, value in settings.items() if name in old}
@@ -345,14 +330,13 @@ def _draw(edit, new, changes=()):
             edit.undo(f"The pour of {zone['net']} on {zone['layer']} doesn't have the settings asked for")
 
 
-def _line(board, record, switches):
-    """The command for a new pour. `switches` are settings that its record doesn't hold."""
-    settings = {"pour": "solid", "rank": record["rank"], "isolate": record["isolate"], **switches}
-    changes = "; ".join(f"CHANGE {name.upper()} {_value(value)}" for name, value in settings.items())
-    ring = at_points([*record["points"], record["points"][0]])
-    number = board.layer_called(record["layer"])
-    drawn = f"POLYGON {quoted(record['net'])} {record['width']:.4f}mm {ring}"
-    return f"{changes}; LAYER {number}; {straight(drawn)}"
+def _line(board, pour):
+    """The command for a new pour."""
+    settings = ("pour", "rank", "isolate", "orphans", "thermals")
+    changes = "; ".join(f"CHANGE {name.upper()} {_value(pour[name])}" for name in settings)
+    ring = at_points([*pour["points"], pour["points"][0]])
+    drawn = f"POLYGON {quoted(pour['net'])} {pour['width']:.4f}mm {ring}"
+    return f"{changes}; LAYER {board.layer_called(pour['layer'])}; {straight(drawn)}"
 
 
 def _value(value):
