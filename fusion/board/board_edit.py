@@ -7,7 +7,7 @@ The commands are typed into Fusion's board editor, then the board is read again.
 from collections import Counter
 
 from board_drawing import digest, drawn_signals, xml_of
-from board_snapshot import read_board
+from board_snapshot import Board
 from editor_commands import confirmed, on_fine_grid, type_line
 from refusals import Refused
 
@@ -25,7 +25,7 @@ class BoardEdit:
     def __init__(self, app, document, args):
         self.app = app
         self.args = args
-        self.board = self.before = read_board(app, document)
+        self.board = self.before = Board.read(app, document)
         self._steps = 0
         keys = self.before.keys
         board_id, revision = args.get("boardId"), args.get("expectedRevision")
@@ -54,7 +54,6 @@ class BoardEdit:
         self.read()
         if refusal:
             self.undo(refusal)
-        return self.board
 
     def pour(self):
         """Lets Fusion compute the pours anew; that is no change to take back."""
@@ -64,7 +63,7 @@ class BoardEdit:
     def read(self):
         """Reads the board again. When that fails after something was typed, nobody knows what state it is in."""
         try:
-            self.board = read_board(self.app, self.before.document)
+            self.board = Board.read(self.app, self.before.document)
         except Exception as error:
             if not self._steps:
                 raise
@@ -94,12 +93,12 @@ class BoardEdit:
         at_once = [self._steps - 1] if self._steps > 1 else []
         undone = 0
         for steps in at_once + [1] * _MORE_UNDOS:
-            self._repeat("UNDO;", steps)
+            self._type("UNDO;", steps)
             undone += steps
             if design_state(self.read()) == design_state(self.before):
                 self._pour_again()
                 self._fail(f"{why}; every command was undone", **more)
-        self._repeat("REDO;", undone)
+        self._type("REDO;", undone)
         state = "left in place" if design_state(self.read()) == edited else "in an unknown state"
         self._fail(
             f"{why}; UNDO did not bring the board back to what it was, so the {undone} steps undone were redone: the "
@@ -115,12 +114,9 @@ class BoardEdit:
         if any(zone["filled"] for zone in self.before.zones) and self.board.zones != self.before.zones:
             self.pour()
 
-    def _repeat(self, command, times):
+    def _type(self, line, times=1):
         for _ in range(times):
-            self._type(command)
-
-    def _type(self, line):
-        type_line(self.app, line)
+            type_line(self.app, line)
 
 
 def design_state(board):

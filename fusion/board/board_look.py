@@ -11,7 +11,7 @@ called, is the check engine's business (eda-checks/fabrication/bom.cpp).
 
 from collections import defaultdict
 
-from board_snapshot import read_board
+from board_snapshot import Board
 from cam_job import pour
 from check_actions import run_drc
 from fitted_parts import has_solder
@@ -28,7 +28,7 @@ def board_look(app, document, args):
             pour(app)
     except Refused as refused:
         failed = {"mutated": False, **refused.answer}
-    board = read_board(app, document)
+    board = Board.read(app, document)
     look = {
         **board.check_inputs(),
         "board": {**board.model, **board.connections, "poured": failed is None and args.get("after") is not None},

@@ -11,7 +11,7 @@ import zipfile
 from pathlib import Path
 
 from board_arguments import bad_args
-from board_snapshot import read_board
+from board_snapshot import Board
 from cam_job import BY_HAND, pour, run_cam_job
 from host_files import file_stem
 from refusals import Refused
@@ -28,7 +28,7 @@ _JOB_NAME = "odb.cam"
 
 
 def export_odb(app, document, args):
-    board = read_board(app, document)
+    board = Board.read(app, document)
     folder = args.get("outputDir")
     if not isinstance(folder, str) or not folder:
         raise bad_args("outputDir is the folder to write into")

@@ -112,7 +112,7 @@ _SECTIONS = {
 READS = {
     "routing_state": read_routing_state,
     "check_inputs": lambda board, args: board.check_inputs(),
-    "board_source": lambda board, args: {"source": board.source, "drawing": board.drawing()},
+    "board_source": lambda board, args: {"source": board.source.decode("utf-8"), "drawing": board.drawing()},
     "read_board": read_sections,
     "layer_stack": lambda board, args: layer_stack(board),
     "pour_state": lambda board, args: {"zones": board.zones},

@@ -7,7 +7,6 @@ from board_companions import copper_rules, design_rules, layer_stack, netlist, r
 from board_connections import connections
 from board_model import DrawnCopper, board_model
 from board_rules import DesignRules, NetClasses
-from eagle_copy import eagle_copy
 from open_design import asked_design, design_key, told
 from open_documents import file_of, identity, plain_name
 from refusals import Refused
@@ -29,18 +28,8 @@ def _open(app):
     return f"The document in front is named {plain_name(front)!r}." if front else "No document is open."
 
 
-def read_board(app, document):
-    """From a fresh copy."""
-    return Board(eagle_copy(app, document).decode("utf-8"), document)
-
-
 class Board(eagle_board.Board):
     """With all that the check engine reads of it."""
-
-    def __init__(self, xml, document=None):
-        super().__init__(xml)
-        self.source = xml
-        self.document = document
 
     @cached_property
     def rules(self):

@@ -13,7 +13,7 @@ from board_edit import BoardEdit
 from board_look import board_look
 from board_odb import export_odb
 from board_reads import READS
-from board_snapshot import find_board, read_board
+from board_snapshot import Board, find_board
 from callers_work import note_work
 from check_actions import CHECKS, run_erc
 from copper_actions import COPPER_ACTIONS
@@ -59,11 +59,11 @@ def _act(app, document, args, action):
         return _JOBS[action](app, document, args)
     if action in CHECKS:
         found = drc_findings(app)  # which pours the board, so it comes before the reading
-        board = read_board(app, document)
+        board = Board.read(app, document)
         return board.answer(CHECKS[action](board, found, args))
     # net_classes reads, unless it gets a class to write.
     if action in _READS and not (action in _CHANGES and args.get("name")):
-        board = read_board(app, document)
+        board = Board.read(app, document)
         return board.answer(_READS[action](board, args))
     if action in _CHANGES:
         edit = BoardEdit(app, document, args)

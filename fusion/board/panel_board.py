@@ -4,7 +4,7 @@
                     -> board {documentName, documentId}, or None
 """
 
-from board_snapshot import read_board
+from board_snapshot import Board
 from open_design import design_key, told
 from open_documents import BOARD, identity, open_tabs, product_type
 
@@ -15,6 +15,6 @@ def board_of_panel(app, panel, args):
     found = [board for board in boards if identity(board) == of["documentId"]]
     found = found or [board for board in boards if design_key(board) in of["designs"]]
     if not found:  # it may have had no file yet; of two that are drawn alike, each may have a schematic of its own
-        alike = [board for board in boards if read_board(app, board).drawing() == of["drawing"]]
+        alike = [board for board in boards if Board.read(app, board).drawing() == of["drawing"]]
         found = alike if len(alike) == 1 else []
     return {"success": True, "mutated": False, "board": told(found[0]) if found else None}

@@ -9,14 +9,22 @@ from xml.etree.ElementTree import Element
 
 from .board_drawing import board_drawing
 from .board_geometry import Placement, bounds
+from .eagle_copy import eagle_copy
 from .eagle_form import TOP, copper_names, is_copper, layer_at_place, number, parse, place_of_layer
 
 
 class Board:
     """Each thing is read once; what has changed since is in another reading."""
 
-    def __init__(self, xml):
+    @classmethod
+    def read(cls, app, document):
+        """Of an open board, from a fresh copy."""
+        return cls(eagle_copy(app, document), document)
+
+    def __init__(self, xml, document=None):
         root = parse(xml)
+        self.source = xml
+        self.document = document
         self.content = root.find("drawing/board")
         self.designrules = root.find("drawing/board/designrules")
         self._layers = root.findall("drawing/layers/layer")

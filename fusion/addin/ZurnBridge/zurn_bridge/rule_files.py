@@ -13,7 +13,6 @@ from xml.etree import ElementTree
 
 from . import eagle_form, editor, folders
 from .eagle_board import Board
-from .eagle_copy import eagle_copy
 from .editor_commands import quoted
 from .front_tab import in_front
 from .host_files import file_stem, written_once
@@ -65,7 +64,7 @@ def _keep(document, rules):
 
 def apply(app, document, path):
     """Loads the file into the board and reads the rules back. Answers what there is to say beyond that it worked."""
-    before, file = Board(eagle_copy(app, document)), _read(path)
+    before, file = Board.read(app, document), _read(path)
     kept = {"previousRules": _keep(document, before.designrules)}
     strange = _strange_names(file.values, {*_RULES, *values(before.designrules)})
     layers = _copper_layers(file.values) or before.copper_layers()
@@ -76,7 +75,7 @@ def apply(app, document, path):
     wanted = dict(file.values)
     _load(app, document, os.path.basename(path), file.content(before.designrules), file.command)
 
-    after = Board(eagle_copy(app, document))
+    after = Board.read(app, document)
     was, now = values(before.designrules), values(after.designrules)
     unknown = [name for name in wanted if name not in now or name in strange]
     wrong = [name for name in wanted if name in now and not _same(wanted[name], now[name])]

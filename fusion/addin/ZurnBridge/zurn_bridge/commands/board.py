@@ -28,7 +28,6 @@ import re
 from .. import arguments, design_views, documents, eagle_form, editor, png, rule_files
 from ..callers_work import DESIGN
 from ..eagle_board import Board
-from ..eagle_copy import eagle_copy
 from ..fitted_parts import is_fitted
 from ..front_tab import in_front
 from ..meant_without_name import handed_out, works_on
@@ -57,14 +56,13 @@ def board_document(app, args):
 
 
 def read(app, args):
-    document = board_document(app, args)
-    return document, Board(eagle_copy(app, document))
+    return Board.read(app, board_document(app, args))
 
 
 def board_info(app, args):
-    document, board = read(app, args)
+    board = read(app, args)
     summary = {
-        "name": plain_name(document),
+        "name": plain_name(board.document),
         "componentCount": len(board.parts),
         "components": [part.row() for part in board.parts],
         "netCount": len(board.content.findall("signals/signal")),
@@ -75,7 +73,7 @@ def board_info(app, args):
 
 
 def detect_layers(app, args):
-    return success({"layerCount": len(read(app, args)[1].copper_layers())})
+    return success({"layerCount": len(read(app, args).copper_layers())})
 
 
 def bundled(layers, extension):
@@ -90,7 +88,7 @@ def set_design_rules(app, args):
     if action not in ("apply", "show", "export"):
         raise CommandFailed("action is apply, show or export.", "bad_args")
     more = apply_rules(app, args) if action == "apply" else {}
-    rules = read(app, args)[1].designrules
+    rules = read(app, args).designrules
     if action == "show":
         more = {"rules": rule_files.values(rules)}
     elif action == "export":
@@ -105,7 +103,7 @@ def apply_rules(app, args):
         if arguments.text(args, "druPath", default=None):
             path = arguments.existing_file(args, "druPath")
         else:
-            path = bundled(read(app, args)[1].copper_layers(), "dru")
+            path = bundled(read(app, args).copper_layers(), "dru")
         return {"path": path, **rule_files.apply(app, board_document(app, args), path)}
 
 
@@ -130,7 +128,7 @@ def chosen_layers(args):
 
 def layer_numbers(app, args, layers):
     """Copper has other numbers on other boards, so it may be named; "*.Cu" is all of it."""
-    board = read(app, args)[1] if any(isinstance(layer, str) for layer in layers) else None
+    board = read(app, args) if any(isinstance(layer, str) for layer in layers) else None
     numbers = []
     for layer in layers:
         if isinstance(layer, str):
@@ -164,8 +162,8 @@ def export_cpl(app, args):
     side = arguments.text(args, "side", default="all")
     if side not in ("all", "top", "bottom"):
         raise CommandFailed("side is all, top or bottom.", "bad_args")
-    document, board = read(app, args)
-    handed_out(app, args, document, DESIGN)
+    board = read(app, args)
+    handed_out(app, args, board.document, DESIGN)
     placed = [
         part for part in board.parts if part.middle and is_fitted(part.element) and side in ("all", part.side)
     ]

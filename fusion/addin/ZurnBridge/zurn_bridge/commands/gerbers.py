@@ -37,7 +37,7 @@ def export_gerbers(app, args):
     zip_path = f"{arguments.output_folder(args)}/{file_stem(plain_name(document))}-gerbers.zip"
     with in_front(app, document):
         pour(app)
-        board = read(app, args)[1]
+        board = read(app, args)
         job_path = bundled(board.copper_layers(), "cam")
         job = job_for(job_path, board.copper_layers())
         files = written_files(app, job)
