@@ -2,9 +2,9 @@
 
     python3 fusion/bundle.py documents/save_document.py
 
-The modules below fusion/ import each other by name, as editors and tests expect. Fusion's Python is shared with other
-add-ins and with users' scripts, so there they are parts of the package zurn_velquin, below a name that has their hash.
-They stay until Fusion ends, so the text's last line is enough from the second time on.
+The modules below fusion/ import each other, and the add-in's own files, by name, as editors and tests expect. Fusion's
+Python is shared with other add-ins and with users' scripts, so there they are parts of the package zurn_velquin, below
+a name that has their hash. They stay until Fusion ends, so the text's last line is enough from the second time on.
 
 A file in fusion/data/ holds what the program's C++ reads as well. To modules it is one more neighbour, and each of its
 keys a constant there. Those in fusion/scripts/ are scripts, which are sent as they are.
@@ -17,34 +17,7 @@ import sys
 from pathlib import Path
 
 TOP = Path(__file__).resolve().parent
-# Of the add-in's own files.
-SHARED = [
-    TOP / "addin/ZurnBridge/zurn_bridge" / name
-    for name in (
-        "argument_values.py",
-        "board_drawing.py",
-        "board_geometry.py",
-        "callers_work.py",
-        "cam_job.py",
-        "clock.py",
-        "cloud_places.py",
-        "design_documents.py",
-        "eagle_board.py",
-        "eagle_copy.py",
-        "eagle_form.py",
-        "editor_commands.py",
-        "fitted_parts.py",
-        "front_tab.py",
-        "host_files.py",
-        "kept_in_fusion.py",
-        "meant_by_name.py",
-        "meant_without_name.py",
-        "open_documents.py",
-        "opened_by_verbs.py",
-        "refusals.py",
-        "verb_steps.py",
-    )
-]
+ADDIN = TOP / "addin/ZurnBridge/zurn_bridge"
 
 LOADER = '''import linecache
 import sys
@@ -98,7 +71,7 @@ def as_part(text, names):
 
 def neighbours(module):
     """The files that it needs, each after those that it needs itself."""
-    known = {file.stem: file for file in (*TOP.glob("*/*.py"), *TOP.glob("data/*.json"), *SHARED)}
+    known = {file.stem: file for file in (*ADDIN.glob("*.py"), *TOP.glob("*/*.py"), *TOP.glob("data/*.json"))}
     needed = []
 
     def add(file):

@@ -85,10 +85,8 @@ bool reads_board(std::string_view action) { return std::ranges::count(kBoardRead
 Json live_module_call(HandlerContext& context, std::string_view action, const Json& args) {
   Json sent = args.is_object() ? args : Json::object();
   sent.set("_bridgeVersion", kVersion);
-  const Json answer = ask_module(context, "board/live_board.py", action, sent);
-  if (!answer["success"].is_true()) return answer;
-  const Json& result = answer["data"]["result"];
-  if (result.is_object()) return result;
-  return failure("invalid_routing_response", "Fusion did not return a structured routing result", {},
-                 {{"mutationMayHaveOccurred", !reads_board(action)}});
+  Json answer = run_module(context, "board/live_board.py", action, sent, "routing");
+  if (answer["errorCode"] == Json("invalid_routing_response"))
+    answer.set("mutationMayHaveOccurred", !reads_board(action));
+  return answer;
 }
