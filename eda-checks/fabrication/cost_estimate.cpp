@@ -121,12 +121,13 @@ Json number_notes(const BoardModel& board, const Json& numbers) {
 
 // ---- prices
 
-/// The row for the fewest layers that are enough, or null.
-const Json* price_row(const Json& rows, std::int64_t layers) {
+/// Of rows for so many layers or boards, which `key` tells, that with the fewest that are enough; or null.
+template <typename Key>
+const Json* fewest_enough(const Json& rows, Key key, std::int64_t wanted) {
   const Json* best = nullptr;
   for (const Json& row : rows.items()) {
-    if (!row["layers"].is_integer() || row["layers"].as_int() < layers) continue;
-    if (!best || row["layers"].as_int() < (*best)["layers"].as_int()) best = &row;
+    if (!row[key].is_integer() || row[key].as_int() < wanted) continue;
+    if (!best || row[key].as_int() < (*best)[key].as_int()) best = &row;
   }
   return best;
 }
@@ -144,7 +145,7 @@ class BoardPrice {
   }
 
   double order(std::int64_t quantity) const {
-    const Json* promotion = promotion_for(quantity);
+    const Json* promotion = has_promotion() ? fewest_enough(row_["promo"]["prices"], 0, quantity) : nullptr;
     if (promotion) return money((*promotion)[1].as_double() * factor_);
     const double square_metres = width_ * height_ / 1e6;
     const double amount = row_["perM2"].as_double() * square_metres * static_cast<double>(quantity);
@@ -173,17 +174,6 @@ class BoardPrice {
     const Json& most = row_["promo"]["maxMm"];
     const double a = most[0].as_double(), b = most[1].as_double();
     return row_.contains("promo") && ((a >= width_ && b >= height_) || (a >= height_ && b >= width_));
-  }
-
-  /// The [quantity, amount] pair with the fewest boards that are enough, or null.
-  const Json* promotion_for(std::int64_t quantity) const {
-    if (!has_promotion()) return nullptr;
-    const Json* best = nullptr;
-    for (const Json& pair : row_["promo"]["prices"].items()) {
-      if (!pair[0].is_integer() || pair[0].as_int() < quantity) continue;
-      if (!best || pair[0].as_int() < (*best)[0].as_int()) best = &pair;
-    }
-    return best;
   }
 
   const Json& row_;
@@ -288,7 +278,7 @@ Json engine_estimate_cost(const CheckInput& input) {
   }
 
   if (!prices["pcb"].is_array()) return engine_fail("bad_prices", "the price record has no pcb rows");
-  const Json* row = price_row(prices["pcb"], numbers["layers"].as_int());
+  const Json* row = fewest_enough(prices["pcb"], "layers", numbers["layers"].as_int());
   if (!row) {
     return engine_fail("bad_prices",
                        fill("the price record has no row for {} copper layers", {json_text(numbers["layers"])}));
