@@ -171,15 +171,13 @@ struct Land {
 
 /// Of all fitted parts, in designator order.
 std::vector<Land> lands_of(const BoardModel& board) {
+  const auto pads = pads_by_ref(board);
   std::vector<Land> lands;
   for (const Component& component : board.components) {
     if (!component.fitted || !component.soldered) continue;
-    Land land{board.ref(component), {}, kNoBox};
-    for (const Pad& pad : board.pads) {
-      if (pad.ref != component.ref || !has_copper(pad)) continue;
-      land.pads.push_back(&pad);
-      land.box = joined(land.box, pad_bounds(pad));
-    }
+    Land land{board.ref(component), pads[component.ref], kNoBox};
+    std::erase_if(land.pads, [](const Pad* pad) { return !has_copper(*pad); });
+    for (const Pad* pad : land.pads) land.box = joined(land.box, pad_bounds(*pad));
     lands.push_back(std::move(land));
   }
   std::ranges::stable_sort(lands, designator_less, &Land::ref);

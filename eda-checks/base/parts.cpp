@@ -141,9 +141,8 @@ bool heights_meet(const PartBody& a, const PartBody& b) {
 }
 
 /// A drilled one holds a pin, which nobody knows the height of.
-bool is_flat_test_point(const BoardModel& board, NameId ref) {
-  return designator_prefix(board.refs.text(ref)) == "TP" &&
-         std::ranges::none_of(board.pads, [&](const Pad& pad) { return pad.ref == ref && pad.drill > 0; });
+bool is_flat_test_point(std::string_view ref, const std::vector<const Pad*>& pads) {
+  return designator_prefix(ref) == "TP" && std::ranges::none_of(pads, [](const Pad* pad) { return pad->drill > 0; });
 }
 
 }  // namespace
@@ -157,10 +156,11 @@ StackedParts::StackedParts(const BoardModel& board, const std::vector<PartBody>&
     Part& part = parts_[ref];
     for (const Pad* pad : pads[ref]) part.pads.push_back(pad_bounds(*pad));
     for (const CopperShape& shape : extras[ref]) part.pads.push_back(shape_bbox(shape));
-    if (!part.bodies.empty() || !is_flat_test_point(board, ref)) continue;
+    const std::string& name = board.refs.text(ref);
+    if (!part.bodies.empty() || !is_flat_test_point(name, pads[ref])) continue;
     Box box = kNoBox;
     for (const Box& pad : part.pads) box = joined(box, pad);
-    part.bodies.push_back({.ref = board.refs.text(ref), .box = box});
+    part.bodies.push_back({.ref = name, .box = box});
   }
 }
 
