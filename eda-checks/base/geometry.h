@@ -77,6 +77,8 @@ inline auto ring_sides(const Ring& ring) {
            return std::pair(ring[i], ring[i + 1 < ring.size() ? i + 1 : 0]);
          });
 }
+void line_pieces(std::vector<Point>&&) = delete;  // they only look at it
+void ring_sides(Ring&&) = delete;
 /// Above 0 when the ring runs counter-clockwise.
 double signed_area(const Ring& ring);
 /// The corners, counter-clockwise from the lower left one.
