@@ -1,7 +1,5 @@
 #include "core/version_warning.h"
 
-#include <utility>
-
 namespace {
 
 thread_local std::string heard;  // not in the header: MinGW's linker would find its initialisation in every file
@@ -12,7 +10,7 @@ VersionWarning::VersionWarning() : outer_(take()) {}
 
 VersionWarning::~VersionWarning() { heard = outer_; }
 
-void VersionWarning::hear(std::string text) { heard = std::move(text); }
+void VersionWarning::hear(const std::string& text) { heard += (heard.empty() ? "" : " ") + text; }
 
 std::string VersionWarning::take() {
   const std::string text = heard;

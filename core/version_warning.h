@@ -1,4 +1,4 @@
-// The add-in tells once in a verb when the cloud has a newer version of the design on which it works.
+// The add-in tells once in a verb when the cloud has a newer version of a design on which it works.
 #pragma once
 
 #include <string>
@@ -11,7 +11,7 @@ class VersionWarning {
   VersionWarning(const VersionWarning&) = delete;
   VersionWarning& operator=(const VersionWarning&) = delete;
 
-  static void hear(std::string text);
+  static void hear(const std::string& text);
   /// Empty without one, and once somebody has told it.
   static std::string take();
 

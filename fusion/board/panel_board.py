@@ -14,7 +14,8 @@ def board_of_panel(app, panel, args):
     boards = [tab for tab in open_tabs(app) if product_type(tab) == BOARD and tab != panel]
     found = [board for board in boards if identity(board) == of["documentId"]]
     found = found or [board for board in boards if design_key(board) in of["designs"]]
-    if not found:  # it may have had no file yet; of two that are drawn alike, each may have a schematic of its own
+    stays_one_file = any(design.startswith("urn:") for design in of["designs"])  # in the cloud: others are copies of it
+    if not found and not stays_one_file:  # of two that are drawn alike, each may have a schematic of its own
         alike = [board for board in boards if Board.read(app, board).drawing() == of["drawing"]]
         found = alike if len(alike) == 1 else []
     return {"success": True, "mutated": False, "board": told(found[0]) if found else None}

@@ -155,6 +155,19 @@ TEST_F(Panelize, TheOrderTellsThatTheBoardsFileWasCorrectedSince) {
   EXPECT_TRUE(contains(json_text(order(panelize())["issues"]), "amp.brd was written anew"));
 }
 
+TEST_F(Panelize, TheOrderTellsThatTheCloudHasANewerBoard) {
+  const auto save = [&](const Json& document, const Json& next_version_of) {
+    const Json saved = program.run(
+        "save_to_cloud", Json::object({{"documentId", document}, {"name", "amp"}, {"nextVersionOf", next_version_of}}));
+    EXPECT_TRUE(saved["success"].is_true()) << saved;
+    return saved["data"]["fileId"];
+  };
+  const Json file = save(board, {});
+  const Json panel = panelize(json_text(Json::object({{"expectDocument", board}})));
+  save(open_board(replace_all(kBoard, "x=\"14\"", "x=\"15\""), "theirs"), file);
+  EXPECT_TRUE(contains(json_text(order(panel)["issues"]), "amp is open, and version 2 is newer"));
+}
+
 TEST_F(Panelize, WhatIsApprovedOnTheBoardIsApprovedInItsCopies) {
   const auto has_errors = [&](const char* approved) {
     const std::string joined =

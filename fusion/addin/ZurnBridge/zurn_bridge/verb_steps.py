@@ -33,7 +33,7 @@ class Turn:
         self.asked = {}  # by what a caller said: (identity, name) of the document that was found
         self.home = None  # the user's tab
         self.left = None  # the tab that the verb left in front
-        self.knows_version = False  # whether the cloud has a newer one of its design was looked up
+        self.known_versions = set()  # documents of which the newest version in the cloud was looked up
 
 
 @contextlib.contextmanager
@@ -100,6 +100,11 @@ def work_on(document):
 def used_document(app):
     """What the running step worked on: the design that it looked for, else the document in front."""
     return _steps.used if _steps.used and _steps.used.isValid else app.activeDocument
+
+
+def has_looked():
+    """Whether the running step has looked for its document."""
+    return _steps.used is not None
 
 
 def note_move(before, after):

@@ -120,14 +120,16 @@ def tell_document(app, command, reply):
 
 
 def version_warning(app, command):
-    """Once in a verb: that the cloud has a newer version of the design on which it works. Else None."""
+    """Once in a verb for each design on which it works: that the cloud has a newer version. Else None."""
     turn, document = verb_steps.running_turn(), verb_steps.used_document(app)
-    if not turn or not document or turn.knows_version:
+    if not turn or not document or identity(document) in turn.known_versions:
         return None
     if not turn.asked and command not in ON_A_DOCUMENT:
         return None  # the verb has looked for no design so far
-    turn.knows_version = True
+    if turn.known_versions and not verb_steps.has_looked():
+        return None  # this one is only in front by now
     design = design_of(app, document)
+    turn.known_versions |= {identity(one) for one in (document, *design.values())}
     drawings = [design[kind] for kind in (SCHEMATIC, BOARD) if kind in design]
     try:
         versions = [(plain_name(one), newer_version(one)) for one in drawings]
