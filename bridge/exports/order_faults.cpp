@@ -75,11 +75,16 @@ void add_open_pads(const Json& board, BoardFaults& found) {
 /// Somebody may have corrected the board's file, or its schematic's, and not opened it again.
 void add_newer_files(const Json::Array& open, const Json& board, BoardFaults& found) {
   const auto path = [](const Json& row) { return std::filesystem::path(row["openedFrom"].as_text()); };
+  // Who has opened the corrected file beside an old copy orders the new one.
+  const auto is_open_anew = [&](const Json& row) {
+    return std::ranges::any_of(
+        open, [&](const Json& other) { return path(other) == path(row) && !other["fileIsNewer"].is_true(); });
+  };
   const auto own = std::ranges::find(open, board["documentId"], [](const Json& row) { return row["documentId"]; });
   if (own == open.end() || path(*own).empty()) return;
   for (const Json& row : open)
     if (row["fileIsNewer"].is_true() && row["name"] == (*own)["name"] &&
-        path(row).replace_extension() == path(*own).replace_extension())
+        path(row).replace_extension() == path(*own).replace_extension() && (row == *own || !is_open_anew(row)))
       found.add_issue(
           "file",
           fill("{} was written anew after it was opened, and what is open lacks that.", {row["openedFrom"].as_text()}),
@@ -193,10 +198,13 @@ void BoardFaults::add_failed(std::string_view check, const Json& answer) {
 }
 
 void BoardFaults::add_change(const Json& last, const DesignLook& look) {
-  const Json& now = last["data"]["drawing"];
-  if (now.is_text() && now != look.board["drawing"])
-    add_issue("routing_state", "The board was changed while its files were written, so they don't belong together.",
-              "Run it again once nobody works on the board.");
+  if (last["data"]["drawing"] == look.board["drawing"]) return;
+  const std::string unknown = "Nobody knows whether the board was changed while its files were written: ";
+  add_issue("routing_state",
+            last["success"].is_true()
+                ? "The board was changed while its files were written, so they don't belong together."
+                : unknown + last["error"].as_text(),
+            "Run it again once nobody works on the board.");
 }
 
 DesignLook look_for_order(HandlerContext& context, const Json& expect_document) {

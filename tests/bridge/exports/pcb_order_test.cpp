@@ -202,6 +202,16 @@ TEST_F(PcbOrder, TellsThatTheBoardsFileWasCorrectedSince) {
   program.run("export_eagle_source", Json::object({{"documentName", "disk"}, {"outputPath", file}}));
   EXPECT_TRUE(program.run("jlcpcb_order", args)["ready"].is_true());
 
+  // Both copies are open: the one with a change of its own, and the corrected one.
+  program.run("move_parts", *parse_json(R"({"expectDocument": "disk", "parts": [{"ref": "U1", "x": 21}]})"));
+  ASSERT_EQ(write_file(file, replace_all(routed_board(), "U1", "U7")), "");
+  const Json corrected = program.run("open_board", Json::object({{"filePath", file}, {"beside", true}}));
+  const auto issues_of = [&](const Json& document) {
+    return json_text(program.run("jlcpcb_order", Json::object({{"expectDocument", document}}))["issues"]);
+  };
+  EXPECT_FALSE(contains(issues_of(corrected["data"]["documentId"]), "was written anew")) << corrected;
+  EXPECT_TRUE(contains(issues_of(opened["data"]["documentId"]), "was written anew"));
+
   const std::string with_blank = path_text(fusion.home() / "on disk.brd");  // copied each time Fusion is to open it
   ASSERT_EQ(write_file(with_blank, routed_board()), "");
   program.run("open_board", Json::object({{"filePath", with_blank}}));

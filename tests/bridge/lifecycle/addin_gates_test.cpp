@@ -10,6 +10,7 @@
 #include "core/answer_due.h"
 #include "core/base/text.h"
 #include "core/lifecycle/addin_gates.h"
+#include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/state.h"
 #include "core/lifecycle/timeout_diagnosis.h"
 #include "core/records/ledger.h"
@@ -17,6 +18,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
+#include "tests/bridge/open_design.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fusion_documents.h"
 #include "tests/support/own_variables.h"
@@ -176,6 +178,26 @@ TEST(addin_gates, LeaveAHungFusionWithWorkInItToTheUser) {
   for (const char* name : {"preamp.f3d", "parts.f3d"}) ASSERT_EQ(write_file(kept / name, "his"), "");
   EXPECT_EQ(code_after_waiting([&] { return answer = program.ask(); }), "fusion_host_hung");
   EXPECT_TRUE(answer["restartAttempted"].is_true()) << answer;
+}
+
+TEST(unsaved_documents, HaveWhatAVerbHasChangedSinceTheyWereListed) {
+  const Simulator fusion;
+  const StartedProgram program(fusion);
+  const std::string file = path_text(fusion.home() / "amp.brd");
+  ASSERT_EQ(write_file(file, routed_board()), "");
+  const Json amp = Json::object(
+      {{"documentId", program.run("open_board", Json::object({{"filePath", file}}))["data"]["documentId"]}});
+  EXPECT_TRUE(program.run("save_to_cloud", amp)["success"].is_true());
+  EXPECT_TRUE(program.run("document_info")["success"].is_true());
+  HandlerContext context = program.context();
+  EXPECT_TRUE(nothing_is_at_stake(context));
+  Json move = *parse_json(R"({"parts": [{"ref": "U1", "x": 21}]})");
+  EXPECT_TRUE(program.run("move_parts", move.merge(Json::object({{"expectDocument", amp["documentId"]}})))["success"]
+                  .is_true());
+  EXPECT_FALSE(nothing_is_at_stake(context));
+  EXPECT_EQ(unsaved_documents(context), std::vector<std::string>{"amp"});
+  EXPECT_TRUE(program.run("save_document", amp)["success"].is_true());
+  EXPECT_TRUE(nothing_is_at_stake(context));
 }
 
 TEST(addin_gates, AnswerAnErrorBoxBehindWhichEverybodyWaits) {
