@@ -237,7 +237,8 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& fa
     found.add(compared["faults"].items());
   add_review(review, found);
   if (const Json& inside = look.drawn().schematic["moduleParts"]; !inside.empty())
-    found.notes.push_back("Not reviewed, since the schematic has them in modules: " + join(text_items(inside), ", "));
+    found.notes.push_back("Neither reviewed nor compared, since the schematic has them in modules: " +
+                          join(text_items(inside), ", "));
   const Json drc = eda::errors_of_copies(look.board["drc"], board["panel"], look.of ? look.of->board["drc"] : Json());
   found.add(eda::rule_faults(drc, fab["limits"]));
   found.add(eda::connection_faults(board));

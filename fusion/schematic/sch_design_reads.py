@@ -127,7 +127,21 @@ def _nets(design):
             part = design.lib.parts.get(name)
             row = {} if part is None else design.lib.pins(part).get((gate, pin), {})
             pads |= {f"{name}.{pad}" for pad in (row.get("number") or "").split()}
+    for net, pads in _hidden_supplies(design):
+        nets.setdefault(net, set()).update(pads)
     return {name: sorted(pads) for name, pads in nets.items() if pads}
+
+
+def _hidden_supplies(design):
+    """(net, pads) of each supply pin whose symbol is on no sheet: it is on the net of its name."""
+    lib = design.lib
+    for name, placed in _placed_gates(design).items():
+        part = lib.parts.get(name)
+        on_sheets = {instance.get("gate") for _, instance in placed}
+        for gate in [] if part is None else set(lib.gates(part)) - on_sheets:
+            for pin in _gate_pins(lib, part, gate):
+                if pin["electrical"] == _PIN_CODES["pwr"]:
+                    yield pin["name"], {f"{name}.{pad}" for pad in pin["number"].split()}
 
 
 def _component(design, part, placed, args):

@@ -203,6 +203,18 @@ class DesignReads(SchematicTest):
                     rows = self.verb("schematic_data", filePath=str(path), designator="U1")["components"]
                     self.assertEqual((rows[0]["product"], rows[0]["value"]), (name, value))
 
+    def test_a_supply_pin_whose_symbol_is_on_no_sheet_is_on_the_net_of_its_name(self):
+        path = self.home / "hidden.sch"
+        symbol = '<instance part="U1" gate="P" x="88.9" y="76.2" rot="MR0"/>'
+        pin = '<pinref part="U1" gate="P" pin="GND@1"/>'
+        for hidden in ([], [pin], [pin, symbol]):
+            source = SCHEMATIC
+            for text in hidden:
+                source = source.replace(text, "")
+            path.write_text(source)
+            nets = self.verb("schematic_data", filePath=str(path), nets=True)["nets"]
+            self.assertEqual("U1.2" in nets["GND"], len(hidden) != 1, "one that is drawn has to be wired")
+
     def test_parts_in_modules_as_the_board_calls_them(self):
         self.assertNotIn("moduleParts", self.verb("schematic_data"))
         path = self.home / "modules.sch"

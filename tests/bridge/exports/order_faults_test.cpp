@@ -374,7 +374,7 @@ TEST_F(OrderFaults, WhatIsRightOrAGuessIsNone) {
        {},
        {{R"(value="C14")", R"(value="C99")"}}},
       {"a part in a module",
-       "Not reviewed, since the schematic has them in modules: M1:C9",
+       "since the schematic has them in modules: M1:C9",
        {},
        {{"<parts>", R"(<modules><module name="SUB"><parts><part name="C9"/></parts></module></modules><parts>)"},
         {"<sheet>", R"(<sheet><moduleinsts><moduleinst name="M1" module="SUB" x="0" y="0"/></moduleinsts>)"}}},
