@@ -34,6 +34,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
+#include "eda-checks/fabrication/board_faults.h"
 
 namespace fs = std::filesystem;
 
@@ -76,7 +77,7 @@ void clean(const fs::path& folder, DesignFiles& files) {
   files.clear(old);
 }
 
-Json files_below(const fs::path& folder) {
+std::vector<std::string> files_below(const fs::path& folder) {
   std::vector<std::string> files;
   std::error_code error;
   for (fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, error), end;
@@ -85,6 +86,16 @@ Json files_below(const fs::path& folder) {
     if (!entry->is_directory(ignored)) files.push_back(path_text(entry->path().lexically_relative(folder)));
   }
   std::ranges::sort(files);
+  return files;
+}
+
+/// Such as an earlier order, which may be of the board before its last correction.
+std::vector<std::string> not_of_set(std::vector<std::string> files) {
+  std::erase_if(files, [](const std::string& file) {
+    return file.ends_with(".bak") || std::ranges::any_of(kSetFiles, [&](const SetFile& own) {
+             return file.starts_with(fill("{}/", {own.folder})) && file.ends_with(own.ending);
+           });
+  });
   return files;
 }
 
@@ -225,13 +236,16 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
   for (const std::string& format : texts_arg(args, "formats")) set.write_format(format);
   set.check_for_changes();
 
+  const std::vector<std::string> files = files_below(folder);
+  if (const std::vector<std::string> others = not_of_set(files); !others.empty())
+    set.found.notes.push_back("The folder also holds what is not of this set: " + eda::some_of(others, ", "));
   const bool complete = set.failed.issues.empty();
   Json reply = Json::object({{"success", complete},
                              {"mutated", set.changed_board},
                              {"documentName", board["documentName"]},
                              {"documentId", board["documentId"]},
                              {"outputDir", folder},
-                             {"files", files_below(folder)},
+                             {"files", files},
                              {"steps", set.steps},
                              {"issues", set.failed.issues},
                              {"boardIssues", set.found.issues},

@@ -165,8 +165,9 @@ Json write_assembly_files(HandlerContext& context, const DesignLook& look, const
 
 // The order form
 
-/// To the half ounce.
-Json outer_copper_oz(const Json& stack) {
+/// What the caller wants, else what the board's rules have, to the half ounce.
+Json outer_copper_oz(const Json& args, const Json& stack) {
+  if (const auto wanted = arg_number(args, "copperOz")) return *wanted;
   const Json& um = stack["layers"][0]["copperUm"];
   return um.is_number() ? Json(std::round(um.as_double() / kOunceUm * 2) / 2) : Json();
 }
@@ -183,11 +184,11 @@ Json smaller(const Json& a, const Json& b) {
   return a.as_double() <= b.as_double() ? a : b;
 }
 
-Json order_form(const Json& board, const Json& stack, const Json& measured) {
+Json order_form(const Json& args, const Json& board, const Json& stack, const Json& measured) {
   return Json::object(
       {{"layers", board["copperLayers"].is_array() ? Json(board["copperLayers"].size()) : Json()},
        {"dimensionsMm", outline_size(board["outline"], 2)},
-       {"outerCopperOz", outer_copper_oz(stack)},
+       {"outerCopperOz", outer_copper_oz(args, stack)},
        {"minTrackSpaceMm", Json::array({measured_mm(measured, "track"), measured_mm(measured, "clearanceRule")})},
        {"minHoleMm", smaller(measured_mm(measured, "padHole"), measured_mm(measured, "viaDrill"))},
        {"_note", "minTrackSpaceMm is the narrowest track and the board's copper clearance rule"}});
@@ -239,7 +240,7 @@ Json order(const Json& args, HandlerContext& context) {
        {"gerberZip", Json::object({{"path", gerbers.path}, {"files", gerbers.files}})},
        {"bomFiles", files},
        {"assemblyService", assembly["service"]},
-       {"orderForm", order_form(board["board"], stack, fab["measured"])},
+       {"orderForm", order_form(args, board["board"], stack, fab["measured"])},
        {"fab", Json::object({{"ok", fits}, {"record", fab["fab"]["name"]}, {"engine", fab["engine"]}})},
        {"assembly", Json::object({{"economic", assembly["economic"]["ok"]}, {"standard", assembly["standard"]["ok"]}})},
        {"_hint", kHint}});

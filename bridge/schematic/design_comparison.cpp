@@ -12,6 +12,18 @@ namespace {
 constexpr std::string_view kDifferences[] = {"onSheetNotOnBoard", "strayParts", "valuesDiffer", "footprintsDiffer",
                                              "joinedDifferently"};
 
+/// The board may have the values of the current assembly variant.
+void forget_values_of_variant(const Json& variants, Json& differing) {
+  const auto is_of_variant = [&](const Json& row) {
+    return std::ranges::any_of(variants.items(), [&](const Json& variant) {
+      return variant["current"].is_true() && std::ranges::any_of(variant["alternates"].items(), [&](const Json& part) {
+               return part["designator"] == row["ref"] && part["value"] == row["board"];
+             });
+    });
+  };
+  std::erase_if(differing.mutable_items(), is_of_variant);
+}
+
 }  // namespace
 
 Json compare_designs(const DesignLook& look) {
@@ -24,6 +36,7 @@ Json compare_designs(const DesignLook& look) {
                                                        {"board", look.board["board"]},
                                                        {"netlist", Json::object({{"nets", schematic["nets"]}})}}));
   for (const char* list : {"onBoardNotOnSheet", "strayParts"}) forget_drawn_parts(schematic, found.member(list));
+  forget_values_of_variant(schematic["variants"], found.member("valuesDiffer"));
   if (is_alone) {
     found = Json::object(
         {{"success", true}, {"compared", false}, {"why", schematic["error"]}, {"unwiredParts", found["unwiredParts"]}});

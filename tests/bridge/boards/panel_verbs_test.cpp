@@ -220,6 +220,16 @@ TEST_F(PanelOfADesign, HasItsBoardsIssues) {
   EXPECT_EQ(ordered["issues"], run("jlcpcb_order", R"({"lcscMissing": []})")["issues"]);
 }
 
+TEST_F(PanelOfADesign, HasABoardThatMayHaveTheValuesOfTheCurrentVariant) {
+  const std::string lite = R"(<variant name="lite" value="22k"/>)";
+  open("amp.sch", replace_all(replace_all(schematic("1k"), R"(<variant name="lite" populate="no"/>)", lite),
+                              R"(<variantdef name="lite"/>)", R"(<variantdef name="lite" current="yes"/>)"));
+  open("amp.brd", replace_all(routed_board(), R"(value="1k")", R"(value="22k")"));
+  EXPECT_TRUE(run("cross_check")["inStep"].is_true());
+  open("amp.brd", replace_all(routed_board(), R"(value="1k")", R"(value="33k")"));
+  EXPECT_FALSE(run("cross_check")["inStep"].is_true());
+}
+
 TEST_F(PanelOfADesign, IsCorrectedOnItsBoard) {
   const Json prepared = run_on_panel("silkscreen_prep");
   EXPECT_TRUE(prepared["mutated"].is_false() && prepared["note"].is_text()) << prepared;

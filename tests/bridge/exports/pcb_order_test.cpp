@@ -40,11 +40,14 @@ TEST_F(PcbOrder, PutsAllFilesIntoAFolderOfItsOwn) {
   EXPECT_EQ(ready["orderForm"]["outerCopperOz"], Json(1.0));
   EXPECT_EQ(ready["orderForm"]["minHoleMm"], Json(1.0));
 
-  EXPECT_FALSE(order().contains("keptCopies"));
+  const Json heavy = order(R"({"copperOz": 2})");
+  EXPECT_FALSE(heavy.contains("keptCopies"));
+  EXPECT_EQ(heavy["orderForm"]["outerCopperOz"], Json(2.0)) << "as it was checked";
   EXPECT_EQ(files(), complete);
 
   // Others' files are neither lost nor in the way.
-  run_with(Json::object({{"outputDir", path_text(folder)}}), "export_manufacturing");
+  const Json set = run_with(Json::object({{"outputDir", path_text(folder)}}), "export_manufacturing");
+  EXPECT_TRUE(contains(json_text(set["notes"]), "not of this set: amp-gerbers.zip, bom-jlcpcb.csv")) << set["notes"];
   ASSERT_EQ(write_file(folder / "thesis.txt", "mine"), "");
   const Json beside = order(R"({"lcscMissing": []})");
   EXPECT_TRUE(beside["ready"].is_true() && !beside.contains("keptCopies")) << beside;
