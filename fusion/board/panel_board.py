@@ -1,6 +1,6 @@
 """Finds the board that a panel was made of, among those that are open. A name proves nothing: others may have it.
 
-    board_of_panel  expectDocument, which is the panel; of {documentId, designs, drawing}
+    board_of_panel  expectDocument, which is the panel; of {documentId, design, designs, drawing}
                     -> board {documentName, documentId}, or None
 """
 
@@ -12,10 +12,12 @@ from open_documents import BOARD, identity, open_tabs, product_type
 def board_of_panel(app, panel, args):
     of = args["of"]
     boards = [tab for tab in open_tabs(app) if product_type(tab) == BOARD and tab != panel]
-    found = [board for board in boards if identity(board) == of["documentId"]]
-    found = found or [board for board in boards if design_key(board) in of["designs"]]
-    stays_one_file = any(design.startswith("urn:") for design in of["designs"])  # in the cloud: others are copies of it
-    if not found and not stays_one_file:  # of two that are drawn alike, each may have a schematic of its own
+    is_in_cloud = of.get("design", "").startswith("urn:")  # where it keeps its file: what is saved otherwise is a copy
+    found = [board for board in boards if is_in_cloud and design_key(board) == of["design"]]
+    found = found or [board for board in boards if identity(board) == of["documentId"]]
+    if not found and not is_in_cloud:
+        found = [board for board in boards if design_key(board) in of["designs"]]
+    if not found and not is_in_cloud:  # of two that are drawn alike, each may have a schematic of its own
         alike = [board for board in boards if Board.read(app, board).drawing() == of["drawing"]]
         found = alike if len(alike) == 1 else []
     return {"success": True, "mutated": False, "board": told(found[0]) if found else None}

@@ -156,7 +156,7 @@ class Panels(BoardTest):
 
         self.assertEqual(found(documentId=board), board)
         self.assertEqual(found(drawing=drawing), board)
-        self.assertIsNone(found(drawing=drawing, designs=["urn:amp"]), "that is a file of its own")
+        self.assertIsNone(found(drawing=drawing, design="urn:amp"), "that is a file of its own")
         self.assertIsNone(found(), "though its name is the same")
         self.assertIsNone(found(documentId=self.board), "it is itself")
         panel = self.board
