@@ -96,7 +96,7 @@ def imported(file):
         if isinstance(node, ast.Import):
             yield from (alias.name for alias in node.names)
         elif isinstance(node, ast.ImportFrom):
-            yield node.module
+            yield from [node.module] if node.module else (alias.name for alias in node.names)
 
 
 if __name__ == "__main__":

@@ -30,7 +30,6 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
-#include "core/desktop/open_documents.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"

@@ -77,18 +77,10 @@ void add_open_pads(const Json& board, BoardFaults& found) {
 }
 
 /// Somebody may have corrected the board's file, or its schematic's, and not opened it again.
-void add_newer_files(const Json::Array& open, const Json& board, BoardFaults& found) {
-  const auto path = [](const Json& row) { return std::filesystem::path(row["openedFrom"].as_text()); };
-  // Who has opened the corrected file beside an old copy orders the new one.
-  const auto is_open_anew = [&](const Json& row) {
-    return std::ranges::any_of(
-        open, [&](const Json& other) { return path(other) == path(row) && !other["fileIsNewer"].is_true(); });
-  };
-  const auto own = std::ranges::find(open, board["documentId"], [](const Json& row) { return row["documentId"]; });
-  if (own == open.end() || path(*own).empty()) return;
+void add_newer_files(const Json::Array& open, const DesignLook& look, BoardFaults& found) {
   for (const Json& row : open)
-    if (row["fileIsNewer"].is_true() && row["name"] == (*own)["name"] &&
-        path(row).replace_extension() == path(*own).replace_extension() && (row == *own || !is_open_anew(row)))
+    if (row["fileIsNewer"].is_true() &&
+        (row["documentId"] == look.board["documentId"] || row["documentId"] == look.schematic["documentId"]))
       found.add_issue(
           "file",
           fill("{} was written anew after it was opened, and what is open lacks that.", {row["openedFrom"].as_text()}),
@@ -115,7 +107,7 @@ void add_panel_change(const Json::Array& open, const DesignLook& look, BoardFaul
     return;
   }
   const Json& now = look.of->board;
-  add_newer_files(open, now, found);
+  add_newer_files(open, *look.of, found);
   if (now["success"].is_false()) found.add_failed("panel", now);
   if (now["documentName"] != made_of["documentName"])
     found.notes.push_back(fill(kBoardRenamed, {name, now["documentName"].as_text()}));
@@ -204,7 +196,9 @@ void BoardFaults::add_failed(std::string_view check, const Json& answer) {
 }
 
 void BoardFaults::add_change(const Json& last, const DesignLook& look) {
-  if (last["data"]["drawing"] == look.board["drawing"]) return;
+  const Json& now = last["data"]["drawing"];
+  const bool is_told = now.is_text() || !last["success"].is_true();  // an older add-in may not tell it
+  if (!is_told || now == look.board["drawing"]) return;
   const std::string unknown = "Nobody knows whether the board was changed while its files were written: ";
   add_issue("routing_state",
             last["success"].is_true()
@@ -235,7 +229,7 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& fa
 
   // The worst comes first, also among the notes.
   const Json::Array open = list_open_documents(context.addin_call()).value_or(Json::Array());
-  add_newer_files(open, look.board, found);
+  add_newer_files(open, look, found);
   add_panel_change(open, look, found);
   if (look.lacks_its_board() && compared["compared"].is_false())  // which was told
     found.add(eda::comparison_faults(Json::object({{"unwiredParts", compared["unwiredParts"]}})));

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -22,7 +21,6 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
-#include "core/desktop/open_documents.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
 #include "core/version_warning.h"

@@ -66,21 +66,6 @@ void remember_documents(HandlerContext& context, std::string_view command, const
   state.documents = std::move(documents);
 }
 
-/// What a verb has changed or saved since then: nobody lists the documents after each.
-void remember_work(HandlerContext& context, std::string_view command, const Json& answer) {
-  const Json& result = answer["data"]["result"];
-  const bool was_typed = command == "electron_run" || command == "execute_text_command";
-  const bool is_saved = result["saved"].is_true();
-  if (!is_saved && !result["mutated"].is_true() && !(was_typed && answer["success"].is_true())) return;
-  const Json& document = result["documentId"].is_text() ? result : answer;
-  AddinState& state = *context.program().addin;
-  const std::lock_guard lock(state.mutex);
-  Json::Array& rows = state.documents.rows;
-  auto row = std::ranges::find(rows, document["documentId"], [](const Json& known) { return known["documentId"]; });
-  if (row == rows.end()) row = rows.insert(row, Json::object({{"documentId", document["documentId"]}}));
-  row->merge(Json::object({{"name", document["documentName"]}, {"isModified", !is_saved}, {"asOpened", false}}));
-}
-
 Json post(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds) {
   const std::string id = new_request_id();
   const Json request = Json::object({{"command", command},
@@ -95,7 +80,6 @@ Json post(HandlerContext& context, std::string_view command, const Json& args, d
   if (!parsed || !parsed->is_object()) return request_failed(kNotJson).merge(sent);
   addin_answered_in_this_fusion(context);
   remember_documents(context, command, *parsed);
-  remember_work(context, command, *parsed);
   return *std::move(parsed);
 }
 

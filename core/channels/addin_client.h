@@ -51,7 +51,7 @@ struct ListedDocuments {
   std::vector<std::uint32_t> fusion_pids;  // then
 };
 
-/// The open documents as the add-in told them last in the Fusion that now runs, with what verbs have changed since.
+/// The open documents as the add-in told them last in the Fusion that now runs.
 std::optional<ListedDocuments> documents_listed_last(HandlerContext& context);
 
 struct AddinRequest {

@@ -12,8 +12,8 @@ struct AddinCommand {
   bool changes_windows = false;
   /// Fusion may ask something in a dialog meanwhile, which nobody else would answer.
   bool opens_documents = false;
-  /// It may close or save the program's own scratch.
-  bool may_end_scratch = false;
+  /// It may change, save or close documents, but for a module that answers that it has changed nothing.
+  bool changes_documents = false;
   bool walks_cloud = false;
   /// Done twice, it does no harm.
   bool only_reads = false;

@@ -63,7 +63,6 @@ void bridge_docs_follow(const std::filesystem::path& settings_dir, const Json::A
 }
 
 void refresh_bridge_docs(HandlerContext& context) {
-  if (prefs_get(context.settings_dir(), kPreference).value_or(Json()).items().empty()) return;
   if (context.host().fusion_pids().empty()) return bridge_docs_follow(context.settings_dir(), {});
   const auto probe = [&](std::string_view command, const Json& args) {
     return addin_probe(context, command, args, kRefreshSeconds);

@@ -18,5 +18,5 @@ std::string bridge_doc_key(std::string_view name_or_path);
 /// what is gone, saved or worked in leaves it. Only the last 24 names stay.
 void bridge_docs_follow(const std::filesystem::path& settings_dir, const Json::Array& open_documents);
 
-/// The same when it names anything, by what is open now.
+/// The same by what is open now.
 void refresh_bridge_docs(HandlerContext& context);

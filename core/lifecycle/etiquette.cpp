@@ -188,7 +188,8 @@ void after_verb_etiquette(HandlerContext& context, const Driven& driven, Json& r
   report_background_actions(context, driven, reply);
   if (driven.kind.changes_windows) report_assertions(context, driven, reply);
   const double documents_at = now_secs();
-  if (driven.kind.may_end_scratch) refresh_bridge_docs(context);
+  // Also for a Fusion that hangs afterwards: what it would lose is known from the last list.
+  if (driven.kind.changes_documents && !reply["data"]["result"]["mutated"].is_false()) refresh_bridge_docs(context);
   add_thumbnail(context, driven, reply);
   const double prompts_at = now_secs();
   if (driven.kind.changes_windows) {
