@@ -54,7 +54,8 @@ Json run_section(const SectionKind& kind, const CheckInput& input) {
       return missing;
     }
   }
-  if (kind.check == kind.needs[0].member) return engine_companion(input, kind.check);
+  const bool is_answered = kind.check == kind.needs[0].member;  // by the board's own program, or the caller
+  if (is_answered) return engine_companion(input, kind.check);
   const Json args = section_args(kind.check, input.args());
   return run_check(kind.check, input.with_args(args));
 }

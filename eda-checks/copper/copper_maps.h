@@ -1,7 +1,6 @@
 // The board's copper painted layer by layer: what copper_balance and return_path look at.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <vector>
 

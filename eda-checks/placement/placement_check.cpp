@@ -154,6 +154,9 @@ struct EdgeFindings {
 
 EdgeFindings edge_findings(const BoardModel& board, const std::vector<PartBox>& parts, double edge_limit) {
   const ByName<PadsAtEdge> at_edge = pads_at_edge(board);
+  std::vector<const Pad*> holes;
+  for (const Pad& pad : board.pads)
+    if (is_mounting_hole(pad)) holes.push_back(&pad);
   EdgeFindings findings;
   for (const PartBox& part : parts) {
     const std::string& ref = board.refs.text(part.ref);
@@ -163,11 +166,10 @@ EdgeFindings edge_findings(const BoardModel& board, const std::vector<PartBox>& 
       findings.off_or_over.push_back(Json::object({{"ref", ref}, {"where", where}}));
       continue;
     }
-    for (const Pad& hole : board.pads) {
-      if (!is_mounting_hole(hole)) continue;
-      const double radius = max_number(hole.size_x, hole.drill) / 2;
-      if (!rects_overlap(part.box, segment_box(hole.at, hole.at).grown(radius))) continue;
-      findings.on_holes.push_back(Json::object({{"ref", ref}, {"hole", point_pair(hole.at)}}));
+    for (const Pad* hole : holes) {
+      const double radius = max_number(hole->size_x, hole->drill) / 2;
+      if (!rects_overlap(part.box, segment_box(hole->at, hole->at).grown(radius))) continue;
+      findings.on_holes.push_back(Json::object({{"ref", ref}, {"hole", point_pair(hole->at)}}));
     }
     if (pads.distance < edge_limit) {
       findings.near.push_back(Json::object({{"ref", ref}, {"padToEdgeMm", round_mm(pads.distance)}}));

@@ -71,7 +71,7 @@ void read_pads(const Json& args, const BoardModel& board, PairRequest& request) 
 }
 
 /// A track can't reach a surface pad on another layer.
-void check_layer(const BoardModel& board, const PairRequest& request) {
+void require_layer(const BoardModel& board, const PairRequest& request) {
   for (const PairTrack& track : request.tracks) {
     for (const std::size_t end : {0, 1}) {
       const Pad& pad = *track.pads[end];
@@ -99,7 +99,7 @@ PairRequest read_request(const CheckInput& input, const BoardModel& board) {
     refuse("bad_args", "pos and neg are the pair's two nets");
   read_pads(args, board, request);
   request.layer = board_layer_of(engine_stack(input), text_arg(args, "layer", "F.Cu"));
-  check_layer(board, request);
+  require_layer(board, request);
 
   const std::optional<double> width = exact_number(args, "width"), gap = exact_number(args, "gap");
   request.sized_for = solve_pair_size(input, request.layer, gap);

@@ -60,7 +60,7 @@ Json no_such_pad(const std::vector<const Pad*>& pads) {
 }
 
 /// That it can be drilled.
-void check_grid(const Grid& grid, const Pad& pad) {
+void require_grid(const Grid& grid, const Pad& pad) {
   require_size(grid.via);
   const double least = grid.via.drill + grid.hole_wall;
   if (!(grid.pitch >= least - kGapTolerance)) {
@@ -139,7 +139,7 @@ Json engine_thermal_vias(const CheckInput& input) {
   const PlannedVia via = resolve_via_size(input);
   const Grid grid{via, exact_number(args, "pitchMm", max_number(via.size + 0.5, 1.0)),
                   exact_number(args, "insetMm", 0.1), hole_wall(input)};
-  check_grid(grid, *pad);
+  require_grid(grid, *pad);
 
   const std::vector<Point> points = grid_points(*pad, grid);
   // What a via would short to the pad on one of the layers that it goes through.

@@ -156,7 +156,7 @@ Row row_at_edge(const Ring& outline, const Fence& fence) {
 }
 
 /// That it can be made, and has a sane number of vias.
-void check_fence(const BoardModel& board, const Fence& fence, const std::vector<Polyline>& lines) {
+void require_fence(const BoardModel& board, const Fence& fence, const std::vector<Polyline>& lines) {
   require_size(fence.via);
   if (!(fence.pitch > 0)) refuse("bad_args", "pitchMm must be above 0");
   double places = 0;
@@ -269,7 +269,7 @@ class FencePlan {
 };
 
 /// That they name a fence.
-void check_arguments(const Json& args, const BoardModel& board) {
+void require_arguments(const Json& args, const BoardModel& board) {
   if (!arg_str(args, "viaNet")) refuse("bad_args", "viaNet is the net the fence ties to, usually GND");
   const std::vector<std::string> nets = texts_arg(args, "nets");
   require_net(board, text_arg(args, "viaNet"));
@@ -282,10 +282,10 @@ void check_arguments(const Json& args, const BoardModel& board) {
 
 Json engine_via_fence(const CheckInput& input) {
   const BoardModel& board = engine_board(input);
-  check_arguments(input.args(), board);
+  require_arguments(input.args(), board);
   const Fence fence = read_fence(input, board);
   const std::vector<Polyline> lines = fenced_lines(board, fence);
-  check_fence(board, fence, lines);
+  require_fence(board, fence, lines);
 
   std::vector<Row> rows;
   for (const Polyline& line : lines) add_rows_along(line, fence, rows);
