@@ -28,8 +28,8 @@ constexpr const char* kNewerFileHint =
     "To have it made as the file is now, open that again (with beside true where the open one has changes) and name "
     "it by its documentId. To have it made as it is open, write that to the file first: fusion_export_eagle_source.";
 constexpr const char* kPanelAnewHint = "fusion_panelize makes the panel anew.";
-constexpr const char* kBoardRenamed =
-    "This is a panel of {}, which is called {} by now: it is bought with the order numbers that this has";
+constexpr const char* kSavedAsAnother =
+    "This is a panel of {}, which was saved as {} since: it is bought with the order numbers that this has";
 constexpr const char* kBoardNotOpen =
     "This is a panel of {}, which isn't open, or was changed and opened anew. If it was corrected since, the old one "
     "is made. What only its schematic tells, such as an order number, was neither checked nor is it in the bill: open "
@@ -109,8 +109,8 @@ void add_panel_change(const Json::Array& open, const DesignLook& look, BoardFaul
   const Json& now = look.of->board;
   add_newer_files(open, *look.of, found);
   if (now["success"].is_false()) found.add_failed("panel", now);
-  if (now["documentName"] != made_of["documentName"])
-    found.notes.push_back(fill(kBoardRenamed, {name, now["documentName"].as_text()}));
+  if (made_of["design"].as_text().starts_with("urn:") && now["design"] != made_of["design"])
+    found.notes.push_back(fill(kSavedAsAnother, {name, now["documentName"].as_text()}));
   if (now["drawing"].is_text() && now["drawing"] != made_of["drawing"])
     found.add_issue("panel", fill("{} was changed after this panel was made of it.", {name}), kPanelAnewHint);
   else

@@ -128,7 +128,8 @@ def _nets(design):
             row = {} if part is None else design.lib.pins(part).get((gate, pin), {})
             pads |= {f"{name}.{pad}" for pad in (row.get("number") or "").split()}
     for net, pads in _hidden_supplies(design):
-        nets.setdefault(net, set()).update(pads)
+        if net in nets:  # else nothing feeds it
+            nets[net] |= pads
     return {name: sorted(pads) for name, pads in nets.items() if pads}
 
 

@@ -168,6 +168,19 @@ TEST_F(Panelize, TheOrderTellsThatTheCloudHasANewerBoard) {
   EXPECT_TRUE(contains(json_text(order(panel)["issues"]), "amp is open, and version 2 is newer"));
 }
 
+TEST_F(Panelize, TheOrderTellsThatTheBoardWasSavedAsAnotherSince) {
+  const auto save_as = [&](const char* name) {
+    EXPECT_TRUE(
+        program.run("save_to_cloud", Json::object({{"documentId", board}, {"name", name}}))["success"].is_true());
+  };
+  const Json unsaved = panelize();
+  save_as("amp");
+  const Json panel = panelize(json_text(Json::object({{"expectDocument", board}, {"rows", 3}})));
+  save_as("variant");
+  EXPECT_TRUE(contains(json_text(order(panel)["notes"]), "panel of amp, which was saved as variant since"));
+  EXPECT_FALSE(contains(json_text(order(unsaved)["notes"]), "since"));
+}
+
 TEST_F(Panelize, WhatIsApprovedOnTheBoardIsApprovedInItsCopies) {
   const auto has_errors = [&](const char* approved) {
     const std::string joined =
