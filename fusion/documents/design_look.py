@@ -16,4 +16,5 @@ _SHEETS = {"params": True, "nets": True, "drawing": True, "variants": True, "lim
 def handle(app, args, action):
     board = board_action(app, args, "board_look")
     sheets = {"expectDocument": args.get("expectDocument"), **_SHEETS}
-    return {"success": True, "board": board, "schematic": schematic_action(app, sheets, "schematic_data")}
+    schematic = schematic_action(app, sheets, "schematic_data")
+    return {"success": True, "mutated": False, "board": board, "schematic": schematic}
