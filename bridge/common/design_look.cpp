@@ -15,7 +15,7 @@ DesignLook look_at_design(HandlerContext& context, const Json& expect_document, 
   if (const Json of = board_of_panel(context, panel); !of.is_null())
     look.of =
         std::make_shared<DesignLook>(look_at_design(context, of["documentId"], has_errors ? first : Json::object()));
-  if (!look.of && look.has_no_schematic()) look.schematic.set("error", why_no_schematic(look.board, look.schematic));
+  if (!look.of && look.has_no_schematic()) look.schematic.set("error", why_no_schematic(panel, look.schematic));
   return look;
 }
 

@@ -83,8 +83,8 @@ Json close_all_documents(const Json& args, HandlerContext& context) {
       kept.push_back(listed_as_kept(row, answer["error"]));
     }
   }
-  refresh_bridge_docs(context);
   const auto left = list_open_documents(ungated_addin(context, kCloseSeconds));
+  if (left) bridge_docs_follow(context.settings_dir(), *left);
   return success({{"closed", closed},
                   {"saved", saved},
                   {"keptOpen", kept},

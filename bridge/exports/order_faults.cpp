@@ -1,7 +1,6 @@
 #include "bridge/exports/order_faults.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <map>
 #include <set>
 #include <string>
@@ -99,7 +98,7 @@ void note_earlier_copies(const Json::Array& open, const std::string& document, B
 
 /// A panel holds its board as that was when it was made.
 void add_panel_change(const Json::Array& open, const DesignLook& look, BoardFaults& found) {
-  const Json& made_of = look.board["panel"]["of"];
+  const Json& made_of = look.board["board"]["panel"]["of"];
   if (made_of.is_null()) return;
   const std::string& name = made_of["documentName"].as_text();
   if (!look.of) {

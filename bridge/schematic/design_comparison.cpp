@@ -14,14 +14,14 @@ constexpr std::string_view kDifferences[] = {"onSheetNotOnBoard", "strayParts", 
 
 /// The board may have the values of the current assembly variant.
 void forget_values_of_variant(const Json& variants, Json& differing) {
-  const auto is_of_variant = [&](const Json& row) {
-    return std::ranges::any_of(variants.items(), [&](const Json& variant) {
-      return variant["current"].is_true() && std::ranges::any_of(variant["alternates"].items(), [&](const Json& part) {
-               return part["designator"] == row["ref"] && part["value"] == row["board"];
-             });
+  for (const Json& variant : variants.items()) {
+    if (!variant["current"].is_true()) continue;
+    std::erase_if(differing.mutable_items(), [&](const Json& row) {
+      return std::ranges::any_of(variant["alternates"].items(), [&](const Json& part) {
+        return part["designator"] == row["ref"] && part["value"] == row["board"];
+      });
     });
-  };
-  std::erase_if(differing.mutable_items(), is_of_variant);
+  }
 }
 
 }  // namespace

@@ -70,6 +70,7 @@ DesignParts times_copies(DesignParts of_board, const Json& panel) {
 DesignParts parts_of(const DesignLook& look) {
   DesignParts parts{Json::object(), Json::object()};
   copy_known(look.schematic, {"success", "error", "components", "moduleParts", "variants"}, parts.schematic);
-  copy_known(look.board, {"parts", "panel"}, parts.board);
+  copy_known(look.board, {"parts"}, parts.board);
+  copy_known(look.board["board"], {"panel"}, parts.board);
   return look.of ? times_copies(parts_of(*look.of), parts.board) : parts;
 }

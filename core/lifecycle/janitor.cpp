@@ -66,6 +66,7 @@ void forget_closed_documents(const Json::Array& open, JanitorState& state) {
 void close_own_documents(HandlerContext& context, JanitorState& state) {
   const std::optional<Json::Array> open = list_open_documents(context.addin_call());
   if (!open) return;
+  bridge_docs_follow(context.settings_dir(), *open);
   forget_closed_documents(*open, state);
   for (const Json& document : *open) {
     const std::string& name = document["name"].as_text();
@@ -144,8 +145,9 @@ void janitor_sweep(HandlerContext& context, JanitorState& state) {
     // Whoever works here may be reading the prompt.
     if (!user_is_here) save_prompt_sentinel(context);
     if (!why_fusion_is_in_use(context)) close_own_documents(context, state);
+  } else {
+    bridge_docs_follow(context.settings_dir(), {});
   }
-  if (!runs || !why_fusion_is_in_use(context)) refresh_bridge_docs(context);
   if (!user_is_here) decline_create_prompts(context);
   if (!why_fusion_is_in_use(context)) close_crash_reporter(context);
   if (runs && !user_is_here) take_update(context, state);

@@ -125,8 +125,8 @@ bool is_open_end(const SchPart& part) {
           is_one_of(designator_prefix(part.designator), {"D", "F", "FB", "L"}));
 }
 
-/// As "U1.8". The sheets don't tell what a module joins, nor that a supply pin without a symbol is on the net of its
-/// name.
+/// As "U1.8". The sheets don't tell what a module joins, nor the net of a supply pin without a symbol where no sheet
+/// shows one of its name.
 std::set<std::string> pads_joined_on(const BoardModel& board) {
   std::map<NameId, std::vector<std::string>> nets;
   for (const Pad& pad : board.pads)

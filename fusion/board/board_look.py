@@ -1,7 +1,7 @@
 """The board as all checks, bills and orders need it, from one copy.
 
     board_look  after? "drc" or "pour", limit? -> what check_inputs tells, in its board also unconnected, splitNets and
-                whether it was poured; drawing, as board_source has it; panel? (panel_mark.py); parts of the bill
+                whether it was poured; drawing, as board_source has it; parts of the bill
                 [{designator, value, footprint, params {name: value}, populated, pads [[x, y]], soldered?}]; drc: what
                 run_drc answers, with `after` "drc", or why the board could not be poured
 
@@ -36,8 +36,6 @@ def board_look(app, document, args):
         "drawing": board.drawing(),
         "drc": failed if found is None else board.answer(run_drc(board, found, args)),
     }
-    if "panel" in board.model:
-        look["panel"] = board.model["panel"]
     return board.answer(look)
 
 
