@@ -1,9 +1,11 @@
 #!/usr/bin/env python3
-"""Prints folders that include each other, though they stand side by side, and test files that no CMakeLists.txt lists.
+"""Prints folders that include each other, though they stand side by side, test files that no CMakeLists.txt lists, and
+names that Windows can't have.
 
 core/base and core/system are below everything, so they count as folders of their own.
 """
 
+import os
 import re
 import sys
 from collections import defaultdict, deque
@@ -65,7 +67,17 @@ def unlisted_tests():
             yield f"No CMakeLists.txt lists {file.relative_to(TOP)}"
 
 
+def names_unfit_for_windows():
+    """Git for Windows checks out nothing of a tree that holds one."""
+    devices = r"(?i)(con|prn|aux|nul|com\d|lpt\d)(\..*)?"
+    for folder, folders, files in os.walk(TOP):
+        folders[:] = [name for name in folders if Path(folder) != TOP or not re.fullmatch(r"build(-.*)?|\.git", name)]
+        for name in sorted(folders + files):
+            if re.search(r'[<>:"|?*\\\x00-\x1f]|[. ]$', name) or re.fullmatch(devices, name):
+                yield f"Windows can't have the name {Path(folder, name).relative_to(TOP)}"
+
+
 if __name__ == "__main__":
-    faults = [*rings(), *unlisted_tests()]
+    faults = [*rings(), *unlisted_tests(), *names_unfit_for_windows()]
     print("\n".join(faults), end="\n" * bool(faults))
     sys.exit(bool(faults))

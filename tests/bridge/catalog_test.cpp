@@ -84,7 +84,7 @@ TEST(fusion_describe, TakesNoExampleForAPicture) {
   EXPECT_FALSE(all.contains("screenshots") || all.contains("fullPath"));
 }
 
-/// The entries' own examples, with a design in front as they name it.
+/// The entries' own examples, with a design in front as they name it, and their files in a folder of the test's.
 class CatalogExamples : public testing::Test {
  protected:
   CatalogExamples() {
@@ -96,7 +96,8 @@ class CatalogExamples : public testing::Test {
   }
 
   Json example(const VerbSpec& verb) const {
-    Json args = verb["example"]["args"];
+    const std::string here = path_text(folder.path()) + "/";
+    Json args = *parse_json(replace_all(json_text(verb["example"]["args"]), "C:/", here));
     args.for_each_value([&](Json& value) {
       if (value.as_text().ends_with(".lbr")) value = library;
     });
