@@ -74,16 +74,16 @@ std::map<std::string, Pin> pins_by_name(const LbrElement& library, const LbrElem
 bool is_named(const std::string& pin) { return lbr_pad_base(pin).find_first_not_of("0123456789") != std::string::npos; }
 
 /// Gives a connector's pins the second row of its pads, as 1B beside 1: each pin's nearest free pad, if it lies the
-/// same way from all of them. Of two pins that proves nothing: crystals and switches have two more pads that are on no
-/// pin.
+/// same way from all of them. Of one or two pins that proves nothing: the other pad of a chip antenna and two of a
+/// crystal's or a switch's are on no pin.
 void join_second_row(const LbrElement& package, std::vector<LbrPinPads>& pins) {
   std::map<std::string, LbrPoint> free = pad_places(package);
   std::vector<LbrPoint> first_row;
   for (const LbrPinPads& each : pins) {
-    if (each.pads.size() != 1 || (pins.size() > 1 && is_named(each.pin))) return;
+    if (each.pads.size() != 1 || is_named(each.pin)) return;
     first_row.push_back(free.extract(each.pads.front()).mapped());
   }
-  if (free.size() != pins.size() || pins.size() == 2) return;
+  if (free.size() != pins.size() || pins.size() < 3) return;
   std::vector<std::string> second_row;
   LbrPoint way;  // from the first pad to the one behind it
   for (const LbrPoint place : first_row) {

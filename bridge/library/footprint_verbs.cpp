@@ -61,31 +61,42 @@ constexpr const char* kBodyHint =
     "fusion_generate_body {family, ...} writes the STEP. Once a component uses the footprint, "
     "fusion_bind_library_3d {libraryPath, stepPath, deviceset} binds it";
 
+/// Writes the pattern, and adds its own warnings to those of the footprint.
+Json write_pattern(lbr::LbrElement& library, const Json& layout) {
+  Json data = lbr::lbr_create_footprint(library, layout["name"].as_text(), layout["description"].as_text(), layout);
+  Json warnings = layout["warnings"];
+  for (const Json& warning : data["warnings"].items()) warnings.push_back(warning);
+  if (!warnings.empty()) data.set("warnings", warnings);
+  return data;
+}
+
 /// What writing the pattern would refuse is refused here, too.
 Json planned_pattern(const Json& layout) {
+  Json written;
   try {
     lbr::LbrElement scratch = lbr::lbr_parse(lbr::lbr_new_library_xml(lbr::kNewLibraryDescription));
-    lbr::lbr_create_footprint(scratch, layout["name"].as_text(), "", layout);
+    written = write_pattern(scratch, layout);
   } catch (const lbr::LbrError& error) {
     return failure("edit_refused", error.what(), kLandPatternHint);
   }
   const Json& lines = layout["lines"];
-  return success({{"mutated", false},
-                  {"dryRun", true},
-                  {"name", layout["name"]},
-                  {"description", layout["description"]},
-                  {"padTable", layout["padTable"]},
-                  {"courtyardMm", layout["courtyardMm"]},
-                  {"pads", layout["pads"]},
-                  {"lines", lines.is_array() ? Json(lines.size()) : Json()},
-                  {"engine", layout["engine"]},
-                  {"shell", kShell},
-                  {"_hint", kPlannedPatternHint}});
+  Json plan = success({{"mutated", false},
+                       {"dryRun", true},
+                       {"name", layout["name"]},
+                       {"description", layout["description"]},
+                       {"padTable", layout["padTable"]},
+                       {"courtyardMm", layout["courtyardMm"]},
+                       {"pads", layout["pads"]},
+                       {"lines", lines.is_array() ? Json(lines.size()) : Json()},
+                       {"engine", layout["engine"]},
+                       {"shell", kShell},
+                       {"_hint", kPlannedPatternHint}});
+  if (written.contains("warnings")) plan.set("warnings", written["warnings"]);
+  return plan;
 }
 
 Json add_pattern(LibraryDraft& library, const Json& layout) {
-  Json data =
-      lbr::lbr_create_footprint(library.root, layout["name"].as_text(), layout["description"].as_text(), layout);
+  Json data = write_pattern(library.root, layout);
   data.set("libraryState", library.state());
   for (const char* key : {"padTable", "courtyardMm", "engine"}) data.set(key, layout[key]);
   if (layout["body"]["height"].is_number())

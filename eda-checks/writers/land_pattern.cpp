@@ -139,6 +139,20 @@ std::string size_problem(const std::optional<Box>& body, const SilkStyle& silk, 
   return {};
 }
 
+/// A datasheet's pitch for a SOT-23 goes from a lead to the one between it and the next, on the other side; the two on
+/// one side are twice as far apart. Those are then some two thirds of the span apart or more, and half of it with the
+/// pitch itself.
+std::string sot_warning(const Json& args, const std::string& family) {
+  const double left = exact_number(args, "leftPins", 0), right = exact_number(args, "rightPins", 0);
+  const double pitch = exact_number(args, "pitch", 0);
+  const bool has_lead_between = family == "sot" && std::min(left, right) == 1 && std::max(left, right) == 2;
+  if (!has_lead_between || pitch > 0.55 * exact_number(args, "span", 0)) return {};
+  return fill(
+      "The two pads on one side are {} mm apart. A SOT-23's two leads are twice its datasheet's pitch apart: "
+      "pass pitch {} if this is such a part",
+      {plain_number_text(pitch), plain_number_text(round_mm(2 * pitch))});
+}
+
 Json problem_answer(const std::string& problem) {
   Json answer = engine_fail("bad_args", problem);
   answer.set("_hint", kProblemHint);
@@ -192,18 +206,21 @@ Json engine_footprint_from_land_pattern(const CheckInput& input) {
     discs.push_back(
         Json::object({{"layer", "overlay"}, {"x", round_mm(dot.x)}, {"y", round_mm(dot.y)}, {"r", kDotRadius}}));
   }
-  return Json::object({{"success", true},
-                       {"name", args["name"]},
-                       {"description", describe(args, pads.size())},
-                       {"units", "mm"},
-                       {"frame", "Y up, origin at the centre, pin 1 top-left"},
-                       {"pads", pad_records},
-                       {"lines", line_records},
-                       {"discs", discs},
-                       {"courtyardMm", Json::array({courtyard.x0, courtyard.y0, courtyard.x1, courtyard.y1})},
-                       {"body", args["body"]},
-                       {"padTable", pad_table},
-                       {"_hint", kHint}});
+  Json answer = Json::object({{"success", true},
+                              {"name", args["name"]},
+                              {"description", describe(args, pads.size())},
+                              {"units", "mm"},
+                              {"frame", "Y up, origin at the centre, pin 1 top-left"},
+                              {"pads", pad_records},
+                              {"lines", line_records},
+                              {"discs", discs},
+                              {"courtyardMm", Json::array({courtyard.x0, courtyard.y0, courtyard.x1, courtyard.y1})},
+                              {"body", args["body"]},
+                              {"padTable", pad_table},
+                              {"_hint", kHint}});
+  if (const std::string warning = sot_warning(args, family); !warning.empty())
+    answer.set("warnings", Json::array({warning}));
+  return answer;
 }
 
 }  // namespace eda

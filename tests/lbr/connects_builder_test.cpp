@@ -184,7 +184,7 @@ TEST(lbr_join_footprint, JoinsTheSecondRowOfAConnector) {
   EXPECT_EQ(joined_by_number({"1", "2", "3"}, row(6, 1)), "11 22 33");
   EXPECT_EQ(joined_by_number({"A", "B", "C"}, row(3, 1) + behind), "asked");
   EXPECT_EQ(joined_by_number({"1", "2"}, row(2, 1) + smd("3", "1", "2") + smd("4", "2", "2")), "11 22");  // a crystal
-  EXPECT_EQ(joined_by_number({"CLIP"}, row(1, 1) + smd("2", "1", "2")), "1CLIP 2CLIP");
+  EXPECT_EQ(joined_by_number({"ANT"}, row(1, 1) + smd("2", "1", "2")), "1ANT");  // a chip antenna
 }
 
 TEST(lbr_join_footprint, LeavesFreePadsFreeWhenAMapIsPostedBack) {

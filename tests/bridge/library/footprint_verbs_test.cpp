@@ -94,6 +94,14 @@ TEST_F(FootprintVerbs, ALandPatternBecomesAFootprint) {
   EXPECT_EQ(json_text(read["pads"][7]["at"]), "[2.7,1.905]") << read;
 }
 
+TEST_F(FootprintVerbs, ALandPatternTellsItsWarnings) {
+  const Json sot = *parse_json(R"({"name": "SOT-23", "family": "sot", "leftPins": 2, "rightPins": 1, "pitch": 0.95,
+                                   "span": 2, "padLength": 1, "padWidth": 1})");
+  const Json plan = program.run("footprint_from_land_pattern", Json(sot).merge(Json::object({{"dryRun", true}})));
+  EXPECT_EQ(plan["warnings"].size(), 2u) << plan;  // the pads touch, too
+  EXPECT_EQ(change("footprint_from_land_pattern", json_text(sot))["warnings"], plan["warnings"]);
+}
+
 TEST_F(FootprintVerbs, ALandPatternIsRefusedWithWhatItNeeds) {
   const Json incomplete = run("footprint_from_land_pattern", R"({"name": "X"})");
   EXPECT_EQ(incomplete["error"].as_text(), "dual needs span (mm)");

@@ -7,8 +7,6 @@ Json land_pattern(std::string_view args) {
   return run("footprint_from_land_pattern", Json::object({{"args", json(args)}}));
 }
 
-}  // namespace
-
 struct PadCase {
   const char* name;
   const char* args;
@@ -80,6 +78,38 @@ TEST(footprint_from_land_pattern, DrawsSilkFabAndCourtyard) {
   EXPECT_EQ(answer["description"].as_text(), "R two, 2 pads (from the datasheet land pattern)");
 }
 
+TEST(footprint_from_land_pattern, WarnsWhenASot23HasItsDatasheetsPitch) {
+  struct PitchCase {
+    const char* name;
+    int left, right;
+    double pitch, span;
+    const char* pass;  // what the warning proposes
+  };
+  const PitchCase cases[] = {
+      {"a SOT-23 as datasheets number it", 2, 1, 0.95, 2.0, "pass pitch 1.9 "},
+      {"a SOT-23 with its leads' distance", 2, 1, 1.9, 2.4, ""},
+      {"a SOT-323", 2, 1, 0.65, 1.9, "pass pitch 1.3 "},
+      {"a SOT-323 with its leads' distance", 2, 1, 1.3, 2.1, ""},
+      {"a DFN1006-3, whose pads stand that close", 2, 1, 0.65, 0.7, ""},
+      {"the other way round", 1, 2, 0.95, 2.0, "pass pitch 1.9 "},
+      {"a SOT-23-5", 3, 2, 0.95, 2.6, ""},
+  };
+  for (const PitchCase& c : cases) {
+    const Json args = Json::object({{"name", "Q"},
+                                    {"family", "sot"},
+                                    {"leftPins", c.left},
+                                    {"rightPins", c.right},
+                                    {"pitch", c.pitch},
+                                    {"span", c.span},
+                                    {"padLength", 1},
+                                    {"padWidth", 0.6}});
+    const Json answer = run("footprint_from_land_pattern", Json::object({{"args", args}}));
+    const bool warned = answer.contains("warnings");
+    EXPECT_EQ(warned, *c.pass != 0) << c.name;
+    if (warned) EXPECT_TRUE(contains(answer["warnings"][0].as_text(), c.pass)) << answer["warnings"];
+  }
+}
+
 struct ProblemCase {
   const char* args;
   const char* error;
@@ -121,4 +151,5 @@ TEST(footprint_from_land_pattern, NamesTheFirstProblem) {
   }
 }
 
+}  // namespace
 }  // namespace eda
