@@ -14,7 +14,18 @@ _PARTS = ("SchematicProductType", "BoardProductType", "EcadDesignProductType")
 
 
 def member(session, document, product_type):
-    """The open document of that type in the same design, or None."""
+    """The open document of that type in the same design, or None.
+
+    A 3D board belongs to the board that it shows, and any other 3D design to none, whatever it is called.
+    """
+    own = document.board or document
+    if own.product_type == product_type and own in session.documents:
+        return own
+    if own.model:
+        return None
+    if product_type == "DesignProductType":
+        board = member(session, document, "BoardProductType")
+        return board and next((tab for tab in session.tabs() if tab.board is board), None)
     for tab in _tabs(session, document):
         if tab.product_type == product_type and _name(tab) == _name(document) and _folder(tab) == _folder(document):
             return tab

@@ -104,6 +104,20 @@ class ElectronicsDesign(FusionTest):
         self.assertEqual(self.app.activeProduct.productType, "DesignProductType")
         self.assertEqual([document.name for document in self.app.documents], ["Untitled", "amp v1", "amp v1", "amp"])
 
+    def test_each_board_is_shown_in_3d_by_itself_and_an_enclosure_of_its_name_is_none(self):
+        self.switch("SwitchPcbDocCmd")
+        (self.home / "amp.brd").write_text(self.copy().text())
+        older = self.session.active
+        newer, enclosure = self.session.open_file(self.home / "amp.brd"), self.session.new_design()
+        for document in (older, newer, enclosure):
+            self.session.save_as(document, "amp", self.session.active_project)
+        for board in (newer, older, newer):
+            self.session.activate(board)
+            self.switch("Switch3DPcbDocCmd")
+            self.assertIs(self.session.active.board, board)
+            self.assertIsNot(self.session.active, enclosure)
+        self.assertEqual(len([one for one in self.session.documents if one.board]), 2)
+
     def test_the_import_asks_for_both_files(self):
         self.switch("SwitchPcbDocCmd")
         (self.home / "amp.brd").write_text(self.copy().text())
