@@ -52,7 +52,7 @@ bool is_i2c_line(const SchNet& net) {
 /// A rail, or what a pin feeds for both lines of a bus.
 bool feeds_pullups(const Schematic& schematic, const SchNet& net) {
   const auto is_supply = [](const SchNet* end) { return end->supply; };
-  if (std::ranges::any_of(schematic.line_of(net), is_supply)) return true;
+  if (std::ranges::any_of(line_of(net), is_supply)) return true;
   std::set<const SchNet*> lines;
   for (const TwoPinPart& resistor : schematic.two_pin_parts_on_net(net, PartRole::resistor))
     if (is_i2c_line(*resistor.other_net)) lines.insert(resistor.other_net);
@@ -68,7 +68,7 @@ void check_i2c_pullups(const Schematic& schematic, SchFindings& findings) {
   std::set<const SchNet*> checked;
   for (const SchNet& net : schematic.nets()) {
     if (!is_wired(&net) || !is_i2c_line(net) || checked.contains(&net)) continue;
-    const std::set<const SchNet*> line = schematic.line_of(net);
+    const std::set<const SchNet*> line = line_of(net);
     checked.insert(line.begin(), line.end());
     if (std::ranges::any_of(line, [&](const SchNet* piece) { return has_pullup(schematic, *piece); })) continue;
     std::set<std::string> refs;
@@ -81,8 +81,9 @@ void check_i2c_pullups(const Schematic& schematic, SchFindings& findings) {
   }
 }
 
-/// Whether another part, a resistor or a connector can set the net's level.
-bool is_driven(const SchNet& net, const SchPart& part) {
+/// Whether it is a rail, or another part, a resistor or a connector can set its level.
+bool has_level(const SchNet& net, const SchPart& part) {
+  if (net.supply || net.ground) return true;
   return std::ranges::any_of(net.nodes, [&](const SchNode& node) {
     if (node.is(PartRole::resistor) || node.is(PartRole::connector)) return true;
     return node.pin && node.designator != part.designator &&
@@ -105,7 +106,8 @@ void check_reset_input(const SchPart& part, const SchPin& pin, SchFindings& find
         {{"pin", label}, {"floating", true}});
     return;
   }
-  if (net->supply || net->ground || is_driven(*net, part)) return;
+  if (std::ranges::any_of(behind_closed_jumpers(*net), [&](const SchNet* end) { return has_level(*end, part); }))
+    return;
   add_design_finding(
       findings, Severity::warning, "reset_enable", {part.designator}, {net->name},
       fill("Nothing sets the level of {} {} (net {})", {label, pin.name, net->name}),

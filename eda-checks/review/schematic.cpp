@@ -61,13 +61,41 @@ std::string normalize_pin_type(const Json& electrical) {
 
 constexpr double kMostSeriesOhms = 100;
 
+bool is_jumper(const SchPart& part) {
+  const bool is_called_so = contains(ascii_lower(part.value + part.lib_ref), "jumper");
+  return (is_called_so || designator_prefix(part.designator) == "SJ") && part.pins.size() <= 3;
+}
+
+/// By its name, such as JUMPER-SMT_2_NC_TRACE or SOLDERJUMPER_CLOSED.
+bool is_closed_jumper(const SchPart& part) {
+  static const RE2 closed(R"((?i)closed|(?:[^a-z]|jumper)NC(?:[^a-z]|$))");
+  return is_jumper(part) && RE2::PartialMatch(part.lib_ref + " " + part.value, closed);
+}
+
 /// Whether the nets of its pins are one line.
 bool is_link(const SchPart& part) {
-  const std::string prefix = designator_prefix(part.designator);
-  if (prefix == "SJ" || contains(ascii_lower(part.value + part.lib_ref), "jumper")) return part.pins.size() <= 3;
+  if (is_jumper(part)) return true;
   if (part.pins.size() != 2) return false;
   if (part.role == PartRole::resistor) return value_amount(part.value).value_or(kMostSeriesOhms + 1) <= kMostSeriesOhms;
-  return is_one_of(prefix, {"L", "FB", "FL"});
+  return is_one_of(designator_prefix(part.designator), {"L", "FB", "FL"});
+}
+
+/// The net and those that such parts join to it. It ends at supplies and ground.
+template <typename Joins>
+std::set<const SchNet*> nets_joined_to(const SchNet& net, Joins joins) {
+  std::set<const SchNet*> joined{&net};
+  std::vector<const SchNet*> ends{&net};
+  while (!ends.empty()) {
+    const SchNet& end = *ends.back();
+    ends.pop_back();
+    if (end.supply || end.ground) continue;
+    for (const SchNode& node : end.nodes) {
+      if (!node.part || !joins(*node.part)) continue;
+      for (const SchPin* pin : node.part->pins)
+        if (pin->net && joined.insert(pin->net).second) ends.push_back(pin->net);
+    }
+  }
+  return joined;
 }
 
 bool has_pin_named(const SchPart& part, std::initializer_list<std::string_view> names, std::string_view type = {}) {
@@ -186,21 +214,9 @@ std::vector<const SchPart*> Schematic::caps_to_ground(const SchNet& net) const {
   return capacitors;
 }
 
-std::set<const SchNet*> Schematic::line_of(const SchNet& net) const {
-  std::set<const SchNet*> line{&net};
-  std::vector<const SchNet*> ends{&net};
-  while (!ends.empty()) {
-    const SchNet& end = *ends.back();
-    ends.pop_back();
-    if (end.supply || end.ground) continue;
-    for (const SchNode& node : end.nodes) {
-      if (!node.part || !is_link(*node.part)) continue;
-      for (const SchPin* pin : node.part->pins)
-        if (pin->net && line.insert(pin->net).second) ends.push_back(pin->net);
-    }
-  }
-  return line;
-}
+std::set<const SchNet*> line_of(const SchNet& net) { return nets_joined_to(net, is_link); }
+
+std::set<const SchNet*> behind_closed_jumpers(const SchNet& net) { return nets_joined_to(net, is_closed_jumper); }
 
 const Json::Array& required_sheet_parts(const CheckInput& input) {
   if (const Json::Array* parts = engine_sheet_parts(input)) return *parts;

@@ -72,9 +72,6 @@ class Schematic {
   /// In designator order.
   std::vector<TwoPinPart> two_pin_parts_on_net(const SchNet& net, PartRole role) const;
   std::vector<const SchPart*> caps_to_ground(const SchNet& net) const;
-  /// The net and all that are one line with it: behind jumpers, ferrites and resistors of up to 100 ohm. It ends at
-  /// supplies and ground.
-  std::set<const SchNet*> line_of(const SchNet& net) const;
 
  private:
   void read_pins();
@@ -88,6 +85,12 @@ class Schematic {
   std::map<std::string, SchPart> parts_;
   std::map<const SchNet*, std::vector<TwoPinPart>> two_pin_parts_;
 };
+
+/// The net and all that are one line with it: behind jumpers, ferrites and resistors of up to 100 ohm. It ends at
+/// supplies and ground.
+std::set<const SchNet*> line_of(const SchNet& net);
+/// The net and all that are one with it until somebody cuts a jumper. It ends at supplies and ground.
+std::set<const SchNet*> behind_closed_jumpers(const SchNet& net);
 
 /// For checks that need them, and end without.
 const Json::Array& required_sheet_parts(const CheckInput& input);

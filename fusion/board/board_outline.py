@@ -21,6 +21,7 @@ from eagle_form import number
 _DIMENSION_LAYER = "20"
 MILLING_LAYER = "46"
 _SAME_POINT_MM = 0.01
+_SAME_DIRECTION = 0.001  # radians
 _LEAST_AREA = 1  # mm2
 
 
@@ -83,7 +84,7 @@ def read_outline(board):
         outline, cutouts = loose, []
     else:
         outline, *cutouts = loops
-        problem = _boards_beside(loops) or _board_within(loops, board.copper.pads)
+        problem = _drawn_over(edges) or _boards_beside(loops) or _board_within(loops, board.copper.pads)
     is_closed = not problem
     if is_closed and loose:
         problem = f"{len(loose)} line(s) of the dimension layer end in nothing"
@@ -123,6 +124,21 @@ def _why_open(loops, loose):
 def _spread(edges):
     """0 for lines in one row. Others span some mm2 with the first one's start, in whatever order they come."""
     return sum(abs(area([edges[0].start, *edge.points(), edge.end])) for edge in edges)
+
+
+def _drawn_over(edges):
+    """What is wrong when two straight lines leave a corner in one direction: an old edge lies under the new one. Else
+    None.
+    """
+    graph = _Graph(edges)
+    _take_dead_ends(graph)  # such as V-cuts that reach over the edge
+    for leaving in graph.leaving.values():
+        for one, other in itertools.combinations((edge for edge in leaving if not edge.curve), 2):
+            apart = math.remainder(_direction(one) - _direction(other), math.tau)
+            if abs(apart) < _SAME_DIRECTION and graph.place(one.end) != graph.place(other.end):
+                ends = f"to {_place(one.end)} and to {_place(other.end)}"
+                return f"the dimension layer has two lines over each other, from {_place(one.start)} {ends}"
+    return None
 
 
 def _boards_beside(loops):

@@ -238,6 +238,19 @@ class Outline(unittest.TestCase):
                 both = f"one from ({x0}, {y0}) to ({x1}, {y1}), one from (0, 0) to (20, 10)"
                 self.assertIn(both, model["outlineProblem"])
 
+    def test_a_new_edge_over_the_old_one_is_not_closed(self):
+        cases = [
+            ("larger", box(0, 0, 30, 15), True),
+            ("smaller", box(0, 0, 12, 10), True),
+            ("three new sides", wires((0, 0, 30, 0), (30, 0, 30, 10), (30, 10, 20, 10)), True),
+            ("a V-cut from a corner", wires((0, 0, 0, 13)), False),
+        ]
+        for name, drawn, over in cases:
+            with self.subTest(name):
+                model = board(plain=SQUARE + drawn)["board"]
+                self.assertEqual(model["outlineClosed"], not over)
+                self.assertEqual("two lines over each other, from (0, 0)" in model["outlineProblem"], over)
+
     def test_the_slot_of_a_part_beside_the_board_is_no_board(self):
         slot = '<circle x="0" y="3" radius="1" layer="20"/>'
         self.assertTrue(board(package=PAD + slot, element='x="-9" y="5"')["board"]["outlineClosed"])
