@@ -12,6 +12,7 @@
 #include "lbr/element.h"
 #include "lbr/fusion_form.h"
 #include "lbr/json_pad.h"
+#include "lbr/lint.h"
 #include "lbr/pad_outlines.h"
 
 namespace lbr {
@@ -165,17 +166,30 @@ Json pins_from_pin_map(std::string_view pin_map) {
   return pins;
 }
 
+/// One for each gate.
+std::vector<const LbrElement*> symbols_of(const LbrElement& deviceset, const LbrElement& library) {
+  std::vector<const LbrElement*> symbols;
+  for (const LbrElement& gate : lbr_contents(deviceset, "gates"))
+    if (const std::string* name = lbr_attr(gate.attributes, "symbol"))
+      if (const LbrElement* symbol = lbr_find_named(lbr_contents(library, "symbols"), "symbol", *name))
+        symbols.push_back(symbol);
+  return symbols;
+}
+
 Json pins_from_symbols(const LbrElement& deviceset, const LbrElement& library) {
   Json pins = Json::array();
-  for (const LbrElement& gate : lbr_contents(deviceset, "gates")) {
-    const std::string* name = lbr_attr(gate.attributes, "symbol");
-    if (!name) continue;
-    const LbrElement* symbol = lbr_find_named(lbr_contents(library, "symbols"), "symbol", *name);
-    if (!symbol) continue;
+  for (const LbrElement* symbol : symbols_of(deviceset, library))
     for (const LbrElement& each : lbr_children(*symbol, "pin"))
       pins.push_back(pin("", lbr_attr_json(each.attributes, "name")));
-  }
   return pins;
+}
+
+/// A symbol that several gates have counts once.
+Json describe_stacked_pins(const LbrElement& deviceset, const LbrElement& library) {
+  std::set<std::string> stacked;
+  for (const LbrElement* symbol : symbols_of(deviceset, library))
+    for (std::string& pins : lbr_stacked_pins(*symbol)) stacked.insert(std::move(pins));
+  return std::vector<std::string>(stacked.begin(), stacked.end());
 }
 
 /// The value of the attribute that `is_meant`, empty without one. Of several technologies the first that has it counts.
@@ -202,11 +216,14 @@ Json describe_device(const LbrElement& device, const LbrElement& deviceset, bool
   Json pins = pins_from_connects(library, deviceset, device);
   if (pins.empty()) pins = pin_map.empty() ? pins_from_symbols(deviceset, library) : pins_from_pin_map(pin_map);
 
-  return Json::object({{"name", lbr_name(deviceset) + (is_only_device ? "" : lbr_name(device))},
-                       {"pins", std::move(pins)},
-                       {"component", lbr_name(deviceset)},
-                       {"footprint", lbr_attr_text(device.attributes, "package")},
-                       {"partNumber", value_in_technologies(device, is_part_number)}});
+  Json component = Json::object({{"name", lbr_name(deviceset) + (is_only_device ? "" : lbr_name(device))},
+                                 {"pins", std::move(pins)},
+                                 {"component", lbr_name(deviceset)},
+                                 {"footprint", lbr_attr_text(device.attributes, "package")},
+                                 {"partNumber", value_in_technologies(device, is_part_number)}});
+  if (Json stacked = describe_stacked_pins(deviceset, library); !stacked.empty())
+    component.set("stackedPins", std::move(stacked));
+  return component;
 }
 
 }  // namespace

@@ -36,20 +36,8 @@ std::string lbr_float_text(double value) {
 }
 
 void check_stacked_pins(const LbrElement& symbol, std::vector<LbrFinding>& findings) {
-  std::map<std::pair<double, double>, std::string> names;  // the latest pin of each point
-  for (const LbrElement& pin : lbr_children(symbol, "pin")) {
-    const double x = round_to(lbr_attr_f64(pin.attributes, "x"), 3);
-    const double y = round_to(lbr_attr_f64(pin.attributes, "y"), 3);
-    if (std::isnan(x) || std::isnan(y)) continue;
-    const std::string& name = lbr_name(pin);
-    const auto [place, is_free] = names.try_emplace({x, y}, name);
-    if (is_free) continue;
-    findings.push_back(
-        finding("symbol_pins_stacked", "symbol", lbr_attr_json(symbol.attributes, "name"),
-                fill("pins {} and {} sit at the same point ({}, {}); one hides the other",
-                     {py_str_literal(place->second), py_str_literal(name), lbr_float_text(x), lbr_float_text(y)})));
-    place->second = name;
-  }
+  for (const std::string& detail : lbr_stacked_pins(symbol))
+    findings.push_back(finding("symbol_pins_stacked", "symbol", lbr_attr_json(symbol.attributes, "name"), detail));
 }
 
 void check_body(const LbrElement& symbol, std::vector<LbrFinding>& findings) {
@@ -128,6 +116,24 @@ void check_names(const LbrElement& deviceset, std::vector<LbrFinding>& findings)
 }
 
 }  // namespace
+
+std::vector<std::string> lbr_stacked_pins(const LbrElement& symbol) {
+  std::vector<std::string> stacked;
+  std::map<std::pair<double, double>, std::string> names;  // the latest pin of each point
+  for (const LbrElement& pin : lbr_children(symbol, "pin")) {
+    const double x = round_to(lbr_attr_f64(pin.attributes, "x"), 3);
+    const double y = round_to(lbr_attr_f64(pin.attributes, "y"), 3);
+    if (std::isnan(x) || std::isnan(y)) continue;
+    const std::string& name = lbr_name(pin);
+    const auto [place, is_free] = names.try_emplace({x, y}, name);
+    if (is_free) continue;
+    stacked.push_back(
+        fill("pins {} and {} sit at the same point ({}, {}); one hides the other",
+             {py_str_literal(place->second), py_str_literal(name), lbr_float_text(x), lbr_float_text(y)}));
+    place->second = name;
+  }
+  return stacked;
+}
 
 std::vector<LbrFinding> lbr_geometry_findings(const LbrElement& root) {
   std::vector<LbrFinding> findings;

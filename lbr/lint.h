@@ -27,6 +27,9 @@ LbrLintReport lbr_lint(const LbrElement& root);
 /// The same for a text; one that can't be read gives a report with `error`.
 LbrLintReport lbr_lint(std::string_view text);
 
+/// A sentence on each pin of a symbol that sits on another one: a wire joins both.
+std::vector<std::string> lbr_stacked_pins(const LbrElement& symbol);
+
 /// Stacked pins, symbols without a body, pads too close to each other, and parts
 /// named after a class of parts. `lbr_lint` includes these.
 std::vector<LbrFinding> lbr_geometry_findings(const LbrElement& root);

@@ -84,8 +84,8 @@ class Findings {
     answer_.findings.push_back(finding(rule, row->severity, detail));
   }
   /// For whoever has to know whether the part works.
-  void add_fault(std::string_view fault, const std::string& detail) {
-    answer_.also_found.push_back(finding(fault, Severity::error, detail));
+  void add_fault(std::string_view fault, const std::string& detail, Severity severity = Severity::error) {
+    answer_.also_found.push_back(finding(fault, severity, detail));
   }
   void add_if_empty(const Json& record, std::string_view member, std::string_view rule, const std::string& detail) {
     if (is_present_and_empty(record, member)) add(rule, detail);
@@ -327,6 +327,9 @@ void lint_symbol(const Json& symbol, const FootprintIndex* footprints, Findings 
     findings.add_fault("pin_without_pad",
                        fill("{} no pad on {}", {lint_subject_phrase("pin", without_pad), join(links, ", ")}));
   check_shared_pads(symbol["pins"], findings);
+  // Converted symbols have their ground pins so on purpose.
+  for (const Json& pins : symbol["stackedPins"].items())
+    findings.add_fault("symbol_pins_stacked", pins.as_text(), Severity::warning);
   findings.add_if_empty(symbol, "footprint", "no_footprint", "no footprint is linked");
   if (footprints) {
     for (const std::string& link : links) check_link(link, pins, *footprints, findings);

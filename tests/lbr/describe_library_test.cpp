@@ -79,11 +79,20 @@ const ComponentCase kComponentCases[] = {
 TEST(lbr_describe_library, DescribesComponents) {
   for (const ComponentCase& c : kComponentCases) {
     const Json description = lbr_describe_library(fill(
-        R"(<library><symbols><symbol name="S"><pin name="A"/><pin/></symbol></symbols><devicesets><deviceset name="U">
+        R"(<library><symbols><symbol name="S"><pin name="A"/><pin y="1"/></symbol></symbols><devicesets><deviceset name="U">
         <gates><gate symbol="S"/><gate symbol="missing"/></gates><devices>{}</devices></deviceset></devicesets></library>)",
         {c.devices}));
     EXPECT_EQ(json_text(description["symbols"]), c.components) << c.name;
   }
+}
+
+TEST(lbr_describe_library, TellsPinsInOnePlaceOnceForAllGates) {
+  const Json description = lbr_describe_library(
+      R"(<library><symbols><symbol name="S"><pin name="A"/><pin name="K"/></symbol></symbols><devicesets>
+      <deviceset name="U"><gates><gate name="A" symbol="S"/><gate name="B" symbol="S"/></gates><devices><device name=""/>
+      </devices></deviceset></devicesets></library>)");
+  EXPECT_EQ(json_text(description["symbols"][0]["stackedPins"]),
+            R"(["pins 'A' and 'K' sit at the same point (0.0, 0.0); one hides the other"])");
 }
 
 TEST(lbr_describe_library, ListsPadsThatTouchUnlessOnePinHasBoth) {
