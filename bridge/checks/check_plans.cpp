@@ -15,7 +15,7 @@ namespace {
 /// How a plan is carried out by the caller.
 struct PlanHint {
   std::string_view check;
-  std::string_view only_with;  // the plan that the result must hold; empty: in any case
+  std::string_view only_with;  // what the result must have of a plan; empty: in any case
   std::string_view text;
 };
 
@@ -24,7 +24,7 @@ constexpr PlanHint kPlanHints[] = {
      "A plan: fusion_remove_items with remove (the one track), then fusion_route_net with routeNet (expectedRevision: "
      "the revision fusion_remove_items answered). If the route is refused, put the removed track back with "
      "fusion_route_net."},
-    {"place_decoupling", "moveArgs",
+    {"place_decoupling", "placements",
      "A plan: pass moveArgs to fusion_move_parts unchanged (it carries boardId and expectedRevision); validation is "
      "placement_check on the planned spots. Then route the caps short to the power pins."},
     {"plan_fanout", "",
@@ -139,7 +139,7 @@ void address_plans(const CheckRun& run, Json& result) {
 
 Json hand_on_plan(CheckRun& run, Json result) {
   for (const PlanHint& hint : kPlanHints) {
-    if (hint.check != run.check || (!hint.only_with.empty() && !result[hint.only_with].is_object())) continue;
+    if (hint.check != run.check || (!hint.only_with.empty() && result[hint.only_with].empty())) continue;
     result.set("mutated", false);
     result.set("_hint", hint.text);
   }

@@ -23,6 +23,7 @@
 #include "bridge/exports/placement_files.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
+#include "core/base/ignored_arguments.h"
 #include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
@@ -232,7 +233,8 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
   set.write_gerbers();
   set.write_placement();
   set.write_bill();
-  for (const std::string& format : texts_arg(args, "formats")) set.write_format(format);
+  for (const Json& format : list_arg(args, "formats"))
+    format.is_text() ? set.write_format(format.as_text()) : ignore_argument("formats", format);
   set.check_for_changes();
 
   const std::vector<std::string> files = files_below(folder);

@@ -447,21 +447,19 @@ Json engine_place_decoupling(const CheckInput& input) {
   const double gap = read_gap(args);
   const Plan plan = DecouplingPlanner(input, board, parts, ic, *ic_box, gap, selection, fanout).plan();
   const std::optional<std::vector<PartBody>> bodies = read_bodies(input);
-  Json answer = Json::object({{"success", true},
-                              {"ic", ic->first},
-                              {"icPowerNets", power_nets},
-                              {"gapMm", gap},
-                              {"placements", plan.placements},
-                              {"skipped", plan.skipped},
-                              {"leftOut", selection.left_out}});
-  if (!plan.moves.empty()) answer.set("moveArgs", move_args(board, plan.moves));
-  answer.merge(
-      Json::object({{"validation", validate(board, bodies, plan.moves)},
-                    {"revision", board.revision()},
-                    {"measuredOn", bodies ? "part boxes: pads and 3D bodies"
-                                          : "part boxes: pads only (pass bodies to keep clear of 3D bodies too)"},
-                    {"_hint", plan.moves.empty() ? kNothingToMove : kHint}}));
-  return answer;
+  return Json::object({{"success", true},
+                       {"ic", ic->first},
+                       {"icPowerNets", power_nets},
+                       {"gapMm", gap},
+                       {"placements", plan.placements},
+                       {"skipped", plan.skipped},
+                       {"leftOut", selection.left_out},
+                       {"moveArgs", move_args(board, plan.moves)},
+                       {"validation", validate(board, bodies, plan.moves)},
+                       {"revision", board.revision()},
+                       {"measuredOn", bodies ? "part boxes: pads and 3D bodies"
+                                             : "part boxes: pads only (pass bodies to keep clear of 3D bodies too)"},
+                       {"_hint", plan.moves.empty() ? kNothingToMove : kHint}});
 }
 
 }  // namespace eda

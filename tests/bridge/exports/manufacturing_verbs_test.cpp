@@ -27,8 +27,9 @@ class Manufacturing : public OpenDesign {
 TEST_F(Manufacturing, PutsASetIntoOneFolder) {
   into_folder("export_manufacturing", R"({"silkPrep": false, "formats": ["odb"]})");
   ASSERT_EQ(write_file(folder / "bom/costs.txt", "the caller's"), "");
-  const Json set = into_folder("export_manufacturing", R"({"formats": ["odb", "ipc2581"]})");
+  const Json set = into_folder("export_manufacturing", R"({"formats": ["odb", 7, "ipc2581"]})");
   EXPECT_TRUE(set["success"].is_true()) << set;
+  EXPECT_EQ(json_text(set["ignoredArguments"]), R"(["formats"])");
   EXPECT_TRUE(set["errorCode"].is_null());
   EXPECT_EQ(json_text(set["files"]),
             R"(["assembly/amp-cpl-jlcpcb.csv","assembly/amp-pos-back.csv","assembly/amp-pos-front.csv",)"

@@ -90,10 +90,9 @@ TEST(place_decoupling, LeavesCapacitorsThatStandNearer) {
       run("place_decoupling", with_u1("{'ic': 'U1', 'gapMm': 0.5}", ", {'ref': 'C9', 'x': 13.3, 'y': 10}", pads));
   EXPECT_EQ(plain(answer["skipped"]), "[{cap:C9,why:stands_nearer_now,padToPinMm:1.2}]");
   EXPECT_EQ(plain(answer["moveArgs"]["parts"]).find("C9"), std::string::npos);
-  EXPECT_FALSE(
-      run("place_decoupling", with_u1("{'ic': 'U1', 'caps': ['C9']}", ", {'ref': 'C9', 'x': 13.3, 'y': 10}", pads))
-          .contains("moveArgs"))
-      << "there is nothing to move";
+  const Json still =
+      run("place_decoupling", with_u1("{'ic': 'U1', 'caps': ['C9']}", ", {'ref': 'C9', 'x': 13.3, 'y': 10}", pads));
+  EXPECT_EQ(plain(still["moveArgs"]["parts"]), "[]") << "there is nothing to move";
 }
 
 TEST(place_decoupling, LetsEachPinKeepOneCapacitor) {
