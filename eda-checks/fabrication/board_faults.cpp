@@ -48,7 +48,7 @@ constexpr FaultKind kCovered{"mask_opening", Severity::warning, "The solder mask
 constexpr FaultKind kNoPaste{"paste_opening", Severity::warning, "The stencil has no opening for {}", kClosedPadHint};
 constexpr FaultKind kPourAtEdge{
     "pour_at_edge", Severity::warning, "The plane of {} on {} reaches the board's edge, where the cutter tears it",
-    "Pours keep the rules' distance from the edge: fusion_set_design_rules {druText: \"mdCopperDimension = 0.3mm\"}."};
+    "Pours keep the rules' distance from the edge: fusion_set_design_rules {druText: \"mdCopperDimension = 0.4mm\"}."};
 constexpr FaultKind kEmptyPour{
     "empty_pour", Severity::warning, "The pour of {} on {} has no copper at all",
     "Copper of its own net has to reach it: place a via into it (fusion_place_vias) and order again, or take it away "

@@ -29,7 +29,7 @@ constexpr FaultKind kOutlineLeftOut{
     "panel", Severity::error,
     "The panel lacks the outline of its board, which has no straight edge for tabs or V-cuts: the copies come square.",
     "Order the board itself, and the fab's own panel of it. Or give the board straight edges, and panelize it again."};
-constexpr FaultKind kBrokenRule{"panel", Severity::error, "{}: {}", "fusion_panelize makes the panel anew."};
+constexpr std::string_view kBrokenRuleHint = "fusion_panelize makes the panel anew.";
 constexpr FaultKind kNotes{"panel", Severity::warning, "To be settled with the panel: {}"};
 constexpr std::string_view kCorrectHint =
     "What is changed on a panel is changed in one copy: correct the board, and fusion_panelize makes the panel anew.";
@@ -168,7 +168,8 @@ Json::Array panel_faults(const Json& panel) {
   for (const Json& rule : panel["rules"].items()) {
     const std::string name = text_member(rule, "rule"), detail = text_member(rule, "detail");
     if (rule["ok"].is_false() && !rule["advice"].is_true())
-      faults.push_back(board_fault(kBrokenRule, {name, detail}));
+      faults.push_back(board_fault({"panel", Severity::error, "{}: {}", text_member(rule, "hint", kBrokenRuleHint)},
+                                   {name, detail}));
     else
       notes.push_back(fill("{} ({})", {name, detail}));
   }

@@ -11,6 +11,9 @@ namespace {
 
 constexpr std::size_t kMostOutside = 10;
 constexpr std::size_t kMostCuts = 25;
+constexpr std::string_view kCutClearanceHint =
+    "On the board that the panel was made of: fusion_set_design_rules {druText: \"mdCopperDimension = 0.4mm\"}, then "
+    "fusion_repour, then fusion_panelize. Tracks and pads nearer than that have to be moved.";
 constexpr double kThinBoard = 0.8, kSmallPiece = 15;  // mm
 
 /// Without an `ok` the rule is a note.
@@ -58,6 +61,7 @@ void add_cut_clearance(std::optional<double> clearance, Json& rules) {
            fill("nearest copper {} mm from the board edge{}",
                 {mm_text(*clearance),
                  ok && *clearance < kRecommended ? ": passes, under the 1.0 mm JLCPCB recommends" : ""}));
+  if (!ok) rules.mutable_items().back().set("hint", kCutClearanceHint);
 }
 
 void add_rails(double rail, std::optional<double> thickness, Json& rules) {

@@ -254,12 +254,17 @@ TEST_F(PanelOfADesign, IsCorrectedOnItsBoard) {
 TEST_F(PanelOfADesign, IsPlannedWithItsCopperPoured) {
   const std::string pour = R"(<signal name="GND"><polygon width="0.2" layer="1"><vertex x="0" y="0"/>)"
                            R"(<vertex x="40" y="0"/><vertex x="40" y="30"/><vertex x="0" y="30"/></polygon>)";
-  open("amp.brd", replace_all(replace_all(routed_board(), R"(<signal name="GND">)", pour), "</designrules>",
-                              R"(<param name="mdCopperDimension" value="0.5mm"/></designrules>)"));
-  const Json cut = run("panelize", R"({"rows": 2, "separation": "vscore"})");
+  open("amp.brd", replace_all(routed_board(), R"(<signal name="GND">)", pour));
+  const char* const args = R"({"rows": 2, "separation": "vscore"})";
+  ASSERT_TRUE(run("set_design_rules", R"({"druText": "mdCopperDimension = 0.3mm"})")["success"].is_true());
+  const Json near =
+      program.run("jlcpcb_order", Json::object({{"expectDocument", run("panelize", args)["documentId"]}}));
+  EXPECT_TRUE(contains(json_text(near["issues"]), "mdCopperDimension = 0.4mm")) << near["issues"];
+  ASSERT_TRUE(run("set_design_rules")["success"].is_true()) << "the program's own";
+  const Json cut = run("panelize", args);
   EXPECT_TRUE(cut["jlcpcb"]["fits"].is_true()) << cut;
-  const Json args = Json::object({{"expectDocument", cut["documentId"]}, {"lcscMissing", Json::array()}});
-  const Json ordered = program.run("jlcpcb_order", args);
+  const Json ordered = program.run(
+      "jlcpcb_order", Json::object({{"expectDocument", cut["documentId"]}, {"lcscMissing", Json::array()}}));
   EXPECT_TRUE(ordered["ready"].is_true()) << ordered;
   EXPECT_EQ(ordered["assemblyService"], Json("standard"));
 }
