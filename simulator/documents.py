@@ -77,10 +77,11 @@ class OpenDocument:
     def is_file(self, name, folder):
         return self.cloud_file is not None and (self.cloud_file.name, self.cloud_file.parent) == (name, folder)
 
-    def save(self, name, folder, description):
+    def save(self, name, folder, description, over_names):
         """As the next version of its own file, or as a new file, whatever else bears that name there.
 
-        The parts of an electronics design find each other by their name, so these take the place of their namesakes.
+        The parts of an electronics design find each other by their name, so with `over_names` they take the place of
+        their namesakes.
         """
         if self.drawing:
             data = self.drawing.packed()
@@ -88,7 +89,7 @@ class OpenDocument:
             data = solids.save(self.model) if self.model else b"{}"
         if self.is_file(name, folder):
             self.cloud_file.add_version(data, description)
-        elif self.extension in ("fprj", "fsch", "fbrd"):
+        elif over_names and self.extension in ("fprj", "fsch", "fbrd"):
             self.cloud_file = folder.save(name, self.extension, data, description)
         else:
             self.cloud_file = folder.add(name, self.extension, data, description)

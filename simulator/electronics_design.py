@@ -32,6 +32,14 @@ def member(session, document, product_type):
     return None
 
 
+def held_together(session, document):
+    """The rest of its design, if Fusion saves and closes it as one. A second version of a drawing stays alone."""
+    if not session.guesses.designs_stay_together or document.product_type not in _PARTS:
+        return []
+    others = [member(session, document, part) for part in _PARTS if part != document.product_type]
+    return [other for other in others if other and member(session, other, document.product_type) is document]
+
+
 def _file(document):
     """A 3D board is seldom saved itself: it belongs where its board does."""
     return (document.board or document).cloud_file

@@ -259,13 +259,24 @@ class Session:
         if self.uploading():
             self.windows.ask("Save", "Save was cancelled. The design cannot be saved while packages upload.", ["OK"])
             raise RuntimeError("2 : InternalValidationError : saved")
-        carry_out(self.windows, "save", {"name": name}, lambda: document.save(name, folder, description))
-        document.uploaded_at = clock.now() + self.save_seconds
+        others = electronics_design.held_together(self, document)
+        saved = [document, *(one for one in others if one.modified or not one.is_file(name, folder))]
+
+        def save():
+            for one in saved:
+                one.save(name, folder, description, self.guesses.saves_over_names)
+
+        carry_out(self.windows, "save", {"name": name}, save)
+        for one in saved:
+            one.uploaded_at = clock.now() + self.save_seconds
+            self.tell("saved", one)
         self.show_title()
-        self.tell("saved", document)
 
     def close(self, document):
         """Without asking anybody."""
+        if document.product_type == "EcadDesignProductType":
+            for drawing in electronics_design.held_together(self, document):
+                self.close(drawing)
         index = self.tabs().index(document) if document.visible else 0
         self.documents.remove(document)
         self.tell("closed", document)

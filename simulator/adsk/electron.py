@@ -39,7 +39,12 @@ class Errors(Collection):
 
 def _linked(product_type):
     """The product of that type in the same design, or None."""
-    return property(lambda self: Product.of(electronics_design.member(session(), self._entity, product_type)))
+
+    def linked(self):
+        told = session().guesses.links_are_told
+        return Product.of(electronics_design.member(session(), self._entity, product_type) if told else None)
+
+    return property(linked)
 
 
 class _Checked(Product):

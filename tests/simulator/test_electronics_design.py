@@ -3,6 +3,7 @@
 from xml.etree.ElementTree import SubElement
 
 from support import SCHEMATIC_FILE, FusionTest
+from documents import OpenDocument
 
 
 class ElectronicsDesign(FusionTest):
@@ -117,6 +118,29 @@ class ElectronicsDesign(FusionTest):
             self.assertIs(self.session.active.board, board)
             self.assertIsNot(self.session.active, enclosure)
         self.assertEqual(len([one for one in self.session.documents if one.board]), 2)
+
+    def test_where_nobody_has_seen_it_a_design_is_saved_closed_and_linked_as_a_test_chooses(self):
+        self.switch("SwitchPcbDocCmd")
+        schematic, board = self.session.documents[1:]
+        project = OpenDocument("amp", "EcadDesignProductType")
+        project.opened_from = schematic.opened_from
+        self.session.add(project, beside=self.session.documents[0])
+        self.session.guesses.designs_stay_together = True
+        self.session.save_as(schematic, "amp", self.session.active_project)
+        self.assertEqual([one.version for one in (project, schematic, board)], [1, 1, 1])
+
+        self.session.activate(board)
+        (self.home / "amp.brd").write_text(self.copy().text())
+        corrected = self.session.open_file(self.home / "amp.brd")
+        self.session.guesses.saves_over_names = False
+        self.session.save_as(corrected, "amp", self.session.active_project)
+        self.assertNotEqual(corrected.cloud_file, board.cloud_file)
+        self.assertEqual(self.app.activeProduct.linkedSchematic.parentDocument.name, "amp v1")
+        self.session.guesses.links_are_told = False
+        self.assertIsNone(self.app.activeProduct.linkedSchematic)
+
+        self.session.close(project)
+        self.assertEqual(self.session.documents[1:], [corrected])
 
     def test_the_import_asks_for_both_files(self):
         self.switch("SwitchPcbDocCmd")
