@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "core/base/choice.h"
+#include "core/base/order_rules.h"
 #include "core/base/text.h"
 #include "core/base/value_words.h"
 #include "lbr/connects_builder.h"
@@ -118,8 +119,7 @@ bool is_ordered(const Json& params) {
 /// What a number is ordered with: nobody sells LM358P as MCP6002, nor as one of Microchip's. Some libraries have the
 /// value as COMMENT.
 bool goes_with_number(const std::string& name, const std::string& text) {
-  return name == "VALUE" || name == "MANUFACTURER" || name == "MANUFACTURER NAME" || name == "MFR" ||
-         (name == "COMMENT" && lbr_is_quantity(text));
+  return name == "VALUE" || names_manufacturer(name) || (name == "COMMENT" && lbr_is_quantity(text));
 }
 
 /// Whether the devices' names tell the value's volts, watts and so on apart: 3.3V is for one of XC6206-1.8V and

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "core/base/numbers.h"
+#include "core/base/order_rules.h"
 #include "core/base/text.h"
 #include "lbr/component.h"
 #include "lbr/drawing.h"
@@ -18,9 +19,6 @@
 namespace lbr {
 
 namespace {
-
-constexpr std::string_view lbr_mpn_attr_names[] = {"MPN", "MANUFACTURER_PART_NUMBER", "MANUFACTURER PART NUMBER",
-                                                   "PARTNUMBER", "PART_NUMBER"};
 
 /// The 3D bodies of each footprint, by its name.
 using Bodies = std::map<std::string, Json>;
@@ -205,7 +203,7 @@ std::string value_in_technologies(const LbrElement& device, const Test& is_meant
 }
 
 bool is_part_number(const LbrElement& attribute) {
-  return std::ranges::find(lbr_mpn_attr_names, upper(lbr_name(attribute))) != std::end(lbr_mpn_attr_names) &&
+  return order_number_source(lbr_name(attribute)) == "MAKER" &&
          !trim(lbr_attr_text(attribute.attributes, "value")).empty();
 }
 

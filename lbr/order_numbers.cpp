@@ -1,7 +1,5 @@
 #include "lbr/order_numbers.h"
 
-#include <re2/re2.h>
-
 #include <algorithm>
 #include <iterator>
 #include <set>
@@ -9,33 +7,13 @@
 #include <utility>
 
 #include "core/base/one_of.h"
+#include "core/base/order_rules.h"
 #include "core/base/text.h"
 #include "core/base/value_words.h"
-#include "embedded/order_rules.h"
 
 namespace lbr {
 
 namespace {
-
-struct Rules {
-  Json json = parse_json(embedded_file(embedded_order_rules(), "order_rules.json")).value();
-  re2::RE2 order_number{json["ORDER_NUMBER"].as_text()};
-};
-
-const Rules& rules() {
-  static const Rules* const kRules = new Rules;  // background threads may still ask while the program ends
-  return *kRules;
-}
-
-/// Whose number an attribute holds: MAKER, STORE or a shop, as MOUSER; MOUSER2 is that of a second product. Else "".
-std::string source(std::string_view attribute) {
-  std::string name = upper(attribute), shop, store, rank;
-  std::erase_if(name,
-                [](char letter) { return !((letter >= '0' && letter <= '9') || (letter >= 'A' && letter <= 'Z')); });
-  if (!re2::RE2::FullMatch(name, rules().order_number, &shop, &store, &rank)) return {};
-  if (const Json* same = rules().json["SAME_SHOP"].find(shop)) shop = same->as_text();
-  return (!shop.empty() ? shop : !store.empty() ? "STORE" : "MAKER") + rank;
-}
 
 bool is_link(std::string_view text) { return contains(text, "://"); }
 
@@ -68,14 +46,15 @@ std::pair<std::string, std::string> values_of(const LbrParameters& has, const Lb
 /// where there is none, of the same maker's or shop's.
 bool replaces_number(const LbrParameters::value_type& given, const LbrParameters& numbers) {
   const auto& [name, text] = given;
-  const std::string whose = source(name);
+  const std::string whose = order_number_source(name);
   if (whose.empty() || trim(text).empty() || is_link(text)) return false;
   LbrParameters old;
   std::ranges::copy_if(numbers, std::back_inserter(old),
                        [&](const auto& each) { return upper(each.first) == upper(name); });
   if (old.empty())
-    std::ranges::copy_if(numbers, std::back_inserter(old),
-                         [&](const auto& each) { return source(each.first) == whose && !is_link(each.second); });
+    std::ranges::copy_if(numbers, std::back_inserter(old), [&](const auto& each) {
+      return order_number_source(each.first) == whose && !is_link(each.second);
+    });
   const auto is_kept = [&](const auto& each) { return upper(trim(each.second)) == upper(trim(text)); };
   return !old.empty() && std::ranges::none_of(old, is_kept);
 }
@@ -90,7 +69,7 @@ bool lbr_is_quantity(std::string_view text) {
          });
 }
 
-bool lbr_is_order_number(std::string_view attribute) { return !source(attribute).empty(); }
+bool lbr_is_order_number(std::string_view attribute) { return !order_number_source(attribute).empty(); }
 
 Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_view called) {
   LbrParameters present, numbers;

@@ -1,5 +1,6 @@
 #include "lbr/parts.h"
 
+#include "core/base/order_rules.h"
 #include "core/base/text.h"
 #include "lbr/fusion_form.h"
 #include "lbr/product.h"
@@ -18,15 +19,15 @@ void read_pair(const LbrElement& element, AttributeMap& attributes) {
   if (!name.empty() && !value.empty()) attributes[name] = value;
 }
 
-bool has_distributor(const AttributeMap& attributes) {
-  return attributes.contains("MOUSER_PN") || attributes.contains("DIGIKEY_PN") || attributes.contains("LCSC_PN");
+bool has_distributor(const LbrVariant& variant) {
+  return variant.on_bill("MOUSER_PN") || variant.on_bill("DIGIKEY_PN") || variant.on_bill("LCSC_PN");
 }
 
-std::vector<std::string> missing_part_numbers(const AttributeMap& attributes) {
+std::vector<std::string> missing_part_numbers(const LbrVariant& variant) {
   std::vector<std::string> missing;
   for (const char* name : {"MPN", "MANUFACTURER"})
-    if (!attributes.contains(name)) missing.emplace_back(name);
-  if (!has_distributor(attributes)) missing.emplace_back("a distributor PN (MOUSER_PN/DIGIKEY_PN/LCSC_PN)");
+    if (!variant.on_bill(name)) missing.emplace_back(name);
+  if (!has_distributor(variant)) missing.emplace_back("a distributor PN (MOUSER_PN/DIGIKEY_PN/LCSC_PN)");
   return missing;
 }
 
@@ -36,7 +37,7 @@ void add_variants(const LbrElement& component, const LbrElement& device, LbrPart
     LbrVariant variant{lbr_name(device), lbr_name(technology), {}, lbr_attr_text(device.attributes, "package"), {}, {}};
     variant.full_name = deviceset.name + variant.device + variant.technology;
     for (const LbrElement& attribute : technology.children) read_pair(attribute, variant.attributes);
-    variant.missing = missing_part_numbers(variant.attributes);
+    variant.missing = missing_part_numbers(variant);
     deviceset.variants.push_back(std::move(variant));
   }
 }
@@ -51,9 +52,14 @@ LbrPartsDeviceset read_deviceset(const LbrElement& element) {
 
 }  // namespace
 
-const std::string* LbrVariant::mpn() const {
-  const auto found = attributes.find("MPN");
-  return found == attributes.end() ? nullptr : &found->second;
+const std::string* LbrVariant::on_bill(const std::string& name) const {
+  if (const auto found = attributes.find(name); found != attributes.end()) return &found->second;
+  const std::string source = order_number_source(name);
+  for (const auto& [other, text] : attributes) {
+    const bool is_same = source.empty() ? names_manufacturer(other) : order_number_source(other) == source;
+    if (is_same && !contains(text, "://")) return &text;  // links are nothing to order by
+  }
+  return nullptr;
 }
 
 LbrLibraryParts lbr_library_parts(const LbrElement& root) {
@@ -63,7 +69,7 @@ LbrLibraryParts lbr_library_parts(const LbrElement& root) {
     for (const LbrVariant& variant : parts.devicesets.back().variants) {
       ++parts.totals.variants;
       if (variant.mpn()) ++parts.totals.with_mpn;
-      if (has_distributor(variant.attributes)) ++parts.totals.with_distributor;
+      if (has_distributor(variant)) ++parts.totals.with_distributor;
     }
   }
   parts.totals.devicesets = parts.devicesets.size();

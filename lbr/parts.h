@@ -30,8 +30,10 @@ struct LbrVariant {
   std::map<std::string, std::string> attributes;  // names in capitals, nothing empty
   std::vector<std::string> missing;               // part numbers that a bill of materials needs
 
-  /// Null when the variant has no manufacturer part number.
-  const std::string* mpn() const;
+  /// What a bill of materials finds under this name, MANUFACTURER or that of an order number, and under all others that
+  /// libraries have for the same: MOUSER_PN is MOUSER as well. Null for nothing.
+  const std::string* on_bill(const std::string& name) const;
+  const std::string* mpn() const { return on_bill("MPN"); }
 };
 
 struct LbrPartsDeviceset {

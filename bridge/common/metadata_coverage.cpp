@@ -46,7 +46,7 @@ struct Gaps {
 /// Any one variant that carries it is enough.
 bool has_part_number(const lbr::LbrPartsDeviceset& component, const char* key) {
   return std::ranges::any_of(component.variants,
-                             [&](const lbr::LbrVariant& variant) { return variant.attributes.contains(key); });
+                             [&](const lbr::LbrVariant& variant) { return variant.on_bill(key) != nullptr; });
 }
 
 void add_component(const lbr::LbrPartsDeviceset& component, Gaps& gaps) {

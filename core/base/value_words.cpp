@@ -10,13 +10,13 @@
 
 #include "core/base/json.h"
 #include "core/base/numbers.h"
+#include "core/base/order_rules.h"
 #include "core/base/text.h"
-#include "embedded/order_rules.h"
 
 namespace {
 
 struct Rules {
-  Json json = parse_json(embedded_file(embedded_order_rules(), "order_rules.json")).value();
+  const Json& json = order_rules();
   re2::RE2 quantity{json["QUANTITY"].as_text()};
   re2::RE2 quantity_around_letter{json["QUANTITY_AROUND_LETTER"].as_text()};
   re2::RE2 left_out{json["LEFT_OUT"].as_text()};

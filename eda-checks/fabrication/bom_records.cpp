@@ -8,6 +8,7 @@
 
 #include "core/base/lands.h"
 #include "core/base/one_of.h"
+#include "core/base/order_rules.h"
 #include "core/base/text.h"
 #include "core/base/value_words.h"
 #include "eda-checks/base/records.h"
@@ -45,6 +46,10 @@ bool is_placeholder(std::string_view text) {
   return RE2::FullMatch(text, to_come);
 }
 
+bool is_usable(std::string_view value) {
+  return !value.empty() && !value.starts_with('=') && !is_link(value) && !is_placeholder(value);
+}
+
 std::string first_text(const Json& record, std::initializer_list<std::string_view> keys) {
   for (const std::string_view key : keys) {
     if (std::string text = member_text(record[key]); !text.empty()) return text;
@@ -62,8 +67,15 @@ bool same_name(std::string_view one, std::string_view other) {
   return letters(one) == letters(other);
 }
 
+/// Whether both hold the same maker's or shop's order number.
+bool have_one_source(std::string_view one, std::string_view other) {
+  const std::string source = order_number_source(one);
+  return !source.empty() && source == order_number_source(other);
+}
+
 bool has_name(const Attributes::value_type& attribute, AttributeNames names) {
-  return std::ranges::any_of(names, [&](std::string_view name) { return same_name(attribute.first, name); });
+  return std::ranges::any_of(names, [&](std::string_view name) { return same_name(attribute.first, name); }) ||
+         have_one_source(names.front(), attribute.first);
 }
 
 /// `params` is a list of {name, value} or one object.
@@ -186,15 +198,17 @@ bool says_not_purchased(const std::string& text) {
 }  // namespace
 
 std::string first_value(const Attributes& attributes, AttributeNames names) {
-  for (const std::string_view name : names) {
+  const auto find = [&](auto is_meant) -> std::string {
     for (const auto& [key, text] : attributes) {
       const std::string_view value = trim(text);
-      if (same_name(key, name) && !value.empty() && !value.starts_with('=') && !is_link(value) &&
-          !is_placeholder(value))
-        return std::string(value);
+      if (is_usable(value) && is_meant(key)) return std::string(value);
     }
-  }
-  return {};
+    return {};
+  };
+  for (const std::string_view name : names)
+    if (std::string value = find([&](const std::string& key) { return same_name(key, name); }); !value.empty())
+      return value;
+  return find([&](const std::string& key) { return have_one_source(names.front(), key); });
 }
 
 std::string BomRecord::value() const {

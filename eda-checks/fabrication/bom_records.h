@@ -29,7 +29,7 @@ bool is_bare_copper(std::string_view designator);
 bool is_assembled(const BoardModel& board, const Component& component);
 
 /// Names of one attribute in different libraries, the preferred ones first. Only letters and digits count, in any case:
-/// "Mfr Part #" is MFR_PART as well.
+/// "Mfr Part #" is MFR_PART as well. Behind those of an order number count all other names that libraries have for it.
 using AttributeNames = std::span<const std::string_view>;
 
 inline constexpr std::string_view kMpnNames[] = {"MPN",        "Manufacturer Part Number", "Manufacturer Part Number 1",

@@ -41,6 +41,11 @@ const PartsCase kPartsCases[] = {
     {"attribute sets alone", R"(<device><att_sets><att_set name="A"/><att_set/></att_sets></device>)",
      "UA: U0; a distributor PN (MOUSER_PN/DIGIKEY_PN/LCSC_PN)\nU: U0; a distributor PN "
      "(MOUSER_PN/DIGIKEY_PN/LCSC_PN)\n"},
+    {"other names of what a bill reads, and what it doesn't",
+     R"(<device><technology name="A"><attribute name="MOUSER" value="1"/></technology>
+        <technology name="B"><attribute name="JLC_PN" value="C1"/></technology>
+        <technology name="C"><attribute name="MOUSER_PRICE-STOCK" value="https://m.com"/></technology></device>)",
+     "UA: U0; \nUB: U0; \nUC: U0; a distributor PN (MOUSER_PN/DIGIKEY_PN/LCSC_PN)\n"},
     {"same technology twice",
      R"(<device><technology name="A"><attribute name="MPN" value="1"/><attribute name="MOUSER_PN" value="1"/></technology>
         <technology name="A"><attribute name="MPN" value="2"/></technology></device>)",
@@ -55,6 +60,14 @@ TEST(lbr_library_parts, MergesAttributesOfEachVariant) {
         {c.devices});
     EXPECT_EQ(summary(lbr_library_parts(text)), c.variants) << c.name;
   }
+}
+
+TEST(lbr_library_parts, MissesNothingThatABillReads) {
+  EXPECT_EQ(summary(lbr_library_parts(
+                R"(<eagle><deviceset name="U"><device><technology name=""><attribute name="LCSC" value="C1"/>
+                <attribute name="MANUFACTURER_PART_NUMBER" value="LM358"/><attribute name="MANUFACTURER_NAME" value="TI"/>
+                </technology></device></deviceset></eagle>)")),
+            "U: LM358; \n");
 }
 
 TEST(lbr_library_parts, WritesJsonInAFixedOrder) {

@@ -32,7 +32,7 @@ Json coverage_of(const std::string& components) {
 }  // namespace
 
 TEST(bom_metadata_coverage, CountsAndNamesTheGaps) {
-  const Json report = coverage_of(component("A", "amp", std::string(kAllButLcsc) + " LCSC_PN=5") +
+  const Json report = coverage_of(component("A", "amp", "MANU_PART=1 MFR=2 MOUSER=3 DIGIKEY=4 JLC_PN=5") +
                                   component("NoText", " ", std::string(kAllButLcsc) + " lcsc_pn=5") +
                                   component("B", "amp", kAllButLcsc) + component("C", "", "MPN=1"));
   EXPECT_EQ(

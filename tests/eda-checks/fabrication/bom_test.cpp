@@ -153,6 +153,22 @@ TEST(bom, KnowsWhichPartsAreFitted) {
   }
 }
 
+TEST(bom, ReadsAnOrderNumberUnderAnyName) {
+  const struct {
+    const char* params;
+    const char* numbers;
+  } cases[] = {
+      {"'JLC_PN': 'C7', 'MANU_PART': 'A'", "A C7"},
+      {"'JLC_PN': 'C7', 'PN': 'A', 'MPN': 'B', 'LCSC': 'C8'", "B C8"},  // these first
+      {"'PN': 'A', 'MPN': 'TBD', 'JLCPCB_SKU': '12345'", "A C12345"},
+      {"'MP': 'A', 'LCSC2': 'C8', 'PROD_ID': 'IC-1'", " "},
+  };
+  for (const auto& c : cases) {
+    const Json line = bom(fill("{'designator': 'U1', 'params': {{}}}", {c.params}))["lines"][0];
+    EXPECT_EQ(line["mpn"].as_text() + " " + line["lcsc"].as_text(), c.numbers) << c.params;
+  }
+}
+
 TEST(bom, FindsTheNumberAtTheEndOfALinkToTheShop) {
   const std::pair<const char*, const char*> cases[] = {
       {"C123", "C123"},

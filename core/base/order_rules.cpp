@@ -1,0 +1,44 @@
+#include "core/base/order_rules.h"
+
+#include <re2/re2.h>
+
+#include "core/base/text.h"
+#include "embedded/order_rules.h"
+
+namespace {
+
+struct Patterns {
+  re2::RE2 order_number{order_rules()["ORDER_NUMBER"].as_text()};
+  re2::RE2 manufacturer{order_rules()["MANUFACTURER"].as_text()};
+};
+
+const Patterns& patterns() {
+  static const Patterns* const kPatterns = new Patterns;  // background threads may still ask while the program ends
+  return *kPatterns;
+}
+
+/// Only letters and digits count: "Mfr. Part #" is MFR_PART as well.
+std::string plain(std::string_view attribute) {
+  std::string name = ascii_upper(attribute);
+  std::erase_if(name, [](char c) { return !((c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z')); });
+  return name;
+}
+
+}  // namespace
+
+const Json& order_rules() {
+  static const Json* const kRules =
+      new Json(parse_json(embedded_file(embedded_order_rules(), "order_rules.json")).value());
+  return *kRules;
+}
+
+std::string order_number_source(std::string_view attribute) {
+  std::string shop, store, rank;
+  if (!re2::RE2::FullMatch(plain(attribute), patterns().order_number, &shop, &store, &rank)) return {};
+  if (const Json* same = order_rules()["SAME_SHOP"].find(shop)) shop = same->as_text();
+  return (!shop.empty() ? shop : !store.empty() ? "STORE" : "MAKER") + rank;
+}
+
+bool names_manufacturer(std::string_view attribute) {
+  return re2::RE2::FullMatch(plain(attribute), patterns().manufacturer);
+}

@@ -1,0 +1,17 @@
+// Which attributes of a part say what to order. Libraries have many names for them. The modules below fusion/ go by the
+// same fusion/data/order_rules.json.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "core/base/json.h"
+
+const Json& order_rules();
+
+/// Whose order number an attribute holds: MAKER, STORE or a shop, as MOUSER; MOUSER2 is that of a second product. ""
+/// for one that holds none.
+std::string order_number_source(std::string_view attribute);
+
+/// Whether the attribute says who makes the part, as MFR does.
+bool names_manufacturer(std::string_view attribute);
