@@ -138,25 +138,30 @@ class Electronics(CommandsTest):
         self.ask("show_3d_board")
         self.ask("electron_run", command="RATSNEST;", expectDocument=self.id_in_front())
         project = self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)["documentId"]
-        refusal = self.refused("electron_run", command="RATSNEST;", expectDocument=project)
+        refusal = self.refused("electron_run", command="MOVE 'R1' (1 1);", expectDocument=project)
         self.assertEqual([one["kind"] for one in refusal["candidates"]], ["schematic", "board"])
 
-    def test_a_command_that_the_schematic_refuses_leads_to_the_board(self):
-        self.open("amp.brd", BOARD_FILE)
-        board = self.id_in_front()
-        self.open("amp.sch", SCHEMATIC_FILE)
-        self.assertIn(board, self.refused("electron_run", command="RIPUP;", expectDocument="amp")["_hint"])
+    def test_a_command_that_one_drawing_knows_goes_there_whichever_is_in_front(self):
+        project = self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)["documentId"]
+        drawings = {kind: self.ask(f"show_{kind}")["documentId"] for kind in ("schematic", "2d_board")}
+        text = "LAYER 21; TEXT 'x' (1mm 1mm);"
+        for front in (project, *drawings.values()):
+            for line, kind in (("ratsnest;", "2d_board"), (text, "2d_board"), ("NET N1 (0 0) (0 1);", "schematic")):
+                with self.subTest(line, front=front):
+                    self.ask("activate_document", name=front)
+                    answer = self.run_command("electron_run", command=line, expectDocument="charger", fromCaller=True)
+                    self.assertEqual((answer["success"], answer.get("documentId")), (True, drawings[kind]), answer)
+                    self.assertEqual(self.id_in_front(), front)
+        self.ask("show_schematic")
+        for names in ({}, {"expectDocument": drawings["schematic"]}):
+            refusal = self.refused("electron_run", command=text, **names)
+            self.assertIn(drawings["2d_board"], refusal["_hint"])
 
-    def test_a_layer_of_the_board_tells_that_the_designs_board_is_meant(self):
-        self.open("amp.brd", BOARD_FILE)
-        board = self.id_in_front()
+    def test_a_sheet_alone_takes_nothing_for_a_boards_layers(self):
         self.open("amp.sch", SCHEMATIC_FILE)
-        schematic = self.id_in_front()
-        edge = "LAYER 20; LINE 0 (0mm 0mm) (9mm 0mm);"
-        self.assertEqual(self.run_command("electron_run", command=edge, expectDocument="amp")["documentId"], board)
-        self.assertEqual(self.id_in_front(), schematic)
-        for names in ({}, {"expectDocument": schematic}):
-            self.refused("electron_run", command=edge, **names)
+        for names in ({}, {"expectDocument": "amp"}):
+            self.refused("electron_run", command="LAYER 21; TEXT 'x' (1mm 1mm);", **names)
+        self.assertIsNone(self.copy().content.find("sheets/sheet/plain/text"))
 
     def test_a_failed_command_leaves_the_users_questions_alone(self):
         self.open("amp.sch", SCHEMATIC_FILE)

@@ -5,11 +5,14 @@ import re
 
 from . import documents
 from .editor_commands import quoted
-from .open_documents import ELECTRONICS, LIBRARIES, product_type
+from .open_documents import BOARD, ELECTRONICS, LIBRARIES, SCHEMATIC, product_type
 from .replies import CommandFailed
 
 # These leave the design as it is.
 LOOKS = ("DISPLAY", "DRC", "EDIT", "ERC", "EXPORT", "GRID", "INFO", "RATSNEST", "SHOW", "WINDOW")
+# What only one of a design's two drawings knows, as remembered of EAGLE.
+ONLY_BOARDS = "AUTO CAM DRC FANOUT HOLE MANUFACTURING MEANDER RATSNEST RIPUP ROUTE SIGNAL VIA".split()
+ONLY_SCHEMATICS = "BUS ERC INVOKE JUNCTION LABEL NET".split()
 # Without a position these wait for a click of the mouse, and the editor with them.
 NEED_A_POSITION = """
     ADD ARC BUS CIRCLE COPY HOLE INVOKE JUNCTION LABEL MOVE NET PAD PASTE PIN POLYGON RECT ROUTE SMD TEXT VIA WIRE
@@ -47,9 +50,21 @@ def waits_for_mouse(line):
 
 
 def changes_design(line):
-    """Whether any of its commands does more than look. They may be shortened."""
-    names = [command.split(" ", 1)[0].upper() for command in commands_of(line)]
-    return not all(len(name) > 2 and any(look.startswith(name) for look in LOOKS) for name in names)
+    """Whether any of its commands does more than look."""
+    return not all(_is_one_of(LOOKS, command) for command in commands_of(line))
+
+
+def only_drawing_for(line):
+    """The product type of the drawing that the line is for, as one of its commands tells; None where none does."""
+    if draws_on_board(line) or any(_is_one_of(ONLY_BOARDS, command) for command in commands_of(line)):
+        return BOARD
+    return SCHEMATIC if any(_is_one_of(ONLY_SCHEMATICS, command) for command in commands_of(line)) else None
+
+
+def _is_one_of(names, command):
+    """They may be shortened."""
+    word = command.split(" ", 1)[0].upper()
+    return len(word) > 2 and any(name.startswith(word) for name in names)
 
 
 def draws_on_board(line):

@@ -20,10 +20,20 @@ from ..editor_commands import quoted
 from ..design_documents import design_of
 from ..front_tab import bring_forward, in_front
 from ..callers_work import note_work
+from ..meant_by_name import verbs_design
 from ..meant_without_name import works_in_front
-from ..open_documents import BOARD, LIBRARIES, MODEL, SCHEMATIC, identity, kind_of, open_tabs, product_type
+from ..open_documents import (
+    BOARD,
+    LIBRARIES,
+    MODEL,
+    SCHEMATIC,
+    identified,
+    identity,
+    kind_of,
+    open_tabs,
+    product_type,
+)
 from ..replies import CommandFailed, Refused, success
-from ..verb_steps import work_on
 from .application import close_document
 
 FRAME_SECONDS = 0.03
@@ -68,10 +78,10 @@ def electron_run(app, args):
             "interactive_command",
             "Give the position in the command, as in MOVE 'R1' (10 20);",
         )
-    with documents.named_in_front(app, args, EDITORS):
+    with documents.named_in_front(app, with_drawing_named(app, args, line), EDITORS):
         editor.require_editor(app)
-        view = work_on(meant_view(app, args, line))
-        with works_in_front(app, args, editor.changes_design(line)), in_front(app, view):
+        refuse_board_layers_on_sheet(app, line)
+        with works_in_front(app, args, editor.changes_design(line)), in_front(app, app.activeDocument):
             try:
                 return success({"output": editor.run(app, line, confirm) or ""})
             except RuntimeError as error:
@@ -80,13 +90,20 @@ def electron_run(app, args):
                 raise CommandFailed(str(error), "fusion_refused", hint, exception="RuntimeError") from error
 
 
-def meant_view(app, args, line):
-    """A schematic and its board share their name: a layer that only boards draw on tells that the board is meant."""
-    document = app.activeDocument
-    by_name = args.get("expectDocument") not in (None, identity(document))
-    if by_name and product_type(document) == SCHEMATIC and editor.draws_on_board(line):
-        return design_of(app, document).get(BOARD, document)
-    return document
+def with_drawing_named(app, args, line):
+    """The arguments. A design's name stands for both its drawings: what only one of them knows tells which is meant."""
+    name = arguments.text(args, "expectDocument", default=None)
+    kind = editor.only_drawing_for(line)
+    if not (name and kind) or product_type(identified(app, name)) in EDITORS or not verbs_design(app, name):
+        return args
+    return {**args, "expectDocument": identity(design_views.view(app, {"name": name}, kind))}
+
+
+def refuse_board_layers_on_sheet(app, line):
+    """A sheet would take what is drawn there, and show none of it."""
+    front = app.activeDocument
+    if product_type(front) == SCHEMATIC and editor.draws_on_board(line):
+        raise CommandFailed("Only boards draw on the layers 1 to 60.", "board_layer", other_editor(app, front))
 
 
 def other_editor(app, document):
