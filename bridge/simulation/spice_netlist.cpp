@@ -4,9 +4,13 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cmath>
 
 #include "bridge/common/refusal.h"
+#include "core/base/lands.h"
+#include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "core/base/value_words.h"
 
 namespace {
 
@@ -57,20 +61,40 @@ bool may_run_other_programs(const std::string& line) {
   return !RE2::FullMatch(line, plain_model) || contains(model, "d_process") || contains(model, "d_cosim");
 }
 
+/// Whether it only says how good or large a part of some value is: 1%, "50 V X7R", 0603.
+bool only_rates(std::string_view text) {
+  const std::vector<ValueWord> words = value_words(text);
+  return !rating_text("", text).empty() || (words.size() == 1 && words[0].quantity && !chip_size(text).empty());
+}
+
+/// As "µH" is behind "4.7".
+bool is_unit_of(const std::string& number, const std::string& unit) {
+  const std::vector<ValueWord> words = value_words(number + unit);
+  return number.find_first_not_of("0123456789.,") == std::string::npos && words.size() == 1 && words[0].quantity &&
+         !(words[0].quantity->prefix + words[0].quantity->unit).empty();
+}
+
 /// Resistors, capacitors and inductors with their value as ngspice reads it. Behind "10k 1%" and "100nF 50V" it would
 /// take the second number, it knows one of the two letters for micro, and a blank ends a number.
 std::string with_plain_value(const std::string& element) {
-  // "R1 a b 10" and what follows; the unit behind that number, "k" or "uF"; and a rating, "1%", "50V", "X7R" or "0603".
-  static const RE2 parts(R"(([RrCcLl]\S*\s+\S+\s+\S+\s+\d[\d.,]*)(.*))");
-  static const RE2 unit(R"(\s*((?:MEG|Meg|meg|[pnuµμmkKMGRr])?\d*(?:F|H|Ω|Ω|[Oo]hms?)?)($|[\s/±,;].*))");
-  static const RE2 rating(
-      R"((?i)^[\s/±,]*(?:\d[\d.]*\s?(?:%|V|m?W|m?A|ppm)|[XYZ]\d[A-Z]|C0G|NP0|0201|0402|0603|0805|1206|1210)($|[\s/,;]))");
-  std::string value, rest, letters;
-  if (!RE2::FullMatch(element, parts, &value, &rest)) return element;
-  RE2::FullMatch(std::string(rest), unit, &letters, &rest);
-  while (RE2::Replace(&rest, rating, "\\1")) continue;
-  for (const char* micro : {"µ", "μ"}) letters = replace_all(letters, micro, "u");
-  return std::string(trim(value + letters + rest));
+  static const RE2 parts(R"(([RrCcLl]\S*\s+\S+\s+\S+\s+)(\d.*))");
+  static const RE2 word(R"(([\s/;,±]*(?:\d[\d.,]*)?[^\s/;,±]*))");
+  std::string nodes, text;
+  if (!RE2::FullMatch(element, parts, &nodes, &text)) return element;
+  std::vector<std::string> words;
+  re2::StringPiece left(text);
+  for (std::string each; !left.empty() && RE2::Consume(&left, word, &each);) words.push_back(each);
+
+  std::string value = words[0], rest;
+  for (std::size_t i = 1; i < words.size(); ++i) {
+    if (i == 1 && is_unit_of(value, words[i]))
+      value += trim(words[i]);
+    else
+      rest += words[i];
+    if (only_rates(rest)) rest.clear();
+  }
+  for (const char* micro : {"µ", "μ"}) value = replace_all(value, micro, "u");
+  return nodes + value + rest;
 }
 
 /// The words up to a remark at the end of the line.
@@ -124,11 +148,26 @@ std::vector<std::string> nets_of(const std::vector<std::string>& elements) {
   return nets;
 }
 
-/// What people call the unit, as SPICE reads it. Behind an R stand the decimals: 4R7.
-std::string_view spice_unit(std::string_view unit) {
-  if (unit == "M") return "MEG";
-  if (unit == "R") return "";
-  return unit;
+/// The power of ten that a letter behind a number stands for. SPICE ignores all others, but takes a farad for femto.
+int spice_power(std::string_view letters) {
+  constexpr std::pair<std::string_view, int> kPowers[] = {{"MEG", 6}, {"T", 12}, {"G", 9},   {"K", 3},  {"M", -3},
+                                                          {"U", -6},  {"N", -9}, {"P", -12}, {"F", -15}};
+  for (const auto& [letter, power] : kPowers)
+    if (ascii_upper(letters.substr(0, letter.size())) == letter) return power;
+  return 0;
+}
+
+/// The value as SPICE should have it if it reads another one than people do, else "".
+std::string corrected(const std::string& value) {
+  static const RE2 number(R"((\d+(?:\.\d*)?)(.*))");
+  const std::vector<ValueWord> words = value_words(value);
+  std::string digits, letters;
+  if (words.empty() || !words[0].quantity || !RE2::FullMatch(value, number, &digits, &letters)) return {};
+  const auto& [amount, prefix, unit] = *words[0].quantity;
+  const double read = parse_number(fill("{}e{}", {digits, std::to_string(spice_power(letters))})).value_or(0);
+  if (std::abs(read - amount) <= 1e-6 * amount) return {};
+  const std::string letter = prefix == "M" ? "MEG" : prefix;
+  return plain_number_text(round_to(amount / std::pow(10, spice_power(letter)), 9)) + letter;
 }
 
 }  // namespace
@@ -186,18 +225,12 @@ std::optional<std::string> find_element(const NetlistScan& netlist, std::string_
 }
 
 std::vector<std::string> misread_values(const NetlistScan& netlist) {
-  static const RE2 pattern(R"((\d+)([.,]\d+)?(MEG|Meg|meg|[pnuµmkKMGR])?(\d*)(?:[A-Za-zΩ%].*)?)");
   std::vector<std::string> misread;
   for (const std::string& element : netlist.elements) {
     const std::vector<std::string> words = element_words(element);
     if (words.size() < 4 || !contains("RCL", ascii_upper(words[0].substr(0, 1)))) continue;
-    std::string whole, fraction, unit, digits;
-    if (!RE2::FullMatch(words[3], pattern, &whole, &fraction, &unit, &digits)) continue;
-    const bool is_plain = !fraction.starts_with(',') && unit != "M" && (unit.empty() || digits.empty());
-    if (is_plain) continue;
-    const std::string decimals = fraction.empty() ? digits : fraction.substr(1);
-    const std::string number = decimals.empty() ? whole : whole + "." + decimals;
-    misread.push_back(fill("{} {} (write {}{})", {words[0], words[3], number, spice_unit(unit)}));
+    if (const std::string plain = corrected(words[3]); !plain.empty())
+      misread.push_back(fill("{} {} (write {})", {words[0], words[3], plain}));
   }
   return misread;
 }

@@ -13,14 +13,6 @@ constexpr double kSameShare = 0.25;
 /// What a pad in the middle may be off it: a share of nothing is nothing.
 constexpr double kSameMm = 0.05;
 
-/// "0603" in the name of a footprint; "" without such a size.
-std::string chip_size(std::string_view footprint) {
-  static const re2::RE2 size(R"((?:^|\D)(01005|0201|0402|0603|0805|1206|1210|1812|2010|2512)(?:\D|$))");
-  std::string found;
-  re2::RE2::PartialMatch(re2::StringPiece(footprint.data(), footprint.size()), size, &found);
-  return found;
-}
-
 /// The pads' distances from their middle, which stay when the part is turned.
 std::vector<double> pad_spread(const Land& land) {
   const auto count = static_cast<double>(land.pads.size());
@@ -33,6 +25,13 @@ std::vector<double> pad_spread(const Land& land) {
 }
 
 }  // namespace
+
+std::string chip_size(std::string_view footprint) {
+  static const re2::RE2 size(R"((?:^|\D)(01005|0201|0402|0603|0805|1206|1210|1812|2010|2512)(?:\D|$))");
+  std::string found;
+  re2::RE2::PartialMatch(re2::StringPiece(footprint.data(), footprint.size()), size, &found);
+  return found;
+}
 
 bool fit_one_part(const Land& one, const Land& other) {
   const std::string size = chip_size(one.name), other_size = chip_size(other.name);

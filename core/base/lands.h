@@ -1,9 +1,13 @@
 // The land patterns of parts, as libraries and boards have them.
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
+
+/// "0603" in the name of a footprint; "" without such a size.
+std::string chip_size(std::string_view footprint);
 
 /// A footprint as far as it tells which parts fit it: what it is called, and where its pads lie, in millimetres.
 struct Land {

@@ -81,6 +81,7 @@ TEST(misread_values, NamesWhatSpiceReadsOtherwiseThanPeople) {
                                                        {"R1 a b 0R1", "R1 0R1 (write 0.1)"},
                                                        {"r1 a b 2M2", "r1 2M2 (write 2.2MEG)"},
                                                        {"C1 a b 4,7µF", "C1 4,7uF (write 4.7u)"},
+                                                       {"C1 a b 1F", "C1 1F (write 1)"},
                                                        {"C1 a b 1u", ""},
                                                        {"R1 a b 1MEG", ""},
                                                        {"R1 a b 10m", ""},
@@ -98,6 +99,9 @@ TEST(scan_netlist, ReadsValuesWithTheirRatings) {
       {"R1 a b 10k 1%", "R1 a b 10k"},          {"R1 a b 100 ±5% 0603", "R1 a b 100"},
       {"C1 a b 100nF 50V X7R", "C1 a b 100nF"}, {"C1 a b 10\u03bcF/16V", "C1 a b 10uF"},
       {"L1 a b 4.7 \u00b5H", "L1 a b 4.7uH"},   {"R1 a b 10k 2", "R1 a b 10k 2"},
+      {"C1 a b 1 uF 50 V 0805", "C1 a b 1uF"},  {"R1 a b 10 MEG 100ppm", "R1 a b 10MEG"},
+      {"R1 a b 100 R 0.25W", "R1 a b 100R"},    {"C1 a b 1u 50V ic=0", "C1 a b 1u ic=0"},
+      {"R1 a b 10k DNP", "R1 a b 10k DNP"},     {"R1 a b 100 NC", "R1 a b 100 NC"},
       {"C1 a b 1u ic=0", "C1 a b 1u ic=0"},     {"R1 a b 10k rmodel", "R1 a b 10k rmodel"},
       {"R1 a b {r} 1%", "R1 a b {r} 1%"},       {"V1 a b 5 1%", "V1 a b 5 1%"}};
   for (const auto& [element, read] : cases)
