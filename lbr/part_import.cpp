@@ -212,7 +212,7 @@ std::vector<std::string> also_changed(const LbrElement* old, const LbrElement& c
 void set_params(LbrElement& root, const std::string& component, const Json& args, Json& report) {
   LbrComponentRequest request{component, args["params"], {}, {}};
   if (!text_arg(args, "comment").empty()) request.comment = text_arg(args, "comment");
-  if (!request.params.is_object() && !request.comment) return;
+  if (!request.params.is_object() && request.params.as_text().empty() && !request.comment) return;
   std::vector<std::string> footprints;
   if (!report["footprint"].is_null()) footprints.push_back(report["footprint"].as_text());
   report.member("steps").push_back(

@@ -2,10 +2,17 @@
 
 #include <algorithm>
 
+#include "core/base/one_of.h"
+
 namespace {
 
 thread_local IgnoredArguments* listening = nullptr;
 thread_local std::string place;  // ends with a dot
+
+/// Whether it may have named something. Rows of answers also have texts that only tell about their thing.
+bool may_be_a_name(std::string_view argument, const Json& value) {
+  return !value.as_text().empty() && !is_one_of(argument, {"description", "numbersFor"});
+}
 
 }  // namespace
 
@@ -18,7 +25,7 @@ void ignore_argument(std::string_view name, const Json& value) {
   const std::string whole = place + std::string(name);
   if (std::ranges::count(listening->names_, whole)) return;
   listening->names_.push_back(whole);
-  if (listening->first_text_.empty() && !value.as_text().empty()) listening->first_text_ = whole;
+  if (listening->first_text_.empty() && may_be_a_name(name, value)) listening->first_text_ = whole;
 }
 
 void take_ignored(Json& answer) {

@@ -199,8 +199,10 @@ def _point(edit, device, gate, args, words):
             "unusable): keep x and y within 76770 mil",
         )
     others = [pin["at"] for pin in edit.sheet.pins if pin["ref"] == words[">NAME"]]
-    if any(same(shifted(pin["at"], point), other) for pin in outline[1] for other in others):
-        return _free_spot(edit, *outline)  # the call for the part's other gate, posted again
+    is_posted_again = any(same(shifted(pin["at"], point), other) for pin in outline[1] for other in others)
+    is_copy = _listed_gates(args) and any(same(at(one), point) for one in edit.sheet.instances)
+    if is_posted_again or is_copy:  # the call for the part's other gate, or a listed part that still stands there
+        return _free_spot(edit, *outline)
     return point
 
 

@@ -170,6 +170,8 @@ class PostedBack(ProgramTest):
         row = next(row for row in rows if row["name"] == "A1")
         again = self.done("sch_place_part", **{**row, **placing, "designator": "A2", "dryRun": True})
         self.assertEqual((again["device"], again["footprint"], again["atMil"]), ("7812T", "TO220", [5000, 5000]))
+        copy = self.done("sch_place_part", **{**placed, "designator": "A2", "dryRun": True})  # names no document
+        self.assertEqual(copy["device"], "7812T")
 
     def test_rows_of_libraries_are_taken_whole(self):
         library = {"libraryPath": self.library}

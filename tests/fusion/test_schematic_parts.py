@@ -71,6 +71,14 @@ class Placing(PartsTest):
                     self.assertNotIn("pinsOnOtherNets", answer)
                 self.assertEqual((self.part(name), self.verb("sch_pins", refs=name)["pins"]), (row, pins))
 
+    def test_a_copy_of_a_listed_part_stands_beside_it(self):
+        for name, copy, times in ("U1", "U8", 2), ("R1", "R8", 1):
+            row = self.part(name)
+            for _ in range(times):
+                answer = self.verb("sch_place_part", **{**row, "symbol": row["libReference"], "designator": copy})
+                self.assertNotIn("pinsOnOtherNets", answer)
+            self.assertEqual({pin["net"] for pin in self.verb("sch_pins", refs=copy)["pins"]}, {None})
+
     def test_a_listed_part_with_something_changed(self):
         row = self.part("R1")
         place = {**row, "symbol": "R", "designator": "R9", "xMm": 76.2, "yMm": 15.24, "rotation": 90, "value": "47k"}

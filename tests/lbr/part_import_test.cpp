@@ -280,6 +280,12 @@ TEST(lbr_import_part, KeepsPartNumbersWhenAPinIsCorrected) {
   EXPECT_EQ(footprints(second), "SOIC8 1:IN;1@2:IN;2:2 LM358DR") << second.error;
 }
 
+TEST(lbr_import_part, TakesParametersAsText) {
+  const Imported part =
+      import({kFootprintSpec, kSymbolSpec, {}}, R"({"params": "MPN=LM358DR; LCSC=C7950"})", lbr_parse("<library/>"));
+  EXPECT_EQ(footprints(part), "SOIC8 1:A_B;1@2:A_B;2:2 LM358DR,C7950") << part.error;
+}
+
 TEST(lbr_import_part, GivesAFurtherFootprintTheValueOfTheFirst) {
   const Imported first =
       import({kFootprintSpec, kSymbolSpec, {}}, R"({"params": {"VALUE": "10k", "MPN": "a"}})", lbr_parse("<library/>"));

@@ -85,6 +85,11 @@ const Case kCases[] = {
      },
      "read", R"(["list"])"},
     {[](const Json& args) {
+       ignore_argument("description", args["side"]);
+       check_default_target("symbolName");
+     },
+     "read", R"(["description"])"},
+    {[](const Json& args) {
        list_arg(args, "side");
        check_default_target("symbolName");
      },
