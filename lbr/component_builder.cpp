@@ -147,7 +147,7 @@ LbrParameters of_one_product(LbrElement& component, const LbrParameters& params)
     differ |= product.rating != products.front().rating;
     const std::string own = value_of(params_of(component, product), "VALUE");
     if (trim(own).empty()) continue;
-    differ |= !value.empty() && !means_the_same(own, value);
+    differ |= !value.empty() && says_new(own, value);
     value = own;
   }
   const auto all_have = [&](const auto& each) {
@@ -242,7 +242,7 @@ std::string common_value(LbrElement& component, const std::string& rating) {
     if (product.rating == rating && !trim(value).empty()) values.push_back(value);
   }
   const auto is_common = [&](const std::string& value) {
-    return std::ranges::all_of(values, [&](const std::string& each) { return means_the_same(value, each); });
+    return std::ranges::all_of(values, [&](const std::string& each) { return !says_new(value, each); });
   };
   const auto found = std::ranges::find_if(values, is_common);
   return found == values.end() ? "" : *found;

@@ -79,7 +79,7 @@ bool holds_as_word(std::string_view name, std::string_view word) {
 void settle_order_numbers(LbrElement& copy, const std::string& from, std::string_view to, Json& made) {
   if (!holds_as_word(to, from)) {
     lbr_remove_attributes(copy, [&](const LbrElement& attribute) {
-      return lbr_name(attribute) == "VALUE" && means_the_same(lbr_attr_text(attribute.attributes, "value"), from, from);
+      return lbr_name(attribute) == "VALUE" && !says_new(lbr_attr_text(attribute.attributes, "value"), from, from);
     });
     const Json dropped = lbr_drop_order_numbers(copy);
     if (!dropped.empty()) made.set("numbersDropped", dropped);

@@ -17,29 +17,36 @@ namespace {
 
 bool is_link(std::string_view text) { return contains(text, "://"); }
 
-/// Whether both say the same, as 100nF and 0.1uF do.
-bool is_same_value(std::string_view one, std::string_view other) {
-  const auto words = [](std::string_view value) {
-    const std::vector<ValueWord> all = value_words(value);
-    return std::set<ValueWord>(all.begin(), all.end());
-  };
-  return words(one) == words(other);
-}
-
 /// What stands under that name, in any letter case.
 std::string named(const LbrParameters& params, std::string_view name) {
   const auto found = std::ranges::find_if(params, [&](const auto& each) { return upper(each.first) == name; });
   return found == params.end() ? "" : std::string(trim(found->second));
 }
 
-/// The old value and the new one. Some libraries have them as COMMENT, which can also say something else.
-std::pair<std::string, std::string> values_of(const LbrParameters& has, const LbrParameters& wanted) {
-  const std::pair values{named(has, "VALUE"), named(wanted, "VALUE")};
-  const std::pair comments{named(has, "COMMENT"), named(wanted, "COMMENT")};
-  const bool is_value = lbr_is_quantity(comments.first) && lbr_is_quantity(comments.second) &&
-                        (values.first.empty() || is_same_value(values.first, comments.first)) &&
-                        (values.second.empty() || is_same_value(values.second, values.first));
-  return is_value ? comments : values;
+/// Some libraries have the value there, others a note.
+std::string comment_of(const LbrParameters& params) {
+  const std::string comment = named(params, "COMMENT");
+  return lbr_is_quantity(comment) ? comment : "";
+}
+
+std::string ratings_of(const LbrParameters& params) {
+  std::string ratings;
+  for (const auto& [name, text] : params) ratings += named_rating(name, text) + " ";
+  return ratings;
+}
+
+/// Whether the new VALUE or a new rating says something new of the product.
+bool is_other(const LbrParameters& has, const LbrParameters& wanted, std::string_view called) {
+  const std::string old = named(has, "VALUE"), now = named(wanted, "VALUE");
+  std::string known(called);
+  bool is_its_number = false;
+  for (const auto& [name, text] : has) {
+    if (upper(name) != "VALUE" && !is_link(text)) known += " " + text;
+    is_its_number |= lbr_is_order_number(name) && upper(trim(text)) == upper(now);
+  }
+  return (!old.empty() && !is_its_number && says_new(now, old, known)) ||
+         replaces_quantity(ratings_of(wanted), fill("{} {} {}", {ratings_of(has), old, called})) ||
+         replaces_quantity(comment_of(wanted), fill("{} {}", {comment_of(has), old}));
 }
 
 /// Whether the attribute that is given puts another number in the place of one of the `numbers`: of its namesake, or
@@ -73,21 +80,14 @@ bool lbr_is_order_number(std::string_view attribute) { return !order_number_sour
 
 Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_view called) {
   LbrParameters present, numbers;
-  std::string attributes;
   for (const Json& each : has.items()) {
-    const std::string &name = each["name"].as_text(), &text = each["value"].as_text();
-    if (trim(text).empty()) continue;
-    present.emplace_back(name, text);
-    if (lbr_is_order_number(name)) numbers.emplace_back(name, text);
-    if (!is_link(text)) attributes += " " + text;
+    if (trim(each["value"].as_text()).empty()) continue;
+    present.emplace_back(each["name"].as_text(), each["value"].as_text());
+    if (lbr_is_order_number(present.back().first)) numbers.push_back(present.back());
   }
-
-  const auto [old, now] = values_of(present, wanted);
-  const bool is_other_value = !old.empty() && !now.empty() && !means_the_same(now, old, called, attributes);
-  const bool is_other_number =
-      std::ranges::any_of(wanted, [&](const auto& given) { return replaces_number(given, numbers); });
+  const auto replaces = [&](const auto& given) { return replaces_number(given, numbers); };
   Json lost = Json::object({});
-  if (!is_other_value && !is_other_number) return lost;
+  if (!is_other(present, wanted, called) && std::ranges::none_of(wanted, replaces)) return lost;
   for (const auto& [name, number] : numbers) {
     const bool is_given = std::ranges::any_of(
         wanted, [&](const auto& given) { return upper(given.first) == upper(name) || given.second == number; });

@@ -11,7 +11,7 @@ thread_local std::string place;  // ends with a dot
 
 /// Whether it may have named something. Rows of answers also have texts that only tell about their thing.
 bool may_be_a_name(std::string_view argument, const Json& value) {
-  return !value.as_text().empty() && !is_one_of(argument, {"description", "numbersFor"});
+  return !value.as_text().empty() && !is_one_of(argument, {"description", "boughtAs", "numbersFor"});
 }
 
 }  // namespace

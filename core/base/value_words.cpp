@@ -64,14 +64,19 @@ Words read_words(std::string_view value) {
   return {words.begin(), words.end()};
 }
 
-/// As LM358 is for LM358DR, but LM35 isn't.
-bool is_short_for(std::string_view type, std::string_view other) {
-  if (!other.starts_with(type)) return false;
-  return other.size() == type.size() || !is_digit(type.back()) || !is_digit(other[type.size()]);
-}
-
 /// As a tolerance, which may be missing in the value of a part that has it.
 bool is_left_out(const ValueWord& word) { return re2::RE2::FullMatch(word.text + word.rating, rules().left_out); }
+
+/// The unit of a rating, "" for what parts are bought by, as 10k and 100n; nothing for other words.
+std::optional<std::string> measure(const ValueWord& word) {
+  if (word.quantity) return word.rating;
+  return is_left_out(word) ? std::optional<std::string>("dielectric") : std::nullopt;
+}
+
+Words without(Words words, const Words& others) {
+  std::erase_if(words, [&](const ValueWord& word) { return others.contains(word); });
+  return words;
+}
 
 }  // namespace
 
@@ -95,39 +100,36 @@ std::vector<ValueWord> value_words(std::string_view value) {
   return words;
 }
 
-std::string rating_text(std::string_view attribute, std::string_view text) {
+std::string named_rating(std::string_view attribute, std::string_view text) {
   std::string name = ascii_upper(attribute);
   std::erase_if(name, [](char letter) { return !is_digit(letter) && !(letter >= 'A' && letter <= 'Z'); });
   for (const auto& [pattern, unit] : rules().rating_attributes) {
     if (!re2::RE2::FullMatch(name, *pattern)) continue;
-    const bool has_unit = trim(text).find_first_not_of("0123456789.") != std::string_view::npos;
-    return std::string(trim(text)) + (has_unit || trim(text).empty() ? "" : unit);
+    std::string_view said = trim(text);
+    if (said.starts_with("1/")) said.remove_prefix(2);  // the 16W of 1/16W is what names of products have, too
+    const bool has_unit = said.find_first_not_of("0123456789.") != std::string_view::npos;
+    return std::string(said) + (has_unit || said.empty() ? "" : unit);
   }
+  return {};
+}
+
+std::string rating_text(std::string_view attribute, std::string_view text) {
+  if (std::string rating = named_rating(attribute, text); !rating.empty()) return rating;
   const std::vector<ValueWord> words = value_words(text);
   return !words.empty() && std::ranges::all_of(words, is_left_out) ? std::string(trim(text)) : "";
 }
 
-bool means_the_same(std::string_view value, std::string_view old, std::string_view product,
-                    std::string_view attributes) {
-  const Words says = read_words(value), had = read_words(old), known = read_words(product);
-  Words described = read_words(attributes);
-  described.insert(had.begin(), had.end());
-  described.insert(known.begin(), known.end());
-  const auto is_short_for_one = [](const ValueWord& word, const Words& words) {
-    return std::ranges::any_of(
-        words, [&](const ValueWord& each) { return !each.quantity && is_short_for(word.text, each.text); });
-  };
-  const auto adds_nothing = [&](const ValueWord& word) {
-    const auto is_replaced = [&](const ValueWord& each) { return each.quantity && each.rating == word.rating; };
-    if (had.contains(word)) return true;
-    if (word.quantity && std::ranges::any_of(had, is_replaced)) return false;
-    return described.contains(word) || (word.rating.empty() && is_short_for_one(word, described));
-  };
-  const auto can_lack = [&](const ValueWord& word) {
-    const auto is_amount = [](const ValueWord& each) { return each.quantity && !is_left_out(each); };
-    if (says.contains(word) || known.contains(word) || is_left_out(word)) return true;
-    if (is_short_for_one(word, says) || is_short_for_one(word, known)) return true;
-    return word.quantity && word.rating.empty() && std::ranges::any_of(says, is_amount);  // as 0603 of "10k 0603"
-  };
-  return std::ranges::all_of(says, adds_nothing) && (says.empty() || std::ranges::all_of(had, can_lack));
+bool says_new(std::string_view value, std::string_view old, std::string_view known) {
+  const Words says = read_words(value), had = read_words(old), described = read_words(known);
+  const auto is_known = [&](const ValueWord& word) { return described.contains(word); };
+  const auto can_lack = [&](const ValueWord& word) { return measure(word) || is_known(word); };
+  return !says.empty() && (replaces_quantity(value, old) || !std::ranges::all_of(without(says, had), is_known) ||
+                           !std::ranges::all_of(without(had, says), can_lack));
+}
+
+bool replaces_quantity(std::string_view value, std::string_view old) {
+  const Words says = read_words(value), had = read_words(old), gone = without(had, says);
+  return std::ranges::any_of(without(says, had), [&](const ValueWord& word) {
+    return measure(word) && std::ranges::count(gone, measure(word), measure) > 0;
+  });
 }

@@ -31,12 +31,15 @@ struct ValueWord {
 /// In their order. What only says that a part isn't fitted is no word of its value.
 std::vector<ValueWord> value_words(std::string_view value);
 
-/// What an attribute says as a value would: 1% of a TOLERANCE, also where its unit is left out, and 50V or X7R under
-/// any name. "" for all that is no rating.
+/// What a rating's attribute says as a value would: 1% of a TOLERANCE, also where its unit is left out. Else "".
+std::string named_rating(std::string_view attribute, std::string_view text);
+
+/// The same, and 50V or X7R under any name.
 std::string rating_text(std::string_view attribute, std::string_view text);
 
-/// Whether what is bought as `old` is still right for the value, as 100nF is for 0.1uF, and "10k 1%" for 10k. What else
-/// differs must be said by the `product`, this text about it: 10uF/25V isn't 10UF-6.3V, nor BAT54S a BAT54. Its
-/// `attributes` may say what is added, but not what is left out, since they may be those of the old value.
-bool means_the_same(std::string_view value, std::string_view old, std::string_view product = {},
-                    std::string_view attributes = {});
+/// Whether a value says something new of what was called `old`: they may differ in words of the text `known`.
+/// Quantities and dielectrics may also be left out, but never replaced. So 100nF is 0.1uF, and 10k is "10k 1%".
+bool says_new(std::string_view value, std::string_view old, std::string_view known = {});
+
+/// Whether a quantity of the value takes the place of another one of the same unit.
+bool replaces_quantity(std::string_view value, std::string_view old);

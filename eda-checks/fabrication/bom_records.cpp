@@ -231,11 +231,11 @@ std::string BomRecord::product_name() const { return product.substr(0, product.r
 void BomRecord::replace_by(const Json& part, const Json& bought_as) {
   constexpr AttributeNames of_the_old_part[] = {kMpnNames,  kManufacturerNames, kMouserNames,     kDigikeyNames,
                                                 kLcscNames, kValueNames,        kDescriptionNames};
-  std::string said;
+  std::string known = product_name();
   for (const auto& attribute : params)
-    if (!is_link(attribute.second)) said += attribute.second + " ";
+    if (!is_link(attribute.second)) known += " " + attribute.second;
   alternate = !part.is_text() || !bought_as.is_null() ||
-              !means_the_same(part.as_text(), value(), product_name(), said);  // as it is when somebody edits the value
+              says_new(part.as_text(), value(), known);  // as it is when somebody edits the value
   if (alternate) {
     for (const AttributeNames names : of_the_old_part)
       std::erase_if(params, [&](const auto& attribute) { return has_name(attribute, names); });

@@ -13,15 +13,11 @@ from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_design_reads import assembly_variants
 from sch_editor import show_sheet
-from sch_order_numbers import is_value
-from sch_products import attribute_command, attributes_after, dropped, meant_value, value_command
+from sch_products import ORDERED_ANEW, attribute_command, attributes_after, dropped, meant_value, value_command
 from sch_reading import sfail
 from sch_sheet import Sheet, all_sheets, sheets_with
 from sch_sheet_reads import PAGE_KEYS
 
-_ORDERED_ANEW = (
-    "orderedAnew: numbersDropped would still buy the old product. Pass those of the new one as well, where it has any."
-)
 _COMMENT = "COMMENT is an attribute beside the parts' values, which stay on the bill: VALUE changes them."
 
 # Attributes
@@ -92,8 +88,8 @@ def sheet_params(edit, args):
         if numbers := dropped(not_given_anew, after):
             lost.append({"designator": name, **numbers})
     told = {"orderedAnew": lost} if lost else {}
-    hints = [_ORDERED_ANEW] if lost else []
-    if not values and is_value(wanted.get("COMMENT", "")):
+    hints = [ORDERED_ANEW] if lost else []
+    if not values and wanted.get("COMMENT"):
         hints.append(_COMMENT)
     if hints:
         told["_hint"] = " ".join(hints)

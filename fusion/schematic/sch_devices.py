@@ -10,7 +10,7 @@ from front_tab import in_front
 from refusals import the_one
 from sch_device_diff import BoardFacts
 from sch_library import device_pins
-from sch_products import is_product, products_of, takes_any_value, the_product
+from sch_products import is_product, products_of, the_product
 from sch_reading import sfail
 from use_library import use_library
 
@@ -195,7 +195,7 @@ class Device:
     @property
     def is_generic(self):
         """A resistor of any value, say: what it is called says what it is to do, not what to buy."""
-        return takes_any_value(self.deviceset) and self.product.is_blank
+        return self.product.is_generic
 
     def commands_after(self, name):
         """What makes the part that ADD or REPLACE gave this very variant."""

@@ -1,14 +1,15 @@
-"""What a product is bought by, and which values mean the same one. lbr/order_numbers.cpp does the same for libraries.
+"""What a part is bought by, and what its value says. lbr/order_numbers.cpp does the same for libraries.
 
-VALUE, the maker's number and the shops' numbers of a part are one set: whoever replaces one of them by another means
-another product, which the rest doesn't buy.
+Order numbers hold as long as a part's new value says nothing new of it. Whoever replaces one of them, or a rating, by
+another means another product, which the rest doesn't buy.
 """
 
 import re
 
 from order_rules import (
-    ORDER_NUMBER,
     LEFT_OUT,
+    MANUFACTURER,
+    ORDER_NUMBER,
     POWERS,
     QUANTITY,
     QUANTITY_AROUND_LETTER,
@@ -46,36 +47,35 @@ def order_numbers(attributes):
     return {name: value for name, value in attributes.items() if value.strip() and is_order_number(name)}
 
 
-def numbers_lost(has, wanted, called):
-    """{name: number} that a product loses when it is given the attributes `wanted`.
+def goes_with_part(name):
+    """Whether another part that takes its place has an attribute of its own there: an order number, or who makes it."""
+    return is_order_number(name) or re.fullmatch(MANUFACTURER, _plain(name)) is not None
 
-    `has` are those of now, with the VALUE that it is bought as; what it is `called` can tell its ratings, and what a
-    new value leaves out. Whatever was missing is only added, and a new number replaces the old one under whatever name
-    a library has for it.
+
+def numbers_lost(has, wanted, called):
+    """{name: number} that a part loses when it is given the attributes `wanted`, VALUE among them.
+
+    `has` are those of now; what it is `called` tells more of it. Whatever was missing is only added.
     """
-    numbers = order_numbers(has)
-    new_numbers = order_numbers(wanted)
-    is_other_product = _is_other_value(has, wanted, called) or any(
-        _is_other_number(name, number, numbers) for name, number in new_numbers.items()
-    )
-    if not is_other_product:
+    numbers, new = order_numbers(has), order_numbers(wanted)
+    if not is_other(has, wanted, called) and not any(_replaces_number(name, new[name], numbers) for name in new):
         return {}
     return {name: number for name, number in numbers.items() if name not in wanted and number not in wanted.values()}
 
 
-def _is_other_value(has, wanted, called):
-    old, new = _values(has, wanted)
-    if not old or not new:
-        return False
-    return not means_the_same(new, old, called, description("", has))
+def is_other(has, wanted, called):
+    """Whether the new VALUE or a new rating says something new of the part."""
+    old, new = has.get("VALUE", ""), wanted.get("VALUE", "")
+    known = [text for name, text in has.items() if name != "VALUE" and not _is_link(text)]
+    is_its_number = new.strip().upper() in (number.strip().upper() for number in order_numbers(has).values())
+    return (
+        bool(old.strip()) and not is_its_number and says_new(new, old, " ".join([called, *known]))
+        or _replaces_quantity(_ratings(wanted), f"{_ratings(has)} {old} {called}")
+        or _replaces_quantity(_comment(wanted), f"{_comment(has)} {old}")
+    )
 
 
-def description(name, attributes):
-    """All that a product says of itself. Links can say anything."""
-    return " ".join([name, *(text for text in attributes.values() if not _is_link(text))])
-
-
-def _is_other_number(name, number, old_numbers):
+def _replaces_number(name, number, old_numbers):
     """Whether the new number takes the place of another one: of that name, or else from the same source."""
     if name in old_numbers:
         replaced = [old_numbers[name]]
@@ -85,19 +85,6 @@ def _is_other_number(name, number, old_numbers):
     return bool(replaced) and number.strip().upper() not in known and not _is_link(number)
 
 
-def _values(has, wanted):
-    """The old value and the new one. Some libraries have them as COMMENT, which can also say something else."""
-    old, new = has.get("VALUE", "").strip(), wanted.get("VALUE", "").strip()
-    old_comment, new_comment = has.get("COMMENT", ""), wanted.get("COMMENT", "")
-    comments_are_values = (
-        is_quantity(old_comment)
-        and is_quantity(new_comment)
-        and (not old or same_value(old, old_comment))
-        and (not new or same_value(new, old))
-    )
-    return (old_comment, new_comment) if comments_are_values else (old, new)
-
-
 def _is_link(text):
     return "://" in text
 
@@ -105,57 +92,52 @@ def _is_link(text):
 # Values
 
 
-def rated_value(value, attributes, known):
-    """With the ratings behind it that the attributes have and those `known` don't: 10k 1%, for a TOLERANCE of 1%."""
-    new = [_rating(name, text) for name, text in attributes.items() if known.get(name) != text]
-    return " ".join(filter(None, [value, *new]))
+def says_new(value, old, known):
+    """Whether it says something new of what was called `old`: they may differ in words of the text `known`.
+
+    Quantities and dielectrics may also be left out, but never replaced.
+    """
+    says, had = _words(value), _words(old)
+    new, gone = says - had, had - says
+    types_gone = {word for word in gone if _measure(word) is None}
+    return bool(says) and (_replaces_quantity(value, old) or not new | types_gone <= _words(known))
 
 
-def _rating(name, text):
-    """What an attribute says as a value would, or "": 50V and X7R under any name. Some people leave its unit out."""
-    units = [unit for pattern, unit in RATING_ATTRIBUTES.items() if re.fullmatch(pattern, _plain(name))]
-    if not units:
-        return text if _is_rating(text) else ""
-    text = re.sub(r"^1/(?=\d)", "", text.strip())  # the 16W of 1/16W is what names of products have, too
-    return text + (units[0] if re.fullmatch(r"[\d.]+", text) else "")
+def _replaces_quantity(value, old):
+    """Whether a quantity of it takes the place of another one of the same unit."""
+    says, had = _words(value), _words(old)
+    measures = {_measure(word) for word in had - says} - {None}
+    return any(_measure(word) in measures for word in says - had)
+
+
+def _ratings(attributes):
+    """What they say as a value would: 1% as TOLERANCE, also where its unit is left out."""
+    said = []
+    for name, text in attributes.items():
+        units = [unit for pattern, unit in RATING_ATTRIBUTES.items() if re.fullmatch(pattern, _plain(name))]
+        if units:
+            text = re.sub(r"^1/(?=\d)", "", text.strip())  # the 16W of 1/16W is what names of products have, too
+            said.append(text + units[0] if re.fullmatch(r"[\d.]+", text) else text)
+    return " ".join(said)
+
+
+def _comment(attributes):
+    """Some libraries have the value there, others a note."""
+    text = attributes.get("COMMENT", "")
+    return text if is_quantity(text) else ""
+
+
+def _measure(word):
+    """The unit of a rating, "" for what parts are bought by, as 10k and 100n; None for other words."""
+    text, unit = word
+    if _is_number(text):
+        return unit
+    return "dielectric" if re.fullmatch(LEFT_OUT, text) else None
 
 
 def same_value(one, other):
     """0.1uF, 100nF and 100 nF are one, as are 4k7 and "4.7 kΩ", or "red" and "Red". But 1m and 1M are worlds apart."""
     return _words(one) == _words(other)
-
-
-def means_the_same(value, old, product="", attributes=""):
-    """Whether what was bought as `old` is still right for another value, as for 10k in place of "10k 1%".
-
-    What else differs must be said by the `product`, this text about it: 10uF/25V isn't 10UF-6.3V, nor BAT54S a BAT54.
-    Its `attributes` may say what is added, but not what is left out, since they may be those of the old value.
-    """
-    says, had, known = _words(value), _words(old), _words(product)
-    described = had | known | _words(attributes)
-
-    def adds_nothing(word):
-        text, unit = word
-        if word in had:
-            return True
-        if _is_number(text) and any(_is_number(other) for other, rated in had if rated == unit):
-            return False  # another one in its place
-        return word in described or (not unit and any(_is_short_for(text, other) for other, _ in described))
-
-    def can_lack(word):
-        text, unit = word
-        if word in known or re.fullmatch(LEFT_OUT, text + unit):
-            return True
-        if any(_is_short_for(text, other) for other, _ in says | known):
-            return True
-        return not unit and _is_number(text) and any(_is_amount(other) for other in says)  # as 0603 of "10k 0603"
-
-    return all(map(adds_nothing, says)) and (not says or all(map(can_lack, had - says)))
-
-
-def _is_short_for(type_name, other):
-    """As LM358 is for LM358DR, but LM35 isn't."""
-    return not _is_number(other) and re.match(re.escape(type_name) + r"(?!(?<=\d)\d)", other) is not None
 
 
 def says_all_of(value, other):
@@ -174,26 +156,9 @@ def is_quantity(text):
     return has_letter and bool(words) and all(_is_number(word) for word, _ in words)
 
 
-def is_value(text):
-    """Whether it is what parts are bought by, as 22k and AMS1117-5.0 are, and no note or mere rating."""
-    is_type = may_name_product(text) and len(text.split()) == 1
-    return (is_quantity(text) or is_type) and not _is_rating(text)
-
-
-def _is_rating(text):
-    """Whether it says nothing else, as "50V X7R"."""
-    words = _words(text)
-    return bool(words) and all(re.fullmatch(LEFT_OUT, "".join(word)) for word in words)
-
-
 def ratings_in(text):
     """{(number, unit)} of the volts, watts, percent ... that it says."""
     return {(float(number), unit) for number, unit in _words(text) if unit}
-
-
-def _is_amount(word):
-    """Whether it is a quantity that a part is bought by, and no mere rating of it."""
-    return _is_number(word[0]) and not re.fullmatch(LEFT_OUT, "".join(word))
 
 
 def _is_number(word):

@@ -17,7 +17,7 @@ from sch_followers import Motion, commands_along
 from sch_geometry import at, rounded, shifted
 from sch_order_numbers import order_numbers
 from sch_placing import check_designator
-from sch_products import attribute_commands, attributes_after, dropped, meant_value, value_command
+from sch_products import ORDERED_ANEW, attribute_commands, attributes_after, dropped, meant_value, value_command
 from sch_reading import sfail
 from sch_room import Room
 from sch_sheet import Sheet, all_sheets
@@ -263,11 +263,7 @@ def _drop_numbers(edit, parts):
             lost.append({"designator": part.name, **dropped(has, due), "numbers": order_numbers(due)})
     if not lost:
         return {}
-    return {
-        "orderedAnew": lost,
-        "_hint": "orderedAnew: numbersDropped were given for the old value. Set those of the new one with "
-        "fusion_sheet_params, or take another product with fusion_sch_swap_part.",
-    }
+    return {"orderedAnew": lost, "_hint": ORDERED_ANEW}
 
 
 def _move(part, gates, by):

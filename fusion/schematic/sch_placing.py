@@ -1,7 +1,8 @@
 """The edit that places library parts.
 
   sch_place_part   symbol, library (or libraryPath), footprint?, device?, designator?, x?, y? (mil; or xMm?, yMm?),
-                   rotation?, mirrored?, partId?, comment? (or value?); gates?, params? of a part that was listed
+                   rotation?, mirrored?, partId?, comment? (or value?); gates?, params?, boughtAs? of a part that was
+                   listed
                    -> designator, libref, device, footprint, value, numbers, atMil, pins, footprints,
                    alsoFits (for other voltages), numbersDropped, pinsOnOtherNets, gatesToPlace
 """
@@ -21,7 +22,7 @@ from sch_drawing import outline_points
 from sch_extent import text_corners
 from sch_geometry import MIL, at, same, shifted
 from sch_library import named, pin_side, transform
-from sch_order_numbers import order_numbers
+from sch_order_numbers import goes_with_part, numbers_lost, order_numbers
 from sch_products import attributes_after, dropped, give, meant_value, value_command
 from sch_reading import sfail
 from sch_room import GRID, Room
@@ -141,7 +142,7 @@ def _placed_as(stood, args):
 def _attributes(product, value, args):
     """(what the part would have, what it is to have): its product's, and over them the `params` of a listed part.
 
-    Where its value was changed, which then differs from its comment, the order numbers there are those of the old one.
+    Its row tells what the order numbers there buy: they are for no other product.
     """
     params = args.get("params")
     if isinstance(params, list):  # of rows, or of mere names
@@ -150,9 +151,9 @@ def _attributes(product, value, args):
     if "VALUE" in had and not value and "VALUE" not in product.attributes:
         sfail("bad_args", "The part's value is no attribute: pass it as comment")
     kept, due = had, product.attributes_with(value)
-    listed = args.get("value"), args.get("comment")
-    if None not in listed and listed[0] != listed[1] and not _has_none(args):
-        kept = {name: text for name, text in had.items() if name not in order_numbers(had)}
+    bought_as = text_of(args.get("boughtAs"))
+    if numbers_lost(had | {"VALUE": bought_as}, {"VALUE": product.bought_as(value)}, ""):
+        kept = {name: text for name, text in had.items() if not goes_with_part(name)}
     return product.attributes | had, due | kept
 
 

@@ -13,14 +13,10 @@ from editor_commands import confirmed, quoted
 from refusals import Refused, the_one
 from sch_library import attributes_of, full_device_name
 from sch_order_numbers import (
-    description,
+    is_other,
     is_quantity,
-    is_value,
-    may_name_product,
-    means_the_same,
     numbers_lost,
     order_numbers,
-    rated_value,
     ratings_in,
     same_value,
     says_all_of,
@@ -29,16 +25,13 @@ from sch_reading import sfail
 
 # Of a component that is called by its value, as 10KOHM and 0.1UF are.
 _QUANTITY = re.compile(r"[\d.]+[PNUMKG]?(?:OHM|F|H)(?![A-Z])", re.IGNORECASE)
-# Words that tell products apart. Others, such as Boot, say what a part is for.
-_KIND = re.compile(
-    r"(?<![A-Z])(?:red|green|blue|yellow|orange|amber|white|violet|RGB|NPN|PNP|[NP]MOS|[NP]-?(?:ch|channel|fet)|[NP]TC"
-    r"|ADJ(?:ustable)?)(?![A-Z])",
-    re.IGNORECASE,
-)
-# What a connector, switch, jumper or test point is for.
-_WITH_LABELS = ("J", "JP", "X", "CN", "CON", "P", "S", "SW", "SJ", "TP")
+_WITH_LABELS = ("J", "JP", "X", "CN", "CON", "P", "S", "SW", "SJ", "TP")  # connectors, switches, jumpers, test points
+_LABEL = re.compile(r"\D*|(?!.*HZ).{1,5}", re.IGNORECASE)  # of a crystal, some say X1, too
 _NAMED_BY_FORM = ("R", "C", "L", *_WITH_LABELS)
-_LABEL = re.compile(r"[+-]?\b(?:\d[\d.]* ?V\d?(?:[AD]C)?|I[23][CS]|RS-?\d{3})\b", re.IGNORECASE)
+ORDERED_ANEW = (
+    "orderedAnew: numbersDropped were for what the part was called before. Where it is still that one, post them back "
+    "with fusion_sheet_params; else pass those of the new one, or take another product with fusion_sch_swap_part."
+)
 _HINT = "Pass `device` as one of these has it; `footprint` alone does where only one is left."
 
 
@@ -47,6 +40,7 @@ class Product(NamedTuple):
 
     component: str
     prefix: str
+    takes_any_value: bool
     variant: Element
     technology: Element  # None in a damaged file
 
@@ -91,11 +85,6 @@ class Product(NamedTuple):
         return self.attributes.get("VALUE", "").strip()
 
     @property
-    def rated_value(self):
-        """What a value must say at least to mean it: 10uF 25V, where 25V is the rating."""
-        return f"{self.value} {self.rating}"
-
-    @property
     def bought_value(self):
         """The value of what its order numbers buy, or ""."""
         return _bought_value(self.component, self.attributes)
@@ -128,10 +117,37 @@ class Product(NamedTuple):
             or any(same_value(text, rating) for rating in ratings)
         )
 
-    def attributes_buy(self, value):
-        """Whether they hold for what is called so."""
-        said = description("", self.attributes)
-        return not same_value(value, "") and means_the_same(value, self.rated_value, self.full_name, said)
+    @property
+    def names(self):
+        """All that tells it from others, in one text: its names, its rating, and its footprint, however written."""
+        footprint = re.findall(r"\d+|[^\W\d_]+", self.footprint)
+        names = [self.component, self.full_name, self.device, self.footprint, "".join(footprint), *footprint]
+        return " ".join([*names, *_ways_to_write(self.rating)])
+
+    @property
+    def is_generic(self):
+        """A resistor of any value, say: what it is called says what to buy."""
+        return self.takes_any_value and self.is_blank
+
+    def is_meant_by(self, value, attributes=None):
+        """Whether its order numbers hold for a part of that value, with these attributes of its own."""
+        if not value or self.is_called(value):
+            value = ""
+        elif self.is_generic:
+            return False
+        said = {**(attributes or {}), "VALUE": self.without_labels(value)}
+        return not is_other(self.attributes | {"VALUE": self.bought_value or self.full_name}, said, self.names)
+
+    def bought_as(self, value):
+        """What the order numbers of a part of that value buy."""
+        value = self.bought_value if self.is_meant_by(value) else value
+        return f"{self.full_name} {value}".strip()
+
+    def without_labels(self, value):
+        """What it says of the product: a connector, switch, jumper or test point may be called by any short word."""
+        if self.prefix.upper() not in _WITH_LABELS:
+            return value
+        return " ".join(word for word in value.split() if not _LABEL.fullmatch(re.sub(r"[\W_]", "", word)))
 
     def stands_for(self, other, by_variant):
         """Whether a part that was the `other` one keeps its rating, and its value unless a variant is named."""
@@ -146,11 +162,7 @@ class Product(NamedTuple):
 
     def attributes_with(self, value):
         """Of a part with this value: without the order numbers when the product has another one."""
-        has = self.attributes | {"VALUE": self.bought_value or self.full_name}
-        called = description(_all_names(self.full_name, self.rating), self.attributes)
-        is_name = value in (self.component, self.full_name)
-        wanted = {"VALUE": "" if is_name else _without_labels(value, self.prefix, self.footprint)}
-        lost = _lost(has, wanted, called, self.full_name, self.prefix)
+        lost = {} if self.is_meant_by(value) else order_numbers(self.attributes)
         return {name: text for name, text in self.attributes.items() if name not in lost}
 
     def told(self, value="", numbers=None):
@@ -165,7 +177,7 @@ class Product(NamedTuple):
 
 def products_of(deviceset):
     return [
-        Product(deviceset.get("name"), deviceset.get("prefix", ""), variant, technology)
+        Product(deviceset.get("name"), deviceset.get("prefix", ""), takes_any_value(deviceset), variant, technology)
         for variant in deviceset.findall("devices/device")
         for technology in variant.findall("technologies/technology") or [None]
     ]
@@ -176,6 +188,12 @@ def product_of(lib, part):
     deviceset = lib.deviceset(part)
     products = [] if deviceset is None else products_of(deviceset)
     return next((one for one in products if is_product(part, one)), None)
+
+
+def _product_of(lib, part):
+    """The same, with all that a damaged file tells."""
+    unknown = Product(part.get("deviceset", ""), "", False, Element("device", name=part.get("device", "")), None)
+    return product_of(lib, part) or unknown
 
 
 def the_product(deviceset, args, value, part):
@@ -209,7 +227,7 @@ def the_product(deviceset, args, value, part):
     elif not is_named and any(one.volts is not None for one in left):
         left = _within(_limits_said(value), left, deviceset) or left
     if part is None and not _are_alike(left):
-        left = _generic_ones(left, deviceset, value) or left
+        left = _generic_ones(left, value) or left
     if _are_alike(left):
         others = {one.volts: one for one in reversed(left) if one.volts not in (None, left[0].volts)}
         return left[0], [others[volts] for volts in sorted(others)]
@@ -275,20 +293,20 @@ def _of_value(products, value):
     if not value:
         return []
     # DNP is a value that says nothing.
-    said = [one for one in products if not same_value(one.rated_value, "") and says_all_of(value, one.rated_value)]
+    rated = [(one, f"{one.value} {one.rating}") for one in products]
+    said = [one for one, has in rated if not same_value(has, "") and says_all_of(value, has)]
+    meant = [one for one in products if not same_value(value, "") and one.is_meant_by(value)]
     return (
         [one for one in products if one.is_called(value) or same_value(one.bought_value, value)]
-        or [one for one in said if means_the_same(value, one.rated_value, one.full_name)]
+        or [one for one in said if one in meant]
         or said
-        or [one for one in products if one.attributes_buy(value)]
+        or meant
     )
 
 
-def _generic_ones(products, deviceset, value):
+def _generic_ones(products, value):
     """Those for a value that none of them has, as 22uH where the others are for 10uH."""
-    is_of_value = takes_any_value(deviceset) and deviceset.get("prefix", "").upper() not in _WITH_LABELS
-    is_of_value = is_of_value and (is_quantity(value) or _KIND.search(value))
-    return [one for one in products if is_of_value and one.is_blank]
+    return [one for one in products if value and one.is_generic and one.prefix.upper() not in _WITH_LABELS]
 
 
 def _are_alike(products):
@@ -310,11 +328,6 @@ def _ways_to_write(rating):
     return [rating, f"{rating}V"] if is_number else [rating] if rating else []
 
 
-def _all_names(name, rating):
-    """What tells the ratings of a product of that full name."""
-    return " ".join([name, *_ways_to_write(rating)])
-
-
 def meant_value(component, text):
     """The value that a caller means. Reads have 78* as the `comment` of a part without one, which is no value."""
     has_signs = full_device_name(component, "", "") != component
@@ -327,49 +340,34 @@ def meant_value(component, text):
 def attributes_after(lib, part, wanted):
     """{name: text} of a part that is given these attributes; VALUE among them is its value, and no attribute.
 
-    Order numbers of another product go. With the library's own value, the library's are right again. A new COMMENT that
-    is a value, as the bill's column of that name, means another product as well, though the part isn't called so.
+    Order numbers hold as long as that says nothing new of the part. Called as its product again, it has the library's.
     """
-    has, of_product, name = lib.attributes(part), lib.product_attributes(part), lib.product_name(part)
-    deviceset = lib.deviceset(part)
-    names = _all_names(name, part.get("technology") or "")
-    product_value = _bought_value(part.get("deviceset", ""), of_product)
-    is_generic = takes_any_value(deviceset) and not _has_other_digits(wanted.get("VALUE", ""), name)
-    if not product_value and (order_numbers(of_product) or not is_generic):
-        product_value = name
-    no_value = ("", name, part.get("deviceset"))  # reads have the component's name as the `comment` of such a part
-    value = part.get("value", "")
-    value = product_value if value in no_value else value
-    is_comment = "VALUE" not in wanted and is_value(wanted.get("COMMENT", ""))
-    new_value = wanted["COMMENT"] if is_comment else wanted.get("VALUE", value)
-    new_value = product_value if new_value in no_value else new_value
-    due = has | {key: text for key, text in wanted.items() if key != "VALUE"}
-    prefix = "" if deviceset is None else deviceset.get("prefix", "")
-    says, said = (_without_labels(text, prefix, lib.package(part)) for text in (new_value, value))
-    still_its_own = {key: text for key, text in of_product.items() if has.get(key) == text}
-    numbers = order_numbers(has)
-    are_of_library = bool(numbers) and numbers.items() <= still_its_own.items()
+    product, has, own = _product_of(lib, part), lib.attributes(part), attributes_of(part)
+    numbers, of_product = order_numbers(has), order_numbers(product.attributes)
+    value = lib.given_value(part)
+    new = wanted.get("VALUE", value)
+    if new and same_value(product.without_labels(new), ""):
+        new = value  # DNP, or what a connector is for
     # The library's numbers buy its product, whatever somebody has called the part.
-    is_its_product = are_of_library or bool(product_value) and _says_purpose(value, prefix)
-    bought_as = product_value if is_its_product and new_value != value else value
-    # Who gives a number, too, only describes what it buys.
-    new = says if order_numbers(wanted) else rated_value(says, due, has)
-    known = description(names, still_its_own)
-    lost = _lost(has | {"VALUE": bought_as}, wanted | {"VALUE": new}, known, name, prefix)
-    if value.strip() and not new_value.strip():
-        lost = numbers.keys() - wanted.keys()  # a generic part that is nothing to buy any more
-    for key in lost:
-        due[key] = ""
-    if is_comment:
-        return due
-    of_product = of_product | {"VALUE": product_value}
-    called = description(names, of_product)
-    was_other = _lost(of_product, {"VALUE": rated_value(said, has, of_product)}, called, name, prefix)
-    is_other = _lost(of_product, wanted | {"VALUE": rated_value(says, due, of_product)}, called, name, prefix)
-    for key, number in was_other.items():
-        if key not in is_other and key not in wanted and not due.get(key):
-            due[key] = number
-    return due
+    are_of_library = bool(numbers) and numbers.items() <= of_product.items()
+    was_product = are_of_library or product.is_meant_by(value, own)
+    if product.is_meant_by(new, own | wanted):
+        numbers_now = numbers if was_product else of_product
+        lost = numbers_lost(numbers_now, order_numbers(wanted), "")
+    else:
+        numbers_now = numbers
+        was = product.without_labels(value) or product.full_name
+        if was_product:
+            was = product.bought_value or ("" if product.is_generic else product.full_name)
+        says = wanted | {"VALUE": "" if new == value else product.without_labels(new)}
+        lost = numbers_lost(has | {"VALUE": was}, says, product.names)
+    left = {name: number for name, number in numbers_now.items() if name not in lost}
+    return has | dict.fromkeys(numbers, "") | left | {name: text for name, text in wanted.items() if name != "VALUE"}
+
+
+def bought_as(lib, part):
+    """What its order numbers buy, or "" for a part without any."""
+    return _product_of(lib, part).bought_as(lib.given_value(part)) if order_numbers(lib.attributes(part)) else ""
 
 
 def bought_otherwise(lib, part):
@@ -377,58 +375,11 @@ def bought_otherwise(lib, part):
 
     Edits here drop such numbers; Fusion's own leave them behind. A quantity says nothing of a type without ratings.
     """
-    of_product, name = lib.product_attributes(part), lib.product_name(part)
-    numbers, value = order_numbers(lib.attributes(part)), lib.given_value(part)
-    says_nothing = is_quantity(value) and not part.get("technology")
-    bought = _bought_value(part.get("deviceset", ""), of_product) or ("" if says_nothing else name)
-    if not numbers or not numbers.items() <= of_product.items() or not bought or says_all_of(value, bought):
+    product, numbers, value = _product_of(lib, part), order_numbers(lib.attributes(part)), lib.given_value(part)
+    if not numbers or not numbers.items() <= product.attributes.items() or product.is_meant_by(value):
         return ""
-    if value == part.get("deviceset"):
-        return ""
-    prefix = lib.deviceset(part).get("prefix", "")
-    said = _without_labels(value, prefix, lib.package(part))
-    called = description(_all_names(name, part.get("technology") or ""), of_product)
-    return bought if _lost(of_product | {"VALUE": bought}, {"VALUE": said}, called, name, prefix) else ""
-
-
-def _lost(has, wanted, called, name, prefix):
-    """numbers_lost, where words that only say what a part is for say nothing: a switch called Boot is the same switch.
-
-    The VALUE of a product without one is its `name`, to which a new value may add a word, as "5V REG" does to a 7805.
-    What is written in one with a type, as ADJ in AMS1117-ADJ, is no such word: it tells the type's products apart.
-    """
-    old, new = has["VALUE"], wanted["VALUE"]
-    if _says_purpose(new, prefix) and not _has_other_digits(new, f"{name} {old}"):
-        wanted = {**wanted, "VALUE": old}
-    elif old == name:
-        words = re.findall(r"(?<!\S)[^\W\d_]{3,}(?!\S)", new)
-        called = " ".join([called, *(word for word in words if not _KIND.search(word))])
-    return numbers_lost(has, wanted, called)
-
-
-def _has_other_digits(value, names):
-    """As MQ-4 has than MQ-3, and ATMEGA8 than ATMEGA328P: another type of the same family."""
-    types = re.findall(r"(?<![^\W_])([^\W\d_]{2,})[-_ ]?(\d+)", value.upper())
-    known = [(re.findall(f"{family}[-_ ]?(\\d+)", names.upper()), digits) for family, digits in types]
-    return any(others and digits not in others for others, digits in known)
-
-
-def _says_purpose(value, prefix):
-    """As Boot, SW2 and Pull-up do; but no quantity, type or kind. A chip called SHTC3 is one."""
-    is_chip = prefix.upper() in ("U", "IC") and re.search(r"[A-Z]{2}\d", value)
-    is_product = is_chip or may_name_product(value) or is_quantity(value) or _KIND.search(value)
-    return not is_product and not value.strip()[:1].isdigit()
-
-
-def _without_labels(value, prefix, footprint):
-    """What is left of a value once its words for a connector's net are gone, and for the part's footprint, too."""
-    if prefix.upper() in _WITH_LABELS:
-        return _LABEL.sub("", value).strip()
-    footprint = (footprint or "").upper()
-    known = [footprint.replace("-", ""), *re.findall(r"[A-Z][^\W_]{2,}", footprint)]
-    known += re.findall(r"(?<!\d)\d{4}(?!\d)", footprint)
-    words = [word for word in value.split() if word.upper().replace("-", "") not in known]
-    return " ".join(words) or value
+    says_nothing = is_quantity(value) and not product.rating
+    return product.bought_value or ("" if says_nothing else product.full_name)
 
 
 def takes_any_value(deviceset):
@@ -438,7 +389,7 @@ def takes_any_value(deviceset):
     """
     if deviceset is None or deviceset.get("uservalue") != "yes" or "*" in deviceset.get("name"):
         return False
-    is_type = re.search(r"[A-Z](?!0\d0\d)\d\d", deviceset.get("name").upper())
+    is_type = re.search(r"[A-Z]((?!0\d0\d)\d\d|-\d(?![A-Z\d]))", deviceset.get("name").upper())
     return deviceset.get("prefix", "").upper() in _NAMED_BY_FORM or not is_type
 
 

@@ -15,7 +15,7 @@ from sch_devices import Device, library_source, load, not_loaded, refuse_other_v
 from sch_geometry import same
 from sch_heirs import heirs
 from sch_library import attributes_of
-from sch_order_numbers import is_order_number, is_quantity, may_name_product, order_numbers, ratings_in, same_value
+from sch_order_numbers import goes_with_part, is_quantity, may_name_product, order_numbers, ratings_in, same_value
 from sch_pin_names import fitting
 from sch_placing import new_parts, value_said
 from sch_products import attributes_after, dropped, give, meant_value, product_of
@@ -58,7 +58,7 @@ def sch_swap_part(edit, args):
         sfail("not_supported", f"{name} names its net: delete it, and place {device.name} there")
     has, due, kept = _attributes_due(lib, part, device, value, names_of(args.get("keepParams")))
     if isinstance(args.get("numbers"), dict):
-        due = due | order_numbers({name.upper(): text_of(text) for name, text in args["numbers"].items()})
+        due = due | _bought_by({name.upper(): text_of(text) for name, text in args["numbers"].items()})
     answer = {
         "designator": name,
         "now": {
@@ -68,7 +68,7 @@ def sch_swap_part(edit, args):
         },
         "was": {
             **{key: part.get(key, "") for key in _PART_KEYS},
-            "numbers": order_numbers(lib.attributes(part)),
+            "numbers": _bought_by(lib.attributes(part)),
             "nets": {pin["pin"]: pin["net"] for pin in old if pin["net"]},
             "device": lib.product_name(part),  # the variant alone could mean another rating when it is posted back
             "product": lib.product_name(part),
@@ -214,8 +214,12 @@ def _attributes_due(lib, part, device, value, wanted):
         due = before if is_same else attributes_after(lib, part, {"VALUE": value}) | kept
         own = {name: text for name, text in order_numbers(own).items() if due.get(name) == text}
         return before, due, kept | own
-    own = {name: text for name, text in own.items() if not is_order_number(name)}
+    own = {name: text for name, text in own.items() if not goes_with_part(name)}
     return product.attributes, product.attributes_with(value) | own | kept, kept
+
+
+def _bought_by(attributes):
+    return {name: text for name, text in attributes.items() if text.strip() and goes_with_part(name)}
 
 
 # Telling

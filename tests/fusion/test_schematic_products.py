@@ -167,7 +167,7 @@ class Choosing(ProductsTest):
             ({"symbol": "ZENER", "comment": "BZT52C12"}, "ambiguous_part"),
             ({"symbol": "COIL", "comment": "22uH"}, ("COIL", "22uH", {})),
             ({"symbol": "COIL", "comment": "10uH"}, ("COIL10UH", "10uH", {"MPN": "L10"})),
-            ({"symbol": "COIL", "comment": "Filter"}, "ambiguous_part"),
+            ({"symbol": "COIL", "comment": "Filter"}, ("COIL", "Filter", {})),
         ]
         for row, (args, expected) in enumerate(cases):
             with self.subTest(args):
@@ -303,23 +303,17 @@ class Ordering(ProductsTest):
             ("U12", "12V", {"MPN": "L7812"}, None),
             ("U12", "15V", {}, {"MPN": "L7812"}),
             # Its component has no value.
-            ("U1", "Amplifier 2", {"MPN": "LMV321"}, None),
             ("U1", "TLV9001", {}, {"MPN": "LMV321"}),
             ("U1", "LMV321", {"MPN": "LMV321"}, {}),
-            ("U1", "SHTC3", {}, {"MPN": "LMV321"}),
+            ("U1", "LMV321 SOT23-5", {"MPN": "LMV321"}, None),  # its own footprint
+            ("U1", "UART", {}, {"MPN": "LMV321"}),  # nobody knows whether that is a chip
             ("U1", "LMV321", {"MPN": "LMV321"}, {}),
+            ("U1", "DNP", {"MPN": "LMV321"}, None),
             ("U32", "RADIO-32", {"MPN": "R32D"}, None),  # the component's name, as reads have it
             ("U32", "RADIO-33", {}, {"MPN": "R32D"}),
             ("U32", "RADIO-32", {"MPN": "R32D"}, {}),
-            # Words that say what a part is for say nothing of the product.
-            ("U1", "UART", {"MPN": "LMV321"}, None),
-            ("U1", "LMV321 SOT23-5", {"MPN": "LMV321"}, None),  # its own footprint
-            ("U1", "Debug", {"MPN": "LMV321"}, None),
-            ("U1", "TLV9001", {}, {"MPN": "LMV321"}),
-            ("U12", "12V REG", {"MPN": "L7812"}, {}),
-            ("U12", "12V", {"MPN": "L7812"}, None),
-            ("U12", "5V REG", {}, {"MPN": "L7812"}),
-            ("U12", "7812", {"MPN": "L7812"}, {}),
+            ("U12", "12V", {"MPN": "L7812"}, {}),
+            ("U12", "7812", {"MPN": "L7812"}, None),
             ("U12", "78-ADJ", {}, {"MPN": "L7812"}),
             ("R1", "10k", {}, None),
         ]
@@ -330,10 +324,16 @@ class Ordering(ProductsTest):
                 told = [row.get("numbersDropped", {}) for row in answer.get("orderedAnew", [])]
                 self.assertEqual(told, [] if dropped is None else [dropped])
 
-    def test_a_number_that_somebody_gave_goes_with_what_its_part_is_and_not_with_what_it_is_for(self):
+    def test_a_number_that_somebody_gave_goes_with_a_value_that_says_something_new(self):
         cases = [  # what a part that got a number is called one after the other; whether it has the number then
-            (["UART", "Debug"], True),
+            (["UART", "Debug"], False),
+            (["10k", "Sense"], False),
             (["10k", "Pull-up"], True),
+            (["10k 1%", "1%"], True),
+            (["600R@100MHz", "600R"], True),
+            (["0.1uF", "100nF"], True),
+            (["10pF NP0", "10pF C0G"], True),
+            (["10pF NP0", "10pF X7R"], False),
             (["10k", "Pull-up", "4.7k"], False),
             (["10k", "1"], False),
             (["Red", "LED_GREEN"], False),
@@ -350,17 +350,15 @@ class Ordering(ProductsTest):
         cases = [  # the component and its product, what a part that has a number is called, whether it keeps the number
             ("LDO", "LDO-3.3V", "LDO-ADJ", False),
             ("LDO", "LDO-3.3V", "adjustable", False),
-            ("LDO", "LDO-3.3V", "3.3V REG", True),
-            ("LDO", "LDO-3.3V", "LDO regulator", True),
+            ("LDO", "LDO-3.3V", "LDO 3V3", True),
             # Whatever their parts may be called, these are bought by their names.
             ("TPS63900_U", None, "TPS63901", False),
             ("TPS63900_U", None, "LM2596", False),
             ("TPS63900_U", None, "TPS63900-MUR", False),
             ("TPS63900_U", None, "TPS63900", True),
-            ("TPS63900_U", None, "Main supply", True),
+            ("TPS63900_U", None, "Main supply", False),
             ("MQ-3_U", None, "MQ-4", False),
             ("MQ-3_U", None, "MQ-3", True),
-            ("MQ-3_U", None, "Sensor 2", True),
             ("LED0603_D", None, "Green", True),
             ("C0603_C", None, "100nF", True),
         ]
@@ -393,13 +391,14 @@ class Ordering(ProductsTest):
         cases = [  # what R1, a 10k, is given; the numbers that it has then
             ({"Comment": "10 kOhm"}, {"MPN": "OWN"}),
             ({"Comment": "see note 3"}, {"MPN": "OWN"}),
-            ({"Comment": "16V"}, {}),
+            ({"Comment": "16V"}, {"MPN": "OWN"}),  # of which nothing was known
             ({"Comment": "22k"}, {}),
             ({"Comment": "22k", "LCSC": "C22"}, {"LCSC": "C22"}),
         ]
         for given, numbers in cases:
             with self.subTest(given):
-                self.verb("sheet_params", designators="R1", params={"VALUE": "10k", "MPN": "OWN", "LCSC": ""})
+                own = {"VALUE": "10k", "MPN": "OWN", "LCSC": "", "COMMENT": ""}
+                self.verb("sheet_params", designators="R1", params=own)
                 self.verb("sheet_params", designators="R1", params=given)
                 self.assertEqual(self.bought_as("R1"), ("10k", numbers))
         self.verb("sch_place_part", library="supplies", symbol="RES", designator="R9", comment="4.7k", x=4000, y=4000)
@@ -413,36 +412,40 @@ class Ordering(ProductsTest):
                 self.verb("sch_edit", edits=[{"designator": "J9", "action": "comment", "text": value}])
                 self.assertEqual(self.bought_as("J9")[1], {"MPN": "PINS-3"} if keeps else {})
 
-    def test_a_rating_is_as_much_as_a_value(self):
-        cases = [  # what R1 is given; whether it keeps its own number then
-            ({"VALUE": "10k pull-up"}, True),
-            ({"VALUE": "10K SOT23"}, False),
-            ({"TOLERANCE": "0.1%"}, False),
-            ({"TOLERANCE": "0.1%", "MPN": "OWN"}, True),  # who names the number only describes what it buys
-            ({"POWER": "0.1"}, True),  # as its note says
-            ({"POWER": "1/16W"}, True),
-            ({"POWER": "1/4W"}, False),
-            ({"COLOR": "green"}, True),
+    def test_a_rating_in_the_place_of_another_one_is_as_much_as_a_value(self):
+        cases = [  # what R1 is and has; what it is given; whether it keeps its number then
+            ("10k", {}, {"VALUE": "10K SOT23"}, False),
+            ("10k", {}, {"TOLERANCE": "0.1%"}, True),  # it was missing
+            ("10k", {"TOLERANCE": "1%"}, {"VALUE": "10k 1%"}, True),
+            ("10k", {"TOLERANCE": "1%"}, {"TOLERANCE": "0.1%"}, False),
+            ("4k7 1%", {}, {"TOLERANCE": "0.1%"}, False),
+            ("1uF 16V", {}, {"VOLTAGE": "50V"}, False),
+            ("1uF 16V", {}, {"VOLTAGE": "16"}, True),
+            ("10k", {"POWER": "1/16W"}, {"POWER": "1/4W"}, False),
+            ("10k", {"POWER": "0.1W"}, {"POWER": "0.1"}, True),
+            ("10k", {"DIELECTRIC": "X7R"}, {"DIELECTRIC": "Y5V"}, False),
+            ("10k", {}, {"COLOR": "green"}, True),
         ]
-        for given, keeps in cases:
-            with self.subTest(given):
-                own = {"VALUE": "10k", "MPN": "OWN", "LCSC": "C1", "NOTE": "0.1W 1/16W", "TOLERANCE": "", "POWER": ""}
-                self.verb("sheet_params", designators="R1", params=own)
+        for value, has, given, keeps in cases:
+            with self.subTest(value=value, has=has, given=given):
+                none = dict.fromkeys(("TOLERANCE", "VOLTAGE", "POWER", "DIELECTRIC"), "")
+                self.verb("sheet_params", designators="R1", params={"VALUE": value, "MPN": "OWN", **none, **has})
                 self.verb("sheet_params", designators="R1", params=given)
-                self.assertEqual(self.bought_as("R1")[1].get("LCSC"), "C1" if keeps else None)
+                self.assertEqual(self.bought_as("R1")[1].get("MPN"), "OWN" if keeps else None)
 
     def test_the_librarys_number_comes_back_with_its_rating(self):
-        self.verb("sch_place_part", library="supplies", symbol="RES", designator="R9", y=4000)
-        for tolerance, number in [("0.1%", None), ("", "RC-1K")]:
-            self.verb("sheet_params", designators="R9", params={"TOLERANCE": tolerance})
-            self.assertEqual(self.bought_as("R9")[1].get("MPN"), number)
+        part = {"library": "supplies", "symbol": "10UF", "device": "-25V", "designator": "C9"}
+        self.verb("sch_place_part", **part, y=4000)
+        for volts, number in [("50V", None), ("25V", "C-25"), ("50V", None), ("", "C-25")]:
+            self.verb("sheet_params", designators="C9", params={"VOLTAGE": volts})
+            self.assertEqual(self.bought_as("C9")[1].get("MPN"), number)
 
     def test_what_fusion_itself_calls_a_part_may_leave_it_the_number_of_another(self):
         cases = [  # the component, its product, what the part is called, and what its number buys then
             ("RES", "RES", ["4.7k"], "1k"),
             ("RES", "RES", ["1 kOhm", "1k DNP", "Pull-up", "RES"], None),
-            ("78*", "7812T", ["7805", "7805T", "5V"], "7812T"),
-            ("78*", "7812T", ["7812", "12V", "MAIN"], None),
+            ("78*", "7812T", ["7805", "7805T", "5V", "MAIN"], "7812T"),
+            ("78*", "7812T", ["7812", "12V"], None),
             ("LDO", "LDO-3.3V", ["LDO 3.3V", "68uH"], None),
             ("PINS", "PINS", ["5V", "I2C"], None),
         ]
@@ -456,6 +459,28 @@ class Ordering(ProductsTest):
         self.verb("sheet_params", designators="X0", params={"MPN": "RC-4K7"})
         self.assertNotIn("numbersFor", self.part("X0"))
 
+    def test_a_listed_part_that_is_placed_again_as_another_one_has_no_numbers_of_the_old_one(self):
+        self.verb("sch_place_part", library="supplies", symbol="REG", device="-5", designator="U9", y=4000)
+        self.verb("sheet_params", designators="R1", params={"MPN": "OWN", "MANUFACTURER": "ACME", "DNP": "1"})
+        whole = {"MPN": "OWN", "MANUFACTURER": "ACME", "DNP": "1"}
+        as_3v3 = {"comment": "3.3V", "value": "3.3V"}
+        cases = [  # the part, what is changed in its row, what the new one is bought by, and has
+            ("R1", {}, whole),
+            ("R1", {"comment": "10 kOhm", "value": "10 kOhm"}, whole),
+            ("R1", {"comment": "47k", "value": "47k"}, {"DNP": "1"}),
+            ("U9", {}, {"PROD_ID": "IC-50"}),
+            ("U9", {"device": "-3.3", "product": "REG-3.3", **as_3v3}, {"PROD_ID": "IC-33"}),
+            ("U9", {"device": "REG-3.3", "comment": "", "value": ""}, {"PROD_ID": "IC-33"}),
+            ("U9", {"device": "-5DPAK", "product": "REG-5DPAK"}, {"PROD_ID": "IC-51"}),
+            ("U9", as_3v3, {}),
+        ]
+        for number, (name, changed, attributes) in enumerate(cases):
+            with self.subTest(name=name, changed=changed):
+                row = self.part(name)
+                place = {"symbol": row["libReference"], "designator": f"X{number}", "xMm": 50 * number, "yMm": 200}
+                self.verb("sch_place_part", **{**row, **place, **changed})
+                self.assertEqual(self.bought_as(f"X{number}")[1], attributes)
+
     def test_a_component_with_ratings_is_no_generic_one(self):
         rated = SUPPLIES.replace('name="78*05?"', 'name="78*05?" uservalue="yes"')
         self.open("rated.sch", SCHEMATIC.replace("<libraries>", f"<libraries>{rated}"))
@@ -465,12 +490,21 @@ class Ordering(ProductsTest):
             self.verb("sheet_params", designators="U9", params={"VALUE": value})
             self.assertEqual(self.bought_as("U9"), (value, numbers))
 
+    def test_the_maker_goes_with_the_numbers_of_a_replaced_part_and_comes_back_with_them(self):
+        part, bought = {"library": "supplies", "designator": "R9"}, {"MPN": "RC", "MANUFACTURER": "ACME"}
+        self.verb("sch_place_part", **part, symbol="ANY_R", comment="22k", y=4000)
+        self.verb("sheet_params", designators="R9", params={**bought, "PART_STATUS": "Active"})
+        was = self.verb("sch_swap_part", **part, symbol="NEW_R")["was"]
+        self.assertEqual(self.bought_as("R9")[1], {"PART_STATUS": "Active"})
+        self.verb("sch_swap_part", **part, symbol="ANY_R", device=was["device"], numbers=was["numbers"])
+        self.assertEqual(self.bought_as("R9")[1], {**bought, "PART_STATUS": "Active"})
+
     def test_a_component_named_for_a_product_is_bought_by_its_name(self):
         """Whatever value its library lets it have."""
         free = SUPPLIES.replace('"RADIO-32" prefix="U"', '"TPS63900" prefix="U" uservalue="yes"').replace("R32D", "")
         self.open("free.sch", SCHEMATIC.replace("<libraries>", f"<libraries>{free}"))
         self.verb("sch_place_part", library="supplies", symbol="TPS63900", designator="U9", y=4000)
-        for value, numbers in [("MAIN", {"LCSC": "C9"}), ("TPS63900", {"LCSC": "C9"}), ("TPS63901", {})]:
+        for value, numbers in [("TPS63900", {"LCSC": "C9"}), ("TPS63901", {}), ("MAIN", {})]:
             self.verb("sheet_params", designators="U9", params={"LCSC": "C9"})
             self.verb("sheet_params", designators="U9", params={"VALUE": value})
             self.assertEqual(self.bought_as("U9"), (value, numbers))
@@ -524,6 +558,7 @@ class Ordering(ProductsTest):
             (drawn, {"MOUSER_DESCRIPTION": "a chip", "MOUSER": page}, []),
             ({"JLCPCB": "C1", "DIGI-KEY_PART_NUMBER_1": "D1"}, {"LCSC": "C2"}, ["JLCPCB", "DIGI-KEY_PART_NUMBER_1"]),
             ({"PROD_ID": "RES-1"}, {"PROD_ID_2": "RES-2"}, []),  # a second source
+            ({"MP": "MBR0530", "LCSC": "C1"}, {"MPN": "MBR0530T1G"}, []),  # which no bill reads
         ]
         for has, params, dropped in cases:
             with self.subTest(has=has, params=params):

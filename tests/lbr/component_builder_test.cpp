@@ -217,7 +217,7 @@ TEST(lbr_create_component, KeepsWhatAnotherFootprintIsOrderedBy) {
   EXPECT_EQ(given("VALUE=22k", {}), R"(A=22k A= B=22k B= {"MPN":"a, b"})");
   EXPECT_EQ(given("KIND=new", "SOT-23"), "A=10k A=a A=new B=10k B=b B=new null");
   EXPECT_EQ(given("MANUFACTURER=new", "SOT-23"), "A=10k A=a B=10k B=b B=new null");
-  EXPECT_EQ(given("COMMENT=22k", "SOT-23"), "A=10k A=a B=10k B=b B=22k null");
+  EXPECT_EQ(given("COMMENT=22k", "SOT-23"), R"(A=10k A=a B=10k B= B=22k {"MPN":"b"})");
   EXPECT_EQ(given("COMMENT=new", "SOT-23"), "A=10k A=a A=new B=10k B=b B=new null");
   EXPECT_EQ(given("MANUFACTURER=new", {}), "A=10k A=a A=new B=10k B=b B=new null");
 
