@@ -44,7 +44,8 @@ def sch_swap_part(edit, args):
     source = library_source(lib, args)
     name, part = _part_on_sheet(edit, args.get("designator"))
     asked = part.get("value", "") if args.get("keepComment") is True else _value_asked(args, lib, part)
-    device = _new_device(source, args, asked, lib, part)
+    quantity = _quantity_for(source.deviceset(str(args["symbol"])), lib, part)
+    device = Device(source, args, asked or quantity, part)
     value = meant_value(device.name, asked) or _value_that_stays(lib, part, device)
     if len(device.gates) > 1 or len(lib.gates(part)) > 1:
         sfail(
@@ -108,15 +109,6 @@ def _with_nets(found, nets):
         sfail("bad_args", f"nets is {{pin: net}}, with the new part's pins: {', '.join(found.nets)[:300]}")
     without = [pin for pin in found.without if pin["net"] not in nets.values()]
     return found._replace(nets=found.nets | nets, without=without)
-
-
-def _new_device(source, args, value, lib, part):
-    """A part that would stay what it is shall become something else: where products differ, the caller is asked."""
-    deviceset = source.deviceset(str(args.get("symbol") or ""))
-    device = Device(source, args, value or _quantity_for(deviceset, lib, part), part)
-    if device.is_of(part):
-        Device(source, args, value)
-    return device
 
 
 def _part_on_sheet(edit, wanted):

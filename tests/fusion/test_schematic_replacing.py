@@ -241,10 +241,12 @@ class Regulators(ProductsTest):
         self.assertEqual(self.bought_as("U9"), ("5V", {"PROD_ID": "IC-51"}))
 
     def test_where_products_differ_in_their_value_the_caller_is_asked(self):
-        """Two capacitors differ in what they bear, and not in their value: then the part stays what it is."""
+        """But not where the part is one of them: it stays what it is, so that a call can be posted again."""
         self.regulator()
-        regulator = {"library": "supplies", "symbol": "REG", "designator": "U9"}
-        self.assertEqual(self.refusal("sch_swap_part", **regulator), "ambiguous_part")
+        regulator, has = {"library": "supplies", "symbol": "REG"}, self.bought_as("U9")
+        self.assertEqual(self.refusal("sch_swap_part", **regulator, designator="R1"), "ambiguous_part")
+        self.verb("sch_swap_part", **regulator, designator="U9")
+        self.assertEqual(self.bought_as("U9"), has)
         capacitor = {"library": "supplies", "symbol": "10UF", "designator": "C9"}
         self.verb("sch_place_part", **capacitor, device="-25V", x=6000, y=4000)
         for args in {}, {"footprint": "SOT23"}:
