@@ -32,12 +32,18 @@ def member(session, document, product_type):
     return None
 
 
+def kept_in_step(session, document, product_type):
+    """That member, if changes of one reach the other: a drawing that is open in two versions is so with the first."""
+    other = member(session, document, product_type)
+    return other if other and member(session, other, document.product_type) is document else None
+
+
 def held_together(session, document):
-    """The rest of its design, if Fusion saves and closes it as one. A second version of a drawing stays alone."""
+    """The rest of its design, if Fusion saves and closes it as one."""
     if not session.guesses.designs_stay_together or document.product_type not in _PARTS:
         return []
-    others = [member(session, document, part) for part in _PARTS if part != document.product_type]
-    return [other for other in others if other and member(session, other, document.product_type) is document]
+    others = (kept_in_step(session, document, part) for part in _PARTS if part != document.product_type)
+    return [other for other in others if other]
 
 
 def _file(document):
@@ -114,7 +120,7 @@ def _make(session, document, product_type):
 
 def schematic_changed(session, schematic):
     """The board follows at once, when it is open."""
-    board = member(session, schematic, "BoardProductType")
+    board = kept_in_step(session, schematic, "BoardProductType")
     if board:
         update_board(board.drawing, schematic.drawing, schematic.parts_before)
         session.mark_modified(board)
@@ -124,5 +130,5 @@ def schematic_changed(session, schematic):
 def partner(session, document):
     """The editor of a schematic's board, or of a board's schematic, when it is open."""
     other = {"SchematicProductType": "BoardProductType", "BoardProductType": "SchematicProductType"}
-    found = member(session, document, other.get(document.product_type))
+    found = kept_in_step(session, document, other.get(document.product_type))
     return found and found.editor

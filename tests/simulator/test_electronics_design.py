@@ -119,6 +119,18 @@ class ElectronicsDesign(FusionTest):
             self.assertIsNot(self.session.active, enclosure)
         self.assertEqual(len([one for one in self.session.documents if one.board]), 2)
 
+    def test_a_second_version_of_a_sheet_leaves_the_board_to_the_first(self):
+        self.switch("SwitchPcbDocCmd")
+        first, board = self.session.documents[1:]
+        second = self.session.open_file(self.home / "amp.sch")
+        for document in (first, board, second):
+            self.session.save_as(document, "amp", self.session.active_project)
+        for schematic, parts in ((second, {"R1", "R2"}), (first, {"R1", "R9"})):
+            self.session.activate(schematic)
+            self.app.executeTextCommand("Electron.run NAME R2 R9")
+            self.session.activate(board)
+            self.assertEqual(self.board()[0], parts)
+
     def test_where_nobody_has_seen_it_a_design_is_saved_closed_and_linked_as_a_test_chooses(self):
         self.switch("SwitchPcbDocCmd")
         schematic, board = self.session.documents[1:]
