@@ -23,8 +23,9 @@ from sch_order_numbers import (
 )
 from sch_reading import sfail
 
-# Of a component that is called by its value, as 10KOHM and 0.1UF are.
-_QUANTITY = re.compile(r"[\d.]+[PNUMKG]?(?:OHM|F|H)(?![A-Z])", re.IGNORECASE)
+# Of a component that is called by its value, as 10KOHM and 0.1UF are; and of a variant, such as -0806-2.2UH.
+_QUANTITY = re.compile(r"[\d.]+[PNU\u00b5MKG]?(?:OHM|F|H)(?![A-Z])", re.IGNORECASE)
+_QUANTITY_WITHIN = re.compile(r"(?<![\w.])[\d.]+[PNU\u00b5MK](?:OHM|F|H)(?![A-Z])", re.IGNORECASE)
 _WITH_LABELS = ("J", "JP", "X", "CN", "CON", "P", "S", "SW", "SJ", "TP")  # connectors, switches, jumpers, test points
 _LABEL = re.compile(r"\D*|(?!.*HZ).{1,5}", re.IGNORECASE)  # of a crystal, some say X1, too
 _NAMED_BY_FORM = ("R", "C", "L", *_WITH_LABELS)
@@ -86,8 +87,10 @@ class Product(NamedTuple):
 
     @property
     def bought_value(self):
-        """The value of what its order numbers buy, or ""."""
-        return _bought_value(self.component, self.attributes)
+        """The value of what its order numbers buy, or "". Some libraries have it as COMMENT, others only in a name."""
+        comment = self.attributes.get("COMMENT", "")
+        in_name = _QUANTITY.match(self.component) or _QUANTITY_WITHIN.search(self.device)
+        return self.value or (comment if is_quantity(comment) else in_name[0] if in_name else "")
 
     @property
     def is_blank(self):
@@ -223,7 +226,8 @@ def the_product(deviceset, args, value, part):
             left = is_rated and _within(limits, left, deviceset) or _within(own.limits, left, deviceset)
         if not left:
             error = f"{asked} has nothing with the rating and value of {part.get('name')}, which is a {own.full_name}."
-            raise Refused("ambiguous_part", error, candidates=[one.told() for one in fitting], _hint=_HINT)
+            hint = "Pass `device` as one of these has it, if the part is to be that other product."
+            raise Refused("ambiguous_part", error, candidates=[one.told() for one in fitting], _hint=hint)
     elif not is_named and any(one.volts is not None for one in left):
         left = _within(_limits_said(value), left, deviceset) or left
     if part is None and not _are_alike(left):
@@ -391,20 +395,6 @@ def takes_any_value(deviceset):
         return False
     is_type = re.search(r"[A-Z]((?!0\d0\d)\d\d|-\d(?![A-Z\d]))", deviceset.get("name").upper())
     return deviceset.get("prefix", "").upper() in _NAMED_BY_FORM or not is_type
-
-
-def _bought_value(component, attributes):
-    """The value of what a product's order numbers buy, or "".
-
-    Some libraries have it as COMMENT, others only in the component's name.
-    """
-    value, comment = attributes.get("VALUE", "").strip(), attributes.get("COMMENT", "")
-    if value:
-        return value
-    if is_quantity(comment):
-        return comment
-    in_name = _QUANTITY.match(component)
-    return in_name[0] if in_name else ""
 
 
 def dropped(has, due):

@@ -80,6 +80,11 @@ SUPPLIES = f"""<library name="supplies">
 {_device("-1.8", "DPAK", ("", {}))}
 {_device("-5V-0.3", "SOT23", ("", {}))}
 </devices></deviceset>
+<deviceset name="CHOKE" prefix="L"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("-2.2μH", "SOT223", ("", {"MPN": "CH-S"}))}
+{_device("-1uH", "SOT23", ("", {"VALUE": "1uH", "MPN": "CH-1"}))}
+{_device("-D", "DPAK", ("", {"VALUE": "2.2µH", "MPN": "CH-D"}))}
+</devices></deviceset>
 <deviceset name="CAP" prefix="C"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("", "SOT23", ("16V", {}), ("25V", {}))}
 </devices></deviceset>
@@ -220,6 +225,9 @@ class Choosing(ProductsTest):
             ("10UF-6.3V", "10uF 63V", {"footprint": "DPAK"}, ("10UF-DPAK-10V", "10uF 63V")),
             ("BEAD-30R", "", {"footprint": "DPAK"}, ("BEAD", "30Ω/1A")),
             ("BEAD-30R", "", {"footprint": "SOT23"}, "ambiguous_part"),
+            ("CHOKE-2.2μH", "", {"footprint": "DPAK"}, ("CHOKE-D", "2.2µH")),
+            ("CHOKE-2.2μH", "2.2uH", {"footprint": "DPAK"}, ("CHOKE-D", "2.2uH")),
+            ("CHOKE-2.2μH", "", {"footprint": "SOT23"}, "ambiguous_part"),
             # The voltage is in the variant's name. A capacitor may bear more.
             ("LDO-1.8V", "", {"footprint": "DPAK"}, ("LDO-1.8", "LDO-1.8")),
             ("LDO-1.8", "", {"footprint": "SOT223"}, ("LDO-1.8V", "LDO-1.8V")),
@@ -232,13 +240,15 @@ class Choosing(ProductsTest):
         ]
         for row, (device, value, args, expected) in enumerate(cases):
             with self.subTest(device=device, value=value, args=args):
-                components = ("BEAD", "LDO", "10UF", "E24*")
+                components = ("BEAD", "LDO", "10UF", "E24*", "CHOKE")
                 component = next((one for one in components if device.startswith(one.strip("*"))), "78*")
                 part = {"library": "supplies", "symbol": component, "designator": f"U{row + 20}"}
                 self.verb("sch_place_part", **part, device=device, comment=value, x=1000 * row, y=4000)
                 answer = self.run_verb("sch_swap_part", **part, **args)
                 now = self.part(part["designator"])
                 self.assertEqual(answer.get("errorCode") or (now["product"], now["value"]), expected)
+                if "footprint" in args and expected == "ambiguous_part":
+                    self.assertNotIn("footprint", answer["_hint"])  # which was passed, and doesn't do
 
     def test_a_part_of_another_component_keeps_its_quantity_and_no_types_name(self):
         cases = [  # what the part is, and is called; what replaces it; what it is called then
