@@ -79,7 +79,9 @@ bool holds_as_word(std::string_view name, std::string_view word) {
 void settle_order_numbers(LbrElement& copy, const std::string& from, std::string_view to, Json& made) {
   if (!holds_as_word(to, from)) {
     lbr_remove_attributes(copy, [&](const LbrElement& attribute) {
-      return lbr_name(attribute) == "VALUE" && !says_new(lbr_attr_text(attribute.attributes, "value"), from, from);
+      const std::string& value = lbr_attr_text(attribute.attributes, "value");
+      const bool is_type = upper(from).starts_with(upper(value));  // LM358 of an LM358DR
+      return lbr_name(attribute) == "VALUE" && (is_type || !says_new(value, from));
     });
     const Json dropped = lbr_drop_order_numbers(copy);
     if (!dropped.empty()) made.set("numbersDropped", dropped);

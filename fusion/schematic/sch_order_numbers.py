@@ -5,6 +5,7 @@ another means another product, which the rest doesn't buy.
 """
 
 import re
+from functools import lru_cache
 
 from order_rules import (
     LEFT_OUT,
@@ -165,12 +166,13 @@ def _is_number(word):
     return re.fullmatch(r"\d[\d.e+-]*", word) is not None
 
 
+@lru_cache(10000)
 def _words(text):
     """{(word, unit)}: quantities as numbers, with the unit of a rating; all else in capitals."""
     for pattern, plain in SPELLINGS:
         text = re.sub(pattern, plain, text)
     letter, point = r"[^\W_]|%", r"(?<!\w)\.(?=\d)|(?<=\d)[.,](?=\d)"
-    return {_word(word.replace(",", ".")) for word in re.findall(f"(?:{letter}|{point})+", text)}
+    return frozenset(_word(word.replace(",", ".")) for word in re.findall(f"(?:{letter}|{point})+", text))
 
 
 def _word(word):

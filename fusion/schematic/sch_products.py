@@ -152,6 +152,11 @@ class Product(NamedTuple):
             return value
         return " ".join(word for word in value.split() if not _LABEL.fullmatch(re.sub(r"[\W_]", "", word)))
 
+    def says_nothing(self, value):
+        """Whether a part is what it was when it is called so: DNP, or what a connector is for."""
+        is_its_own = self.is_called(value) or same_value(value, self.bought_value or self.full_name)
+        return same_value(self.without_labels(value), "") and not is_its_own
+
     def stands_for(self, other, by_variant):
         """Whether a part that was the `other` one keeps its rating, and its value unless a variant is named."""
         if self.rating.lower() != other.rating.lower():
@@ -223,13 +228,13 @@ def the_product(deviceset, args, value, part):
         if not by_variant:
             limits = _limits_said(value)
             is_rated = deviceset.get("prefix") == "C" and _volts(limits) is not None
-            left = is_rated and _within(limits, left, deviceset) or _within(own.limits, left, deviceset)
+            left = is_rated and _within(limits, left) or _within(own.limits, left)
         if not left:
             error = f"{asked} has nothing with the rating and value of {part.get('name')}, which is a {own.full_name}."
             hint = "Pass `device` as one of these has it, if the part is to be that other product."
             raise Refused("ambiguous_part", error, candidates=[one.told() for one in fitting], _hint=hint)
     elif not is_named and any(one.volts is not None for one in left):
-        left = _within(_limits_said(value), left, deviceset) or left
+        left = _within(_limits_said(value), left) or left
     if part is None and not _are_alike(left):
         left = _generic_ones(left, value) or left
     if _are_alike(left):
@@ -265,16 +270,15 @@ def _named_products(component, products, args):
     sfail("unknown_device", f"{component} has no device {device!r}{where} ({known})")
 
 
-def _within(limits, products, deviceset):
+def _within(limits, products):
     """Those for that voltage, or of a capacitor those for the next larger one; the one most like it comes first.
 
     Watts and percent mostly follow the footprint.
     """
     volts = _volts(limits)
     if volts is not None:
-        is_capacitor, is_generic = deviceset.get("prefix") == "C", takes_any_value(deviceset)
-        above = [one.volts for one in products if is_capacitor and (one.volts or 0) > volts]
-        same = [one for one in products if one.volts == volts or one.volts is None and is_generic and one.is_blank]
+        above = [one.volts for one in products if one.prefix == "C" and (one.volts or 0) > volts]
+        same = [one for one in products if one.volts == volts or one.volts is None and one.is_generic]
         products = same or [one for one in products if above and one.volts == min(above)]
     return sorted(products, key=lambda one: -len(one.limits & limits))
 
@@ -350,28 +354,28 @@ def attributes_after(lib, part, wanted):
     numbers, of_product = order_numbers(has), order_numbers(product.attributes)
     value = lib.given_value(part)
     new = wanted.get("VALUE", value)
-    if new and same_value(product.without_labels(new), ""):
-        new = value  # DNP, or what a connector is for
-    # The library's numbers buy its product, whatever somebody has called the part.
-    are_of_library = bool(numbers) and numbers.items() <= of_product.items()
-    was_product = are_of_library or product.is_meant_by(value, own)
+    if new and product.says_nothing(new):
+        new = value
+    was_product, left = product.is_meant_by(value, own), numbers
     if product.is_meant_by(new, own | wanted):
-        numbers_now = numbers if was_product else of_product
-        lost = numbers_lost(numbers_now, order_numbers(wanted), "")
+        # The library's numbers buy its product, whatever somebody has called the part.
+        are_of_library = bool(numbers) and numbers.items() <= of_product.items()
+        left = numbers if was_product or are_of_library else of_product
+        lost = numbers_lost(left, order_numbers(wanted), "")
     else:
-        numbers_now = numbers
         was = product.without_labels(value) or product.full_name
         if was_product:
             was = product.bought_value or ("" if product.is_generic else product.full_name)
         says = wanted | {"VALUE": "" if new == value else product.without_labels(new)}
         lost = numbers_lost(has | {"VALUE": was}, says, product.names)
-    left = {name: number for name, number in numbers_now.items() if name not in lost}
+    left = {name: number for name, number in left.items() if name not in lost}
     return has | dict.fromkeys(numbers, "") | left | {name: text for name, text in wanted.items() if name != "VALUE"}
 
 
 def bought_as(lib, part):
     """What its order numbers buy, or "" for a part without any."""
-    return _product_of(lib, part).bought_as(lib.given_value(part)) if order_numbers(lib.attributes(part)) else ""
+    value = "" if bought_otherwise(lib, part) else lib.given_value(part)
+    return _product_of(lib, part).bought_as(value) if order_numbers(lib.attributes(part)) else ""
 
 
 def bought_otherwise(lib, part):

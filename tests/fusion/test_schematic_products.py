@@ -417,7 +417,7 @@ class Ordering(ProductsTest):
 
     def test_what_a_connector_is_called_says_nothing_of_it_but_for_a_type(self):
         self.verb("sch_place_part", library="supplies", symbol="PINS", designator="J9", y=4000)
-        for value, keeps in [("5V", 1), ("I2C", 1), ("RESET", 1), ("+3V3 RS485", 1), ("PJ-320A", 0), ("", 1)]:
+        for value, keeps in [("5V", 1), ("I2C", 1), ("RESET", 1), ("+3V3 RS485", 1), ("PJ-320A", 0), ("Pins", 1)]:
             with self.subTest(value):
                 self.verb("sch_edit", edits=[{"designator": "J9", "action": "comment", "text": value}])
                 self.assertEqual(self.bought_as("J9")[1], {"MPN": "PINS-3"} if keeps else {})
