@@ -2,6 +2,10 @@
 
 #include <re2/re2.h>
 
+#include <memory>
+#include <utility>
+#include <vector>
+
 #include "core/base/text.h"
 #include "embedded/order_rules.h"
 
@@ -10,6 +14,12 @@ namespace {
 struct Patterns {
   re2::RE2 order_number{order_rules()["ORDER_NUMBER"].as_text()};
   re2::RE2 manufacturer{order_rules()["MANUFACTURER"].as_text()};
+  std::vector<std::pair<std::unique_ptr<re2::RE2>, std::string>> ratings;
+
+  Patterns() {
+    for (const auto& [pattern, unit] : order_rules()["RATING_ATTRIBUTES"].members())
+      ratings.emplace_back(std::make_unique<re2::RE2>(pattern), unit.as_text());
+  }
 };
 
 const Patterns& patterns() {
@@ -41,4 +51,11 @@ std::string order_number_source(std::string_view attribute) {
 
 bool names_manufacturer(std::string_view attribute) {
   return re2::RE2::FullMatch(plain(attribute), patterns().manufacturer);
+}
+
+std::optional<std::string> rating_unit(std::string_view attribute) {
+  const std::string name = plain(attribute);
+  for (const auto& [pattern, unit] : patterns().ratings)
+    if (re2::RE2::FullMatch(name, *pattern)) return unit;
+  return {};
 }

@@ -2,6 +2,7 @@
 // same fusion/data/order_rules.json.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -15,3 +16,6 @@ std::string order_number_source(std::string_view attribute);
 
 /// Whether the attribute says who makes the part, as MFR does.
 bool names_manufacturer(std::string_view attribute);
+
+/// The unit of what the attribute holds: % of a TOLERANCE, "" of a DIELECTRIC. Nothing for one that holds no rating.
+std::optional<std::string> rating_unit(std::string_view attribute);

@@ -20,13 +20,11 @@ struct Rules {
   re2::RE2 quantity{json["QUANTITY"].as_text()};
   re2::RE2 quantity_around_letter{json["QUANTITY_AROUND_LETTER"].as_text()};
   re2::RE2 left_out{json["LEFT_OUT"].as_text()};
-  std::vector<std::pair<std::unique_ptr<re2::RE2>, std::string>> spellings, rating_attributes;
+  std::vector<std::pair<std::unique_ptr<re2::RE2>, std::string>> spellings;
 
   Rules() {
     for (const Json& each : json["SPELLINGS"].items())
       spellings.emplace_back(std::make_unique<re2::RE2>(each[0].as_text()), each[1].as_text());
-    for (const auto& [pattern, unit] : json["RATING_ATTRIBUTES"].members())
-      rating_attributes.emplace_back(std::make_unique<re2::RE2>(pattern), unit.as_text());
   }
 };
 
@@ -101,16 +99,12 @@ std::vector<ValueWord> value_words(std::string_view value) {
 }
 
 std::string named_rating(std::string_view attribute, std::string_view text) {
-  std::string name = ascii_upper(attribute);
-  std::erase_if(name, [](char letter) { return !is_digit(letter) && !(letter >= 'A' && letter <= 'Z'); });
-  for (const auto& [pattern, unit] : rules().rating_attributes) {
-    if (!re2::RE2::FullMatch(name, *pattern)) continue;
-    std::string_view said = trim(text);
-    if (said.starts_with("1/")) said.remove_prefix(2);  // the 16W of 1/16W is what names of products have, too
-    const bool has_unit = said.find_first_not_of("0123456789.") != std::string_view::npos;
-    return std::string(said) + (has_unit || said.empty() ? "" : unit);
-  }
-  return {};
+  const std::optional<std::string> unit = rating_unit(attribute);
+  std::string_view said = trim(text);
+  if (!unit || said.empty()) return {};
+  if (said.starts_with("1/")) said.remove_prefix(2);  // the 16W of 1/16W is what names of products have, too
+  const bool has_unit = said.find_first_not_of("0123456789.") != std::string_view::npos;
+  return std::string(said) + (has_unit ? "" : *unit);
 }
 
 std::string rating_text(std::string_view attribute, std::string_view text) {

@@ -24,6 +24,13 @@ TEST(order_number_source, TellsWhoseNumberAnAttributeHolds) {
   for (const auto& c : cases) EXPECT_EQ(order_number_source(c.attribute), c.source) << c.attribute;
 }
 
+TEST(rating_unit, KnowsTheManyNamesOfARating) {
+  EXPECT_EQ(rating_unit("Voltage - Rated"), "V");
+  EXPECT_EQ(rating_unit("TOL"), "%");
+  EXPECT_EQ(rating_unit("Dielectric"), "");
+  EXPECT_EQ(rating_unit("VIN"), std::nullopt);
+}
+
 TEST(names_manufacturer, KnowsWhatABillReads) {
   for (const char* name : {"MANUFACTURER", "Manufacturer_Name", "manufacturer 1", "MFR"})
     EXPECT_TRUE(names_manufacturer(name)) << name;
