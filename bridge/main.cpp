@@ -8,6 +8,7 @@
 #include "bridge/router.h"
 #include "bridge/server.h"
 #include "bridge/signin/signin_windows.h"
+#include "bridge/tour/interrupted_tour.h"
 #include "core/background.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -82,6 +83,7 @@ int serve(const Options& options) {
                 Json::object({{"orphanedRunsFailed", orphans}, {"shell", kShell}}));
   deploy_addin(*program->host);
   program->gates = addin_gates();
+  in_background("end of an interrupted tour", [program] { end_interrupted_tour(program); });
   in_background("janitor", [program] { janitor_loop(program); });
   in_background("sign-in janitor", [program] { signin_janitor(program); });
 

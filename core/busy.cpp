@@ -23,10 +23,10 @@ struct Operation {
 std::mutex operations_mutex;
 std::vector<Operation> operations;
 
-/// As long as no add-in has answered in this Fusion, an operation holds nothing up: it waits for the add-in too.
+/// Until Fusion has answered, an operation holds nothing up: it waits for Fusion too.
 std::optional<BusyMarker> own_operation(HandlerContext& context) {
   std::optional<BusyMarker> operation = long_operation_in_progress();
-  return operation && addin_alive_evidence(context, context.host().fusion_pids()) ? operation : std::nullopt;
+  return operation && addin_has_answered_since(context, operation->started_at) ? operation : std::nullopt;
 }
 
 }  // namespace
@@ -51,7 +51,6 @@ std::optional<BusyMarker> long_operation_in_progress() {
 }
 
 std::optional<BusyMarker> addin_busy_command(HandlerContext& context) {
-  if (auto own = own_operation(context)) return own;
   return addin_busy_command(context, addin_status_get(context, 1.5).value_or(Json()));
 }
 
@@ -63,7 +62,10 @@ std::optional<BusyMarker> addin_busy_command(HandlerContext& context, const Json
                       now - addin_status["elapsedSeconds"].as_double()};
   AddinState& state = *context.program().addin;
   const std::lock_guard lock(state.mutex);
-  for (const AddinRequest& request : state.in_flight)
-    if (now - request.started_at >= kNoticeableSeconds) return BusyMarker{request.command, request.started_at};
+  for (const AddinRequest& request : state.in_flight) {
+    const bool sent_into_silence = state.silent_since && request.started_at > *state.silent_since;
+    if (now - request.started_at >= kNoticeableSeconds && !sent_into_silence)
+      return BusyMarker{request.command, request.started_at};
+  }
   return std::nullopt;
 }

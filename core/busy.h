@@ -17,7 +17,8 @@ struct BusyMarker {
 };
 
 /// In this order: the program's own long operation, the busy state that the
-/// add-in reports, an add-in request in flight for 5 seconds or more.
+/// add-in reports, an add-in request in flight for 5 seconds or more. What was
+/// begun or sent while Fusion was silent already is no work of Fusion's.
 std::optional<BusyMarker> addin_busy_command(HandlerContext& context);
 /// The same with a status that the add-in has just given; null when it was silent.
 std::optional<BusyMarker> addin_busy_command(HandlerContext& context, const Json& addin_status);

@@ -103,7 +103,9 @@ Json HandlerContext::addin(std::string_view command, const Json& args) {
   const double deadline = now_secs() + kStepPatience;
   while (answer["notRun"].is_true() && now_secs() < deadline) {
     sleep_secs(0.5);
-    answer = send(sent);
+    Json next = send(sent);
+    if (next["errorCode"] == Json("out_of_time")) break;  // the last answer says what has taken it
+    answer = std::move(next);
   }
   if (const Json warning = answer["versionWarning"]; answer.erase("versionWarning"))
     VersionWarning::hear(warning.as_text());

@@ -10,6 +10,7 @@
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/context.h"
+#include "core/desktop/dialog_closing.h"
 #include "core/system/clock.h"
 
 namespace {
@@ -61,7 +62,9 @@ Json managed_library_create(const Json& args, HandlerContext& context) {
     managed_library_action(context, *window, ManagedCommand::push, steps);
     dialog = window_by_title(context, kCreateDialog, 25);
   }
-  if (!dialog)
+  if (!dialog) {
+    // Of a library that is managed already. Left open, it would pass for the next push's own.
+    if (const auto other = window_by_title(context, kPushDialog, 0.5)) close_dialog(context, *window_handle(*other));
     return Json::object(
         {{"success", false},
          {"errorCode", "create_dialog_missing"},
@@ -70,6 +73,7 @@ Json managed_library_create(const Json& args, HandlerContext& context) {
          {"error", fill("The {} menu opened but {} never appeared.", {managed_service_label, kCreateDialog})},
          {"windowRect", window->rect},
          {"_hint", kNoCreateDialogHint}});
+  }
 
   const bool clicked =
       click_button(context, *dialog, "Create", fill("create the managed library on {}", {managed_service_name}));

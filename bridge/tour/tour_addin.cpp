@@ -1,5 +1,6 @@
 #include "bridge/tour/tour_addin.h"
 
+#include "bridge/tour/interrupted_tour.h"
 #include "bridge/tour/tour.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
@@ -39,7 +40,9 @@ HandlerContext tour_context(const std::shared_ptr<Tour>& tour) {
   context.send_addin_commands_with([tour](std::string_view command, const Json& args) {
     // Each command is a request of its own: copies of the context work on other threads.
     HandlerContext request(tour->program, tour->tour_caller);
-    return tour_addin_call(*tour, request.addin_call(), command, args);
+    Json answer = tour_addin_call(*tour, request.addin_call(), command, args);
+    if (tour_is_running(*tour)) note_running_tour(request);
+    return answer;
   });
   return context;
 }

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "bridge/tour/interrupted_tour.h"
 #include "bridge/tour/remote_panel.h"
 #include "bridge/tour/tour_addin.h"
 #include "bridge/tour/voice.h"
@@ -58,4 +59,5 @@ void tour_supervisor(const std::shared_ptr<Tour>& tour, const TourDesign& design
   tour_panel_await_hiding(*tour);
   // Still so after a failure, and after a stop before the first beat.
   if (tour->closing) tour_closed(*tour, Json::object({{"tourDocsClosed", Json::array()}}));
+  forget_running_tour(run.context);
 }

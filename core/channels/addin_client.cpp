@@ -45,6 +45,13 @@ bool has_answered_in(HandlerContext& context, std::uint32_t pid, const Json& rec
                           : std::ranges::count(record["pids"].items(), Json(pid)) > 0;
 }
 
+/// For a question that nobody has answered; the answer to a later one shows that Fusion hears again.
+void note_silence(HandlerContext& context, double asked_at) {
+  AddinState& state = *context.program().addin;
+  const std::lock_guard lock(state.mutex);
+  if (!state.silent_since && state.answered_at < asked_at) state.silent_since = asked_at;
+}
+
 constexpr std::string_view kRequestFailed = "Add-in request failed: ";
 constexpr std::string_view kNotJson = "non-JSON answer";
 
@@ -72,7 +79,9 @@ Json post(HandlerContext& context, std::string_view command, const Json& args, d
                                      {"args", args.is_null() ? Json::object() : args},
                                      {"id", id},
                                      {"caller", context.caller().thread}});
+  const double asked_at = now_secs();
   const HttpAnswer answer = http_post_json(context.addresses().addin + "/command", json_text(request), timeout_seconds);
+  if (answer.status == 0) note_silence(context, asked_at);
   if (answer.unreachable) return request_failed(answer.problem);
   const Json sent = Json::object({{"requestId", id}});
   if (answer.status == 0) return request_failed(answer.problem).merge(sent);
@@ -83,8 +92,15 @@ Json post(HandlerContext& context, std::string_view command, const Json& args, d
   return *std::move(parsed);
 }
 
+HttpAnswer ask(HandlerContext& context, const char* path, double timeout_seconds) {
+  const double asked_at = now_secs();
+  HttpAnswer answer = http_get(context.addresses().addin + path, timeout_seconds);
+  if (answer.status == 0) note_silence(context, asked_at);
+  return answer;
+}
+
 std::optional<Json> get(HandlerContext& context, const char* path, double timeout_seconds) {
-  const HttpAnswer answer = http_get(context.addresses().addin + path, timeout_seconds);
+  const HttpAnswer answer = ask(context, path, timeout_seconds);
   if (!answer.ok()) return std::nullopt;
   std::optional<Json> parsed = parse_json(answer.body);
   if (parsed) addin_answered_in_this_fusion(context, *parsed);
@@ -140,7 +156,7 @@ std::optional<Json> addin_health_get(HandlerContext& context, double timeout_sec
 }
 
 bool addin_health(HandlerContext& context, double timeout_seconds) {
-  const bool healthy = http_get(context.addresses().addin + "/health", timeout_seconds).ok();
+  const bool healthy = ask(context, "/health", timeout_seconds).ok();
   if (healthy) addin_answered_in_this_fusion(context);
   return healthy;
 }
@@ -161,6 +177,7 @@ void addin_answered_in_this_fusion(HandlerContext& context, const Json& status) 
     // The file only matters to a program that starts later, so one line a minute is enough.
     const std::lock_guard lock(state.mutex);
     state.answered_at = now;
+    state.silent_since.reset();
     if (pids.empty()) return;
     if (state.answered_in == pids && now - state.noted_at < 60) return;
     state.answered_in = pids;
@@ -170,6 +187,12 @@ void addin_answered_in_this_fusion(HandlerContext& context, const Json& status) 
   for (const std::uint32_t pid : pids) marks.push_back(process_mark(context.host(), pid));
   const Json record = Json::object({{"pids", Json(pids)}, {"processes", marks}, {"at", now}});
   (void)write_file(context.settings_dir() / "addin-answered.json", json_text(record));
+}
+
+bool addin_has_answered_since(HandlerContext& context, double at) {
+  AddinState& state = *context.program().addin;
+  const std::lock_guard lock(state.mutex);
+  return state.answered_at >= at;
 }
 
 std::optional<Json> addin_alive_evidence(HandlerContext& context, const std::vector<std::uint32_t>& fusion_pids) {

@@ -54,6 +54,9 @@ struct ListedDocuments {
 /// The open documents as the add-in told them last in the Fusion that now runs.
 std::optional<ListedDocuments> documents_listed_last(HandlerContext& context);
 
+/// Whether the add-in has answered at that time or later.
+bool addin_has_answered_since(HandlerContext& context, double at);
+
 struct AddinRequest {
   std::uint64_t id;
   std::string command;
@@ -66,6 +69,7 @@ struct AddinState {
   std::vector<AddinRequest> in_flight;
   std::uint64_t next_id = 1;
   double answered_at = 0;                  // the last answer of any kind
+  std::optional<double> silent_since;      // when the first question was asked that has stayed open since then
   std::vector<std::uint32_t> answered_in;  // Fusion's processes at the last answer that was noted
   double noted_at = 0;
   ListedDocuments documents;

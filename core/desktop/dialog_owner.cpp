@@ -145,6 +145,14 @@ bool others_work_in_fusion(HandlerContext& context) {
                              [](std::thread::id thread) { return thread != std::this_thread::get_id(); });
 }
 
+void leave_to_user(HandlerContext& context, std::int64_t hwnd) {
+  if (!find_dialog(context, hwnd)) return;
+  DesktopState& state = *context.program().desktop;
+  const std::lock_guard lock(state.mutex);
+  if (const auto found = state.open_dialogs.find(hwnd); found != state.open_dialogs.end())
+    found->second.touched_at = now_secs();
+}
+
 double user_in_fusion_at(HandlerContext& context) {
   DesktopState& state = *context.program().desktop;
   const std::lock_guard lock(state.mutex);

@@ -27,6 +27,9 @@ bool raised_by_program_since(HandlerContext& context, std::int64_t hwnd, double 
 /// and after the program's commands, and by the janitor.
 void note_dialogs(HandlerContext& context, const WindowList& fusion_windows);
 
+/// For a question that nobody may answer in his place, whoever has caused it: it is his, as if he were at it now.
+void leave_to_user(HandlerContext& context, std::int64_t hwnd);
+
 /// When the user was last seen to work in Fusion; 0 if never.
 double user_in_fusion_at(HandlerContext& context);
 

@@ -39,6 +39,14 @@ bool is_opened_here(const Json& document) {
   return !current_work.empty() && work != works_by_document().end() && work->second == current_work;
 }
 
+std::vector<std::string> opened_by(const std::string& work) {
+  const std::lock_guard lock(mutex);
+  std::vector<std::string> ids;
+  for (const auto& [id, opener] : works_by_document())
+    if (opener == work) ids.push_back(id);
+  return ids;
+}
+
 bool is_opened_by_program(const Json& document) {
   const std::lock_guard lock(mutex);
   return works_by_document().contains(document["documentId"].as_text());

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "core/base/json.h"
 
@@ -27,5 +28,7 @@ class Work {
 void note_opened(const Json& document_id);
 /// Whether the work of this thread has opened the document, which is a row of the add-in's list.
 bool is_opened_here(const Json& document);
+/// The ids of what that work has opened, whether or not it is still open.
+std::vector<std::string> opened_by(const std::string& work);
 /// Whether a step of this program has, whoever asked for it.
 bool is_opened_by_program(const Json& document);

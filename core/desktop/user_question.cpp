@@ -10,7 +10,8 @@
 namespace {
 
 constexpr double kQuietSeconds = 900;
-constexpr double kPatienceSeconds = 1800;
+/// The notice stands there when the user comes back from lunch, or from a meeting.
+constexpr double kPatienceSeconds = 4 * 3600;
 
 Json send_notice(HandlerContext& context, const UserQuestion& question) {
   Json::Array buttons;
@@ -42,17 +43,25 @@ Json pressed_button(const Json& answer) {
 
 Json ask_user(HandlerContext& context, const UserQuestion& question, const UserAnswered& answered) {
   const auto record = context.settings_dir() / question.record;
-  if (now_secs() - read_json_file(record).value_or(Json())["at"].as_double() <= kQuietSeconds)
+  const double last = read_json_file(record).value_or(Json())["at"].as_double();
+  if (last >= question.since && now_secs() - last <= kQuietSeconds)
     return Json::object({{"delivered", false}, {"suppressed", "already toasted recently"}});
   const Json answer = send_notice(context, question);
   const Json id = notification_id(answer);
+  const auto note = [record, id] {
+    (void)write_file(record, json_text(Json::object({{"at", now_secs()}, {"id", id}})));
+  };
   // Without the record the user is asked again sooner, as he must be when this one didn't reach him.
-  if (notice_was_delivered(answer)) (void)write_file(record, json_text(Json::object({{"at", now_secs()}, {"id", id}})));
+  if (notice_was_delivered(answer)) note();
   if (id.is_text()) {
     // Nobody waits for the thread: it ends when the user has answered or the notice is too old.
-    in_background("wait for the user's answer",
-                  [own = HandlerContext(context.program_pointer(), context.caller()), notice = id.as_text(),
-                   answered]() mutable { wait_for_answer(own, notice, answered); });
+    in_background("wait for the user's answer", [own = HandlerContext(context.program_pointer(), context.caller()),
+                                                 notice = id.as_text(), answered, note]() mutable {
+      wait_for_answer(own, notice, [&](HandlerContext& theirs, const std::string& from, const Json& choice) {
+        if (choice.is_text()) note();
+        answered(theirs, from, choice);
+      });
+    });
   }
   Json::Array choices;
   for (const UserQuestion::Button& button : question.buttons) choices.push_back(button.label);

@@ -16,6 +16,7 @@ struct UserQuestion {
   std::string record;  // a file in the settings folder; the same isn't asked again within 15 minutes
   std::string title, text;
   std::vector<Button> buttons;
+  double since = 0;  // what was asked before that was about something else
 };
 
 /// Gets the notice's id, and the pressed button as the agent names it, by its id or its label; null when the notice was
@@ -26,5 +27,5 @@ using UserAnswered = std::function<void(HandlerContext& context, const std::stri
 /// "choices"}, or {"delivered": false, "suppressed"}.
 Json ask_user(HandlerContext& context, const UserQuestion& question, const UserAnswered& answered);
 
-/// Waits half an hour for the answer to the notice with that id.
+/// Waits for the answer to the notice with that id.
 void wait_for_answer(HandlerContext& context, const std::string& notice, const UserAnswered& answered);

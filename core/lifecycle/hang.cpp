@@ -19,7 +19,6 @@ namespace {
 
 constexpr double kOperationCeiling = 1800;
 constexpr double kSilenceSeconds = 180;
-constexpr double kForgottenAfter = 600;   // without a look at Fusion, nobody knows what happened in between
 constexpr double kAliveShare = 0.05 / 7;  // 5 ms of processor time in 0.7 s
 constexpr double kWorkingShare = 0.15;
 
@@ -67,13 +66,17 @@ struct Suspects {
 };
 
 /// The user may have a second Fusion, which works on: each is judged by its own windows.
+std::vector<Json> windows_of(std::uint32_t pid, const Pids& fusion_pids, std::vector<Json> windows) {
+  if (fusion_pids.size() > 1) std::erase_if(windows, [&](const Json& window) { return window["pid"] != Json(pid); });
+  return windows;
+}
+
 Suspects find_suspects(HandlerContext& context) {
   Suspects suspects;
   const std::vector<Json> own = list_fusion_windows(context).windows, desktop = list_desktop_windows(context).windows;
   const Pids pids = context.host().fusion_pids();
   for (const std::uint32_t pid : pids) {
-    std::vector<Json> windows = own;
-    if (pids.size() > 1) std::erase_if(windows, [&](const Json& window) { return window["pid"] != Json(pid); });
+    const std::vector<Json> windows = windows_of(pid, pids, own);
     const std::optional<std::int64_t> main = fusion_windows_in(windows).main;
     const bool hung = main && context.host().window_is_hung(*main);
     const bool ghost = !ghost_window_hwnds(desktop, titles_of(windows)).empty();
@@ -85,22 +88,21 @@ Suspects find_suspects(HandlerContext& context) {
   return suspects;
 }
 
-/// Seconds for which those processes have been silent and idle, without the machine's sleep.
+/// Seconds for which those processes have been silent and idle, without the machine's sleep. Verbs may be far apart:
+/// the janitor asks Fusion every 20 seconds, and an answer to it ends the silence too.
 double silence_so_far(HandlerContext& context, const Pids& pids) {
-  double last_answer = 0;
-  {
-    const std::lock_guard lock(context.program().addin->mutex);
-    last_answer = context.program().addin->answered_at;
-  }
   LifecycleState& state = *context.program().lifecycle;
   const std::lock_guard lock(state.mutex);
   LifecycleState::Silence& silence = state.silence;
-  const double now = now_secs(), awake = awake_secs();
-  const bool same_silence = silence.since > 0 && silence.pids == pids && last_answer < silence.since &&
-                            now - silence.last_seen_at <= kForgottenAfter;
-  if (!same_silence) silence = {.since = now, .awake_since = awake, .pids = pids};
-  silence.last_seen_at = now;
+  const double awake = awake_secs();
+  const bool same_silence =
+      silence.since > 0 && silence.pids == pids && !addin_has_answered_since(context, silence.since);
+  if (!same_silence) silence = {.since = now_secs(), .awake_since = awake, .pids = pids};
   return awake - silence.awake_since;
+}
+
+bool is_judged(const Json& verdict, std::uint32_t pid) {
+  return std::ranges::count(verdict["pids"].items(), Json(pid)) > 0;
 }
 
 Json alive(HandlerContext& context, Json verdict) {
@@ -151,15 +153,33 @@ bool hang_may_be_work(const Json& verdict) {
   return phase == "suspect" || phase == "busy-not-hung" || phase == "long-op-in-flight";
 }
 
-void restart_hung_fusion(HandlerContext& context, const Json& verdict) {
+bool hung_fusion_came_back(HandlerContext& context, const Json& verdict, double since) {
+  const Pids pids = context.host().fusion_pids();
+  Pids judged = pids;
+  std::erase_if(judged, [&](std::uint32_t pid) { return !is_judged(verdict, pid); });
+  if (judged.empty()) return false;
+  if (addin_has_answered_since(context, since) || addin_status_get(context, 20)) return true;
+  const std::vector<Json> windows = list_fusion_windows(context).windows;
+  return std::ranges::any_of(judged, [&](std::uint32_t pid) {
+    const std::optional<std::int64_t> main = fusion_windows_in(windows_of(pid, pids, windows)).main;
+    return main && !context.host().window_is_hung(*main);  // what can't be seen hasn't come back
+  });
+}
+
+std::string restart_hung_fusion(HandlerContext& context, const Json& verdict) {
   FusionProcesses hung = fusion_processes(context);
-  const auto is_judged = [&](std::uint32_t pid) { return std::ranges::count(verdict["pids"].items(), Json(pid)) > 0; };
+  const auto judged = [&](std::uint32_t pid) { return is_judged(verdict, pid); };
   // With no other Fusion there, its helpers go too.
-  if (!std::ranges::all_of(context.host().fusion_pids(), is_judged)) std::erase_if(hung.pids, std::not_fn(is_judged));
+  if (!std::ranges::all_of(context.host().fusion_pids(), judged)) std::erase_if(hung.pids, std::not_fn(judged));
   const std::lock_guard turn(context.program().lifecycle->starting);
-  if (still_running(context, hung).empty()) return;  // another request has done it meanwhile
-  end_processes(context, hung);                      // its documents can't be reached
-  sleep_secs(6);
+  if (!still_running(context, hung).empty()) {  // nobody else has done it meanwhile
+    end_processes(context, hung);               // its documents can't be reached
+    sleep_secs(6);
+    if (!still_running(context, hung).empty()) return "Windows could not end it.";
+  }
   // A second Fusion is the user's: starting one beside it would end in a question, or restart his.
-  if (context.host().fusion_pids().empty()) handle_start(context);
+  if (!context.host().fusion_pids().empty()) return {};
+  const Json started = handle_start(context);
+  return started["success"].is_true() ? ""
+                                      : fill("It has ended, and did not start again: {}", {started["error"].as_text()});
 }

@@ -19,9 +19,13 @@ Json hang_gate(HandlerContext& context);
 /// Whether Fusion most likely works, or nobody can tell yet.
 bool hang_may_be_work(const Json& verdict);
 
+/// Whether the Fusion that `hang_gate` found hung has answered since then, or does so now, which may take 20 seconds to
+/// see.
+bool hung_fusion_came_back(HandlerContext& context, const Json& verdict, double since);
+
 /// Ends the processes that `hang_gate` found hung, and starts Fusion again unless another one runs. Their unsaved
-/// changes go with them: hung_fusion.h decides about that.
-void restart_hung_fusion(HandlerContext& context, const Json& verdict);
+/// changes go with them: hung_fusion.h decides about that. Empty on success, else what went wrong.
+std::string restart_hung_fusion(HandlerContext& context, const Json& verdict);
 
 /// Windows' stand-ins for windows of Fusion that stopped answering. A stand-in
 /// belongs to the system, so it is known by the title of the window behind it.

@@ -4,12 +4,16 @@
 
 #include "core/base/reply.h"
 #include "core/base/text.h"
+#include "core/channels/addin_client.h"
 #include "core/context.h"
+#include "core/desktop/owner_notification.h"
 #include "core/desktop/user_question.h"
 #include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/hang.h"
 #include "core/lifecycle/restart_policy.h"
+#include "core/lifecycle/state.h"
 #include "core/records/ledger.h"
+#include "core/system/clock.h"
 
 namespace {
 
@@ -51,27 +55,53 @@ constexpr const char* kQuestion =
     "Fusion hasn't responded for {} minutes. It may still come back. Ending it may lose unsaved changes: {}.";
 constexpr const char* kRestartId = "restart";
 constexpr const char* kRestartButton = "End and restart Fusion";
+constexpr const char* kWaitId = "wait";
+constexpr const char* kWaitButton = "Keep waiting";
+constexpr const char* kCameBackTitle = "Fusion has responded again";
+constexpr const char* kCameBack =
+    "So it was not ended, and your documents are as they were. If it hangs again, you will be asked again.";
+constexpr const char* kNotRestartedTitle = "Fusion could not be restarted";
+
+/// He has said so, and Fusion hasn't answered since.
+bool user_waits(HandlerContext& context) {
+  LifecycleState& state = *context.program().lifecycle;
+  const std::lock_guard lock(state.mutex);
+  return state.user_waits_since > 0 && !addin_has_answered_since(context, state.user_waits_since);
+}
+
+void let_user_wait(HandlerContext& context) {
+  LifecycleState& state = *context.program().lifecycle;
+  const std::lock_guard lock(state.mutex);
+  state.user_waits_since = now_secs();
+}
 
 bool may_restart(HandlerContext& context) {
   switch (restart_policy(context.settings_dir())) {
     case RestartPolicy::force: return true;
-    case RestartPolicy::automatic: return nothing_is_at_stake(context);
+    case RestartPolicy::automatic: return !user_waits(context) && nothing_is_at_stake(context);
     case RestartPolicy::ask: break;
   }
   return false;
 }
 
-void restart(HandlerContext& context, const Json& verdict) {
+std::string restart(HandlerContext& context, const Json& verdict) {
   ledger_append(context.settings_dir(), "hang_gate_kill",
                 Json::object({{"heldSeconds", verdict["heldSeconds"]}, {"signals", verdict["signals"]}}));
-  restart_hung_fusion(context, verdict);
+  return restart_hung_fusion(context, verdict);
 }
 
-void carry_out(HandlerContext& context, const Json& choice) {
+void tell_user(HandlerContext& context, const char* title, const std::string& text) {
+  (void)handle_notify_owner(Json::object({{"title", title}, {"body", text}}), context);
+}
+
+/// Done as he says, whatever else waits for Fusion, unless it has come back since he was asked.
+void carry_out(HandlerContext& context, const Json& verdict, double asked_at, const Json& choice) {
   ledger_append(context.settings_dir(), "hung_fusion_choice", Json::object({{"choice", choice}}));
+  if (choice == Json(kWaitId) || choice == Json(kWaitButton)) return let_user_wait(context);
   if (choice != Json(kRestartId) && choice != Json(kRestartButton)) return;
-  // It may have come back while he read.
-  if (const Json verdict = hang_gate(context); verdict["hung"].is_true()) restart(context, verdict);
+  if (hung_fusion_came_back(context, verdict, asked_at)) return tell_user(context, kCameBackTitle, kCameBack);
+  if (const std::string problem = restart(context, verdict); !problem.empty())
+    tell_user(context, kNotRestartedTitle, problem);
 }
 
 bool has_ghost_window(const Json& verdict) {
@@ -85,9 +115,12 @@ Json leave_to_user(HandlerContext& context, const Json& verdict) {
   const UserQuestion question = {.record = "hung_fusion_notice.json",
                                  .title = "Fusion doesn't respond",
                                  .text = fill(kQuestion, {minutes, names}),
-                                 .buttons = {{kRestartId, kRestartButton}, {"wait", "Keep waiting"}}};
-  const Json notice = ask_user(
-      context, question, [](HandlerContext& own, const std::string&, const Json& choice) { carry_out(own, choice); });
+                                 .buttons = {{kRestartId, kRestartButton}, {kWaitId, kWaitButton}},
+                                 .since = now_secs() - verdict["heldSeconds"].as_double()};
+  const Json notice = ask_user(context, question,
+                               [verdict, at = now_secs()](HandlerContext& own, const std::string&, const Json& choice) {
+                                 carry_out(own, verdict, at, choice);
+                               });
   return failure("fusion_host_hung", fill(kUsersError, {json_text(verdict["heldSeconds"]), names}), kUsersHint,
                  {{"hungSignals", verdict["signals"]},
                   {"ghostWindow", has_ghost_window(verdict)},

@@ -104,12 +104,13 @@ Json already_restarting() {
 /// One restart, from saving the documents to the add-in's answer.
 class Restart {
  public:
-  Restart(HandlerContext& context, const Json& args)
+  Restart(HandlerContext& context, const Json& args, Questions questions)
       : context_(context),
         args_(args),
+        questions_(questions),
         policy_(restart_policy(context.settings_dir())),
         policy_text_(restart_policy_text(context.settings_dir())),
-        force_(policy_ == RestartPolicy::force),
+        force_(policy_ == RestartPolicy::force && questions == Questions::cancelled),
         auto_(args["auto"].is_true() || policy_ != RestartPolicy::ask) {}
 
   Json run() {
@@ -178,6 +179,10 @@ class Restart {
                   {"closed", data["closed"]},
                   {"wouldPrompt", data["wouldPrompt"]}});
     closed_some_ = !data["closed"].empty();
+    if (questions_ == Questions::left_to_user) {  // Fusion asks him about the others
+      if (addin_gave_no_answer(answer)) ending_ = Ending::close_windows;
+      return std::nullopt;
+    }
     if (auto refusal = decide_on_never_saved(text_items(data["wouldPrompt"]))) return refusal;
     return saved_all_ ? std::nullopt : decide_without_saving(answer);
   }
@@ -214,7 +219,7 @@ class Restart {
     if (ending_ != Ending::kill) {
       uploads_end();  // of what was just saved
       const Json answer =
-          stop_fusion(context_, Json::object({{"skipCleanClose", ending_ == Ending::close_windows}})).reply;
+          stop_fusion(context_, Json::object({{"skipCleanClose", ending_ == Ending::close_windows}}), questions_).reply;
       const bool stopped = answer["success"].as_bool(true);
       step("stop", {{"ok", stopped}, {"errorCode", answer["errorCode"]}});
       if (!stopped && !force_) return refuse_not_stopped(answer);
@@ -316,6 +321,7 @@ class Restart {
 
   HandlerContext& context_;
   const Json& args_;
+  const Questions questions_;
   const RestartPolicy policy_;
   const std::string policy_text_;
   const bool force_;  // unsaved work may go
@@ -333,10 +339,10 @@ Json outcome_of(const Json& reply) {
   return Json::object({{"success", reply["success"]}, {"errorCode", reply["errorCode"]}, {"error", reply["error"]}});
 }
 
-Json restart_and_remember(HandlerContext& context, const Json& args) {
+Json restart_and_remember(HandlerContext& context, const Json& args, Questions questions = Questions::cancelled) {
   Json reply;
   try {
-    reply = Restart(context, args).run();
+    reply = Restart(context, args, questions).run();
   } catch (const std::exception& error) {
     reply = thrown_failure("restart", error);
   }
@@ -362,14 +368,17 @@ Json decline(HandlerContext& context, const Json& args) {
   return Json::object({{"success", true}, {"declined", true}, {"hold", true}, {"_hint", kDeclinedHint}});
 }
 
+std::optional<Json> refuse_at_once(HandlerContext& context, const Json& args) {
+  if (auto refusal = refuse_beside_second_fusion(context)) return refusal;
+  if (args["save"].is_false()) return std::nullopt;
+  return refuse_to_close_behind("fusion_restart_for_addin", detect_blocking_dialogs(context), context);
+}
+
 }  // namespace
 
 Json handle_restart_for_addin(const Json& args, HandlerContext& context) {
   if (args["decline"].is_true()) return decline(context, args);
-  if (auto refusal = refuse_beside_second_fusion(context)) return *std::move(refusal);
-  if (!args["save"].is_false())
-    if (auto refusal = refuse_to_close_behind("fusion_restart_for_addin", detect_blocking_dialogs(context), context))
-      return *std::move(refusal);
+  if (auto refusal = refuse_at_once(context, args)) return *std::move(refusal);
   if (args["wait"].is_true() || args["_sync"].is_true()) {
     const std::shared_ptr<UnderWay> under_way = UnderWay::begin(context);
     return under_way ? restart_and_remember(context, args) : already_restarting();
@@ -380,6 +389,13 @@ Json handle_restart_for_addin(const Json& args, HandlerContext& context) {
                        {"async", true},
                        {"statusVerb", "fusion_readiness"},
                        {"_hint", kStartedHint}});
+}
+
+Json restart_for_user(HandlerContext& context) {
+  const Json args = Json::object({{"save", true}});
+  if (auto refusal = refuse_at_once(context, args)) return *std::move(refusal);
+  const std::shared_ptr<UnderWay> under_way = UnderWay::begin(context);
+  return under_way ? restart_and_remember(context, args, Questions::left_to_user) : already_restarting();
 }
 
 std::optional<Json> refuse_while_restarting(HandlerContext& context) {

@@ -15,6 +15,10 @@ class HandlerContext;
 /// preference "lastRestartResult".
 Json handle_restart_for_addin(const Json& args, HandlerContext& context);
 
+/// For the user who has just asked for it: what can't be saved in his place, Fusion asks him about as it closes.
+/// Answers as with `wait`.
+Json restart_for_user(HandlerContext& context);
+
 /// The refusal of whatever would come in the way of a restart; nothing when none is under way.
 std::optional<Json> refuse_while_restarting(HandlerContext& context);
 

@@ -6,11 +6,15 @@
 
 #include "core/base/text.h"
 #include "core/desktop/open_documents.h"
+#include "core/desktop/owner_notification.h"
 #include "core/desktop/user_question.h"
+#include "core/lifecycle/fusion_processes.h"
+#include "core/lifecycle/probes.h"
 #include "core/lifecycle/restart.h"
 #include "core/lifecycle/restart_policy.h"
 #include "core/lifecycle/stop.h"
 #include "core/records/ledger.h"
+#include "core/system/clock.h"
 #include "os-win/os_host.h"
 
 namespace {
@@ -40,6 +44,12 @@ constexpr const char* kForceMessage =
 constexpr const char* kAutoMessage =
     "Fusion is restarting itself to load the Zurn add-in (restartPolicy auto). Open documents are saved first; "
     "nobody's unsaved work is discarded.";
+constexpr const char* kNotRestarted = "Fusion was not restarted. {} Press \"Save and restart\" to try again.";
+constexpr const char* kDialogOpen = "A dialog is open there: please close it first.";
+constexpr const char* kTwoFusions = "Two of it are running, and the other one would end too: please close one of them.";
+constexpr const char* kUploading = "It still uploads to the cloud, and closing it now would lose that.";
+constexpr const char* kStillOpen = "It is still open: a question about saving was cancelled, or it is at work.";
+constexpr const char* kNotStarted = "Fusion was closed, and did not start again. Please start it yourself.";
 constexpr const char* kNoticeAboutUnsaved =
     "Fusion needs a quick restart to finish setting up the Zurn add-in. Blocked only by {} unsaved document(s) that "
     "look like YOURS: {}. Everything else open is Zurn's own scratch and is handled automatically. We will save yours "
@@ -116,17 +126,45 @@ std::string notice_text(const Names& users, const Json& info) {
               {json_text(info["openDocuments"]), unsaved > 0 ? fill(", {} unsaved", {std::to_string(unsaved)}) : ""});
 }
 
+const char* why_not_restarted(const Json& answer) {
+  const std::string& code = answer["errorCode"].as_text();
+  if (code == "blocked_by_dialog") return kDialogOpen;
+  if (code == "two_fusions") return kTwoFusions;
+  return code == "upload_in_progress" ? kUploading : kStillOpen;
+}
+
+void carry_out(HandlerContext& context, const std::string& notification, const Json& choice);
+
+Json offer_restart(HandlerContext& context, const std::string& text, double since = 0) {
+  return ask_user(context,
+                  {.record = "addin_restart_toast.json",
+                   .title = "Fusion needs a restart",
+                   .text = text,
+                   .buttons = {{"restart", kRestartButton}, {"later", kLaterButton}},
+                   .since = since},
+                  carry_out);
+}
+
+void restart(HandlerContext& context) {
+  const FusionProcesses fusion = fusion_processes(context);
+  const Json answer = restart_for_user(context);
+  ledger_append(
+      context.settings_dir(), "restart_choice_result",
+      Json::object({{"success", answer["success"]}, {"errorCode", answer["errorCode"]}, {"error", answer["error"]}}));
+  if (answer["success"].is_true() || answer["errorCode"] == Json("restart_under_way")) return;
+  if (!fusion_is_running(context))
+    (void)handle_notify_owner(Json::object({{"title", "Fusion did not start"}, {"body", kNotStarted}}), context);
+  else if (!still_running(context, fusion).empty())
+    offer_restart(context, fill(kNotRestarted, {why_not_restarted(answer)}), now_secs());
+}
+
 void carry_out(HandlerContext& context, const std::string& notification, const Json& choice) {
   const auto note = [&](const char* action, const Json& what) { ledger_append(context.settings_dir(), action, what); };
   note("restart_choice_seen",
        Json::object({{"raw", first_chars(choice.as_text(), 40)}, {"notification", notification}}));
   if (choice == Json("restart") || choice == Json(kRestartButton)) {
     note("restart_choice", Json::object({{"choice", "restart"}, {"notification", notification}}));
-    const Json answer = handle_restart_for_addin(Json::object({{"save", true}, {"wait", true}}), context);
-    note(
-        "restart_choice_result",
-        Json::object({{"success", answer["success"]}, {"errorCode", answer["errorCode"]}, {"error", answer["error"]}}));
-    return;
+    return restart(context);
   }
   note("restart_choice", Json::object({{"choice", "later"}, {"raw", choice}, {"notification", notification}}));
   // A notice that was only closed is no decision.
@@ -151,12 +189,7 @@ Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCa
   decide_on_restart(context, users, info);
   if (args["userDecides"].is_true()) info.merge(Json::object({{"autoRestart", false}, {"userMessage", question}}));
   if (!args["fireToast"].is_false() && !info["autoRestart"].is_true())
-    info.set("toast", ask_user(context,
-                               {.record = "addin_restart_toast.json",
-                                .title = "Fusion needs a restart",
-                                .text = notice_text(users, info),
-                                .buttons = {{"restart", kRestartButton}, {"later", kLaterButton}}},
-                               carry_out));
+    info.set("toast", offer_restart(context, notice_text(users, info)));
   return info;
 }
 

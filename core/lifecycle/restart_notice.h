@@ -13,5 +13,5 @@
 /// a caller that won't restart by itself, though it may.
 Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCall& addin);
 
-/// Waits half an hour for the user's answer to the notice with that id, and does as they say.
+/// Waits for the user's answer to the notice with that id, and does as they say.
 void restart_choice_watch(HandlerContext& context, const std::string& notification);

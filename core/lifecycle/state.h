@@ -18,13 +18,13 @@ struct LifecycleState {
   struct Silence {
     double since = 0;        // 0 while Fusion gives no cause for doubt
     double awake_since = 0;  // the same moment by awake_secs()
-    double last_seen_at = 0;
     std::vector<std::uint32_t> pids;
   };
 
   std::mutex mutex;
   double busy_noted_at = 0;        // the last ledger line about a busy add-in, see probes.h
   Silence silence;                 // see hang.h
+  double user_waits_since = 0;     // for a Fusion that hangs, see hung_fusion.h
   double restarted_itself_at = 0;  // the last automatic restart for the add-in, see preflight_gate.h
   std::map<const HandlerContext*, double> answers_due;  // by request, see core/answer_due.h
   std::optional<Json> user;                             // {"user", "userId"} of the running Fusion, see healing.h

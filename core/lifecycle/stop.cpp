@@ -12,6 +12,7 @@
 #include "core/context.h"
 #include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/bridge_docs.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/open_documents.h"
@@ -56,6 +57,8 @@ constexpr const char* kTwoFusionsHint =
     "Nothing was closed. Ask the user to close one of them, then retry: the one that stays is restarted.";
 
 constexpr double kWindowSeconds = 120;
+/// For his answers to what Fusion asks. He may have to look for a folder first.
+constexpr double kUserSeconds = 1800;
 constexpr double kCompareSeconds = 20;
 /// For so long after a comparison, or after a prompt that held everybody up, nobody has done work worth the name.
 constexpr double kComparisonHoldsFor = 30;
@@ -155,6 +158,27 @@ void close_window(HandlerContext& context, const MainWindow& window, double time
       result.uploading = true;
       break;
     }
+  }
+  result.failed.push_back(window);
+}
+
+/// Whether Fusion asks something, which is his to answer then.
+bool leave_questions_to_user(HandlerContext& context) {
+  const std::vector<Json> dialogs = detect_blocking_dialogs(context);
+  for (const Json& dialog : dialogs) leave_to_user(context, dialog["hwnd"].as_int());
+  return !dialogs.empty();
+}
+
+void let_user_close_window(HandlerContext& context, const MainWindow& window, double timeout, Closing& result) {
+  const WorkInFusion work(context);  // so that no other verb answers a question as it comes up
+  request_close(context, window.hwnd);
+  const double last_deadline = now_secs() + kUserSeconds;
+  for (double deadline = now_secs() + timeout; now_secs() < std::min(deadline, last_deadline); sleep_secs(1)) {
+    if (is_gone(context, window.hwnd)) {
+      result.closed.push_back(window.title);
+      return;
+    }
+    if (leave_questions_to_user(context)) deadline = now_secs() + timeout;
   }
   result.failed.push_back(window);
 }
@@ -302,7 +326,8 @@ std::optional<Json> refuse_to_close_behind(std::string_view verb, const std::vec
   return std::nullopt;
 }
 
-Stop stop_fusion(HandlerContext& context, const Json& args) {
+Stop stop_fusion(HandlerContext& context, const Json& args, Questions questions) {
+  const bool asks_user = questions == Questions::left_to_user;
   const double timeout = seconds_for_window(args);
   std::optional<std::string> unseen;
   const std::vector<Json> dialogs = detect_blocking_dialogs(context, &unseen);
@@ -311,7 +336,7 @@ Stop stop_fusion(HandlerContext& context, const Json& args) {
     return {StopOutcome::unsaved_work, *std::move(refusal)};
   const Json documents = list_documents(context);
   const bool is_known = documents.is_array();
-  if (is_known)
+  if (is_known && !asks_user)
     if (auto refusal = refuse_as_a_whole(context, documents)) return *std::move(refusal);
   const FusionProcesses processes = fusion_processes(context);
   std::vector<std::string> closed;
@@ -321,7 +346,8 @@ Stop stop_fusion(HandlerContext& context, const Json& args) {
   const MainWindows main = fusion_main_windows(context);
   if (main.windows.empty()) return nothing_to_close(context, main, is_known);
   Closing windows;
-  for (const MainWindow& window : main.windows) close_window(context, window, timeout, windows);
+  for (const MainWindow& window : main.windows)
+    (asks_user ? let_user_close_window : close_window)(context, window, timeout, windows);
 
   if (!windows.unsaved.empty()) return stopped_for_unsaved_work(windows.unsaved);
   if (windows.uploading)

@@ -28,8 +28,15 @@ struct Stop {
   bool nothing_at_risk = false;
 };
 
+/// What becomes of the questions that Fusion asks as it closes.
+enum class Questions {
+  cancelled,     // those about the program's own scratch aside
+  left_to_user,  // he has asked for it, and answers them himself: as long as one is open, it is waited for
+};
+
 /// Arguments: closeTimeoutSec (for each window), skipCleanClose.
-Stop stop_fusion(HandlerContext& context, const Json& args = Json::object());
+Stop stop_fusion(HandlerContext& context, const Json& args = Json::object(),
+                 Questions questions = Questions::cancelled);
 /// Whoever restarts Fusion asks first: of two that run, each with a window, nobody knows which one is meant, and the
 /// other one is at work. Nothing with only one there.
 std::optional<Json> refuse_beside_second_fusion(HandlerContext& context);

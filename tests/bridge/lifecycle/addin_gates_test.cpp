@@ -9,6 +9,7 @@
 #include "bridge/catalog.h"
 #include "core/answer_due.h"
 #include "core/base/text.h"
+#include "core/channels/addin_client.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/state.h"
@@ -151,6 +152,20 @@ TEST(addin_gates, BeginNothingForAVerbWhoseTimeIsUpButPutThingsBack) {
   context.addin("show_2d_board");  // as for a verb that has looked at the 3D board
   EXPECT_TRUE(fusion.asked("addin", "execute_text_command").empty());
   EXPECT_FALSE(fusion.asked("addin", "show_2d_board").empty());
+}
+
+TEST(addin_gates, TellWhatHoldsFusionUpWhenTheTimeOfAVerbIsUp) {
+  const Simulator fusion(Simulator::Fusion::running, 30);
+  const StartedProgram program(fusion);
+  const std::string script = fill("import time; time.sleep({})", {std::to_string(real_seconds(150))});
+  const std::future<Json> others = std::async(std::launch::async, [&] {
+    return program.run("run_modeling_script", Json::object({{"script", script}}));
+  });
+  HandlerContext context = program.context();
+  ASSERT_TRUE(eventually([&] { return addin_status_get(context, 30).value_or(Json())["busy"].is_true(); }));
+  const Json reply = program.run("board_info");
+  EXPECT_EQ(reply["errorCode"], Json("main_thread_busy")) << reply;
+  EXPECT_EQ(reply["busyCommand"], Json("run_modeling_script")) << reply;
 }
 
 TEST(addin_gates, LeaveAHungFusionWithWorkInItToTheUser) {

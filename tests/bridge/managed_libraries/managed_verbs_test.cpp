@@ -70,6 +70,8 @@ TEST_F(ManagedLibraryTest, IsCreatedOnceAndPushedFromThenOn) {
   const Json created = run("managed_library_create");
   EXPECT_EQ(json_text(created["steps"]), R"([{"step":"create","ok":true},{"step":"ok"}])") << created;
   EXPECT_TRUE(created["success"].is_true());
+  EXPECT_EQ(run("managed_library_create")["errorCode"].as_text(), "create_dialog_missing") << "it is managed already";
+  EXPECT_EQ(run("check_dialogs")["count"], Json(0));
 
   const Json kept_back = run("managed_library_push", R"({"onConfirm":"no"})");
   EXPECT_TRUE(kept_back["success"].is_false());

@@ -11,9 +11,11 @@
 #include "core/desktop/opened_by_work.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/system/files.h"
+#include "core/system/http.h"
 #include "os-win/os_host.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fusion_documents.h"
+#include "tests/support/program_process.h"
 #include "tests/support/running_server.h"
 #include "tests/support/simulator.h"
 
@@ -242,6 +244,22 @@ TEST_F(WholeTour, AnExitRightAfterTheStartHolds) {
   EXPECT_NE(start()["demoId"], record["demoId"]);
   EXPECT_EQ(progress_until("step", "library")["step"], Json("library"));
   EXPECT_TRUE(post("fusion_demo_progress", {{"demoId", record["demoId"]}})["fromSnapshot"].is_true());
+}
+
+TEST_F(WholeTour, IsTakenAwayByTheNextProgramWhenItsOwnWasKilled) {
+  open_changed_document(fusion, "mine");
+  const auto shows_remote = [&] { return !fusion.control("state")["panels"].empty(); };
+  ProgramProcess first(program_folder() / "simulated_program.exe");
+  const auto ask_first = [&](const char* request) {
+    return parse_json(http_post_json(first.command_url(), request, 3000).body).value_or(Json());
+  };
+  EXPECT_TRUE(ask_first(R"({"command": "fusion_demo", "args": {"mode": "tour"}})")["success"].is_true());
+  EXPECT_TRUE(eventually([&] { return !ask_first(R"({"command": "fusion_demo_progress"})")["steps"].empty(); }));
+  EXPECT_TRUE(shows_remote());
+  EXPECT_EQ(documents().size(), 2u);
+  first.kill();
+  const ProgramProcess next(program_folder() / "simulated_program.exe");
+  EXPECT_TRUE(eventually([&] { return !shows_remote() && documents() == Names{"mine"}; }));
 }
 
 TEST_F(WholeTour, EndsWhenTheLibraryDoesNotOpen) {

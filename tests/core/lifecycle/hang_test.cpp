@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <thread>
 
+#include "core/base/text.h"
 #include "core/busy.h"
 #include "core/channels/addin_client.h"
 #include "core/system/clock.h"
@@ -59,7 +61,25 @@ TEST(hang_gate, WaitsThreeMinutesBeforeItCallsFusionHung) {
   fusion.control("hang_fusion");
   EXPECT_EQ(hang_gate(context)["phase"], Json("suspect"));
   sleep_secs(700);
-  EXPECT_EQ(hang_gate(context)["phase"], Json("suspect")) << "nobody looked in between";
+  EXPECT_EQ(hang_gate(context)["phase"], Json("confirmed")) << "it was silent, though nobody posted a verb";
+}
+
+TEST(hang_gate, TakesWhatWasSentIntoTheSilenceForNoWork) {
+  const Simulator fusion(Simulator::Fusion::running, 50);
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  fusion.control("hang_fusion");
+  EXPECT_FALSE(addin_status_get(context, 2));  // whoever sends a command asks first
+  const std::jthread janitor([&] {
+    HandlerContext own = program.context();
+    addin_post(own, "document_info", Json::object(), 150);
+  });
+  const LongOperation operation("fusion_autoroute");
+  sleep_secs(10);
+  EXPECT_EQ(hang_gate(context)["phase"], Json("suspect"));
+  const Json readiness = program.run("fusion_readiness");
+  EXPECT_FALSE(readiness.contains("addinBusy")) << readiness;
+  EXPECT_FALSE(contains(readiness["_hint"].as_text(), "It is working")) << readiness;
 }
 
 TEST(restart_hung_fusion, SparesASecondFusionThatWorks) {
