@@ -10,7 +10,7 @@ from sch_pin_names import shown_name
 from sch_reading import sfail
 from sch_routes import find_pin, moved_pins, same_net
 from sch_sheet import pin_key, pin_name
-from sch_shorts import Groups
+from sch_shorts import Groups, is_given_name
 from sch_stubs import WantedStub, tidy_stubs
 
 _MEMBERS = ("designator", "pin", "net", "kind", "stubMil", "gate", "number", "name")  # a listed pin's own name
@@ -84,10 +84,11 @@ def _read_connection(sheet, connection):
         sfail("bad_args", "net is required")
     pin = find_pin(sheet, connection)
     if pin["net"] and not same_net(pin["net"], net):
+        rename = "" if is_given_name(pin["net"]) else f", or name that net {net} (fusion_sch_edit_label, rename)"
         sfail(
             "pin_on_other_net",
             f"{pin_name(pin)} is already on {pin['net']}: disconnect it first (fusion_sch_delete_wire) or connect it "
-            f"to {pin['net']}",
+            f"to {pin['net']}{rename}",
         )
     if not same_net(sheet.symbol_net(pin) or net, net):
         sfail("named_by_symbols", f"{pin['ref']} is the symbol of {pin['pin']}, and would go on showing it on {net}")

@@ -114,6 +114,10 @@ def load(app, document, source):
         sfail("library_not_loaded", str(error))
 
 
+# A design's copy of a library is known by the library's name.
+_OR_COPY = "Without a person, copy the .lbr file under a new name, and take the part from that library"
+
+
 def not_loaded(lib, device):
     """Refuses to go on: Fusion has done nothing. `lib` is the design's own."""
     source, name = device.source, device.product.full_name
@@ -124,7 +128,8 @@ def not_loaded(lib, device):
             "library_not_loaded",
             f"Fusion places parts of {source.name} from the copy that the design holds, and that is older than "
             f"{source.path}: its {device.name} has no {name}. Update it in Fusion (Library Manager > Update), then "
-            "post this again. fusion_sch_update_from_library tells what differs, and whether the design has it",
+            "post this again. fusion_sch_update_from_library tells what differs, and whether the design has it. "
+            + _OR_COPY,
         )
     sfail(
         "library_not_loaded",
@@ -235,7 +240,7 @@ def refuse_other_version(edit, name, device):
         edit.undo(
             f"{name} came with other {', other '.join(others)} than {device.name} has in {where}: the design "
             f"holds another version of the library {source.name} (fusion_sch_update_from_library shows the "
-            "differences). Update it in Fusion first: Library Manager > Update"
+            f"differences). Update it in Fusion first: Library Manager > Update. {_OR_COPY}"
         )
 
 

@@ -2,7 +2,7 @@
 
   sch_items         kinds? [wires, buses, busEntries, labels, powerPorts, junctions, noConnects, texts, sheets] -> one
                     list for each kind, counts
-  sch_pins          references? (or refs), connections? -> pins, count
+  sch_pins          references? (or refs), connections? -> pins, count, notOnThisSheet?, withoutPins?
   sch_trace_point   at [x, y], toleranceMm? -> items, nets, crossingWithoutJunction, nearest
   sch_page          -> paper, widthMm, heightMm, orientation, frame, titleBlock, changed
   sch_sheet_pins    sheetSymbol?, validate? -> pins, problems, added, saved
@@ -170,18 +170,21 @@ _KINDS = {
 
 def sch_pins(design, sheet, args):
     wanted = names_of(args.get("references") or args.get("refs"))
-    rows = [dict(pin) for pin in sheet.pins if not wanted or pin["ref"] in wanted]
-    if wanted and not rows:
+    placed = {instance.get("part") for instance in sheet.instances}
+    missing = [name for name in wanted if name not in placed]
+    if wanted and missing == wanted:
         names = ", ".join(wanted)
         sfail("designator_not_found", f"No part {names} on sheet {sheet.number}{sheet.elsewhere(*wanted)}")
+    rows = [dict(pin) for pin in sheet.pins if not wanted or pin["ref"] in wanted]
     if args.get("connections") is not False:
         for row in rows:
             row.update(_connections(sheet, row))
-    missing = [name for name in wanted if not any(row["ref"] == name for row in rows)]
+    pinless = [name for name in wanted if name in placed and not any(row["ref"] == name for row in rows)]
     return {
         "pins": rows,
         "count": len(rows),
         **({"notOnThisSheet": missing} if missing else {}),
+        **({"withoutPins": pinless} if pinless else {}),
         "_hint": "pin is the symbol pin name and number the pad(s) it maps to; at is the connection point (mm, y up); "
         "side is where it leaves the body. connectedPins are the pins on the same wire segment. name is what the edits "
         "take as pin: with its gate where the name alone could mean another pin.",

@@ -169,6 +169,9 @@ class Placing(PartsTest):
                     self.assertIn(f"R5 came with other {what} than R has in ", answer["error"])
                     self.assertIn("the design holds another version of the library more parts", answer["error"])
                     self.assertIsNone(self.part("R5"))
+                    renamed = self.library(f"{what}.lbr", *changes)  # the way that the refusal names
+                    self.verb("sch_place_part", library=renamed, symbol="R", designator="R5", y=5000)
+                    self.verb("sch_edit", edits=[{"designator": "R5", "action": "delete"}])
                 rows = self.verb("sch_update_from_library", library=path)["parts"]
                 self.assertEqual([row["diff"] for row in rows if row["designator"] == "R4"], [diff])
 

@@ -118,6 +118,8 @@ class SheetReads(SchematicTest):
         self.assertEqual(pins["R1.2"]["wires"], ["wire:25.4,50.8,35.56,50.8"])
         self.assertEqual((pins["U1.IN"]["net"], pins["U1.IN"]["wires"]), (None, []))
         self.assertEqual(self.refusal("sch_pins", references="R77"), "designator_not_found")
+        frame = self.verb("sch_pins", refs=["FRAME1", "R77"])
+        self.assertEqual((frame["pins"], frame["withoutPins"], frame["notOnThisSheet"]), ([], ["FRAME1"], ["R77"]))
 
     def test_a_mirrored_gate_has_its_pins_on_the_other_side(self):
         self.type("ROTATE =MR0 'U1A';")

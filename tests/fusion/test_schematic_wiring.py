@@ -294,6 +294,13 @@ class Connections(WiringTest):
         self.verb("sch_connect_pins", pairs=pairs)
         self.assertEqual(self.net("U1.IN"), "MID")
 
+    def test_a_pin_on_a_net_without_a_name_can_be_renamed(self):
+        self.type("NET (15.24mm 50.8mm) (15.24mm 60mm);")  # above R1.1
+        failed = self.run_verb("sch_connect", connections=[{"designator": "R1", "pin": "1", "net": "IN"}])["failed"][0]
+        self.assertIn("or name that net IN (fusion_sch_edit_label, rename)", failed["error"])
+        self.verb("sch_edit_label", edits=[{"net": self.net("R1.1"), "rename": "IN"}])
+        self.assertEqual(self.net("R1.1"), "IN")
+
 
 class NearMisses(WiringTest):
     def test_loose_ends_move_onto_what_they_almost_touch(self):
