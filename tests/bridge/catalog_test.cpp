@@ -40,8 +40,6 @@ std::set<std::string> served_verbs() {
   return names;
 }
 
-}  // namespace
-
 TEST(catalog, ListsEveryVerbAndNoOther) {
   const Catalog catalog;
   const std::set<std::string> served = served_verbs();
@@ -165,3 +163,5 @@ TEST(catalog, SaysWhereAVerbRefusesWithoutTheDocumentsName) {
     EXPECT_NE(program.run(verb["name"].as_text())["errorCode"], Json("wrong_document")) << verb["name"];
   }
 }
+
+}  // namespace

@@ -1,6 +1,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 Json section_of(const Json& report, std::string_view title) {
   for (const Json& section : report["sections"].items()) {
@@ -104,4 +105,5 @@ TEST(board_report, PrintsTheTimeItIsGiven) {
                        "<h1>board</h1><p class=\"meta\">2026-11-02 09:05:03 UTC"));
 }
 
+}  // namespace
 }  // namespace eda

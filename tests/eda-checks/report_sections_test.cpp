@@ -3,6 +3,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 struct SectionCase {
   const char* check;
@@ -97,4 +98,5 @@ TEST(report_section, TellsWhatACheckFound) {
   }
 }
 
+}  // namespace
 }  // namespace eda

@@ -27,8 +27,6 @@ constexpr const char* kTraces =
     "known = {'zurn_velquin', 'zurn_bridge', *sys.stdlib_module_names}\n"
     "result = [sys.path, sorted({name.split('.')[0] for name in sys.modules} - known)]";
 
-}  // namespace
-
 class SharedPython : public OpenDesign {
  protected:
   Json script(std::string_view text) const {
@@ -73,3 +71,5 @@ TEST_F(SharedPython, GetsAModuleOnceForEachStartOfFusion) {
       "import sys\nfor name in [one for one in sys.modules if one.startswith('zurn_velquin.')]: del sys.modules[name]");
   EXPECT_GT(bytes_sent(), 100'000u) << "as after a restart";
 }
+
+}  // namespace

@@ -3,6 +3,8 @@
 #include "tests/bridge/open_design.h"
 #include "tests/support/temporary_folder.h"
 
+namespace {
+
 TEST(pcb_report, MeasuresTheFootprintsOfALibrary) {
   const TemporaryFolder folder;
   const std::string path = path_text(folder.write("parts.LBR", R"xml(<eagle><drawing><library><packages>
@@ -106,3 +108,5 @@ TEST_F(BoardInNumbers, PicturesOfLayers) {
                   .as_text()
                   .ends_with("/zurn-board-layers/______x.png"));
 }
+
+}  // namespace

@@ -47,8 +47,6 @@ std::ptrdiff_t open_dialog_count(const Simulator& fusion) {
                                [](const Json& window) { return window["title"] == Json("Open"); });
 }
 
-}  // namespace
-
 TEST(new_electronics_from_eagle, RefusesBeforeItTouchesFusion) {
   const TemporaryProgram program;
   const TemporaryFolder folder;
@@ -256,3 +254,5 @@ TEST(drive_open_dialog_step, LeavesTheUsersDialogAloneWhenFusionNeededNoSecondOn
   sleep_secs(30);
   EXPECT_EQ(open_dialog_count(fusion), 1);
 }
+
+}  // namespace

@@ -23,8 +23,6 @@ class Designs : public testing::Test {
   const TemporaryProgram program{fusion};
 };
 
-}  // namespace
-
 TEST_F(Designs, BeginWithABlankSchematic) {
   const Json created = run("schematic", R"({"action": " CREATE ", "name": "My Board 2"})");
   EXPECT_EQ(created["data"]["activeDocument"], Json("MyBoard2")) << created;
@@ -171,3 +169,5 @@ TEST_F(CloudDesigns, ThatDoNotOpenAreToldWithTheDialogInTheWay) {
   EXPECT_EQ(refused["blockingDialogs"][0]["category"], Json("save_changes")) << refused;
   EXPECT_TRUE(refused["data"]["postOpenScreenshot"].is_object());
 }
+
+}  // namespace

@@ -80,8 +80,6 @@ constexpr const char* kSigninRequest =
 Json edit(const char* name) { return Json::object({{"name", name}, {"role", "Edit"}}); }
 Json button(const char* name) { return Json::object({{"name", name}, {"role", "Button"}}); }
 
-}  // namespace
-
 TEST_F(Signin, FinishesWhereFusionOpenedItWhenThatIsTheRightProfile) {
   EXPECT_EQ(signin(Json::object({{"auto", false}}))["stage"], Json("click_signin"));
   changes_browser("opens_links", Json::array({"chrome", "Default"}));
@@ -380,3 +378,5 @@ TEST(best_signed_in_profile, TakesTheOneOfWhichTheAgentIsSurest) {
   EXPECT_EQ((*best_signed_in_profile(profiles))["profile"], Json("most"));
   EXPECT_FALSE(best_signed_in_profile({profiles[0]}));
 }
+
+}  // namespace

@@ -58,8 +58,6 @@ Json args_of(std::string_view text) { return *parse_json(text); }
 /// Of a simulation that gave one value.
 double value_of(const Json& reply, std::size_t signal) { return reply["signals"][signal]["y"][0].as_double(); }
 
-}  // namespace
-
 TEST(simulate, RunsTheOpenDesign) {
   if (!has_ngspice()) GTEST_SKIP() << "ngspice is not installed";
   const Simulator fusion;
@@ -233,3 +231,5 @@ TEST_F(SimulateNetlist, TellsWhyThereAreNoSignals) {
   fs::remove_all(fusion.home() / "AppData/Local/Autodesk/webdeploy");
   EXPECT_EQ(simulate()["errorCode"], Json("no_simulator"));
 }
+
+}  // namespace

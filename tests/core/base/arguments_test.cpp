@@ -20,8 +20,6 @@ std::string refusal(const std::function<void(const Json&)>& read) {
   }
 }
 
-}  // namespace
-
 TEST(arguments, ReadWhatIsMeant) {
   EXPECT_EQ(number_arg(kArgs, "quoted"), 0.9);
   EXPECT_EQ(number_arg(kArgs, "none", 7), 7);
@@ -103,3 +101,5 @@ TEST(arguments, IgnoreOrRefuseWhatCantBeReadByItsName) {
     EXPECT_EQ(json_text(ignored.names()), c.ignored) << c.sentence;
   }
 }
+
+}  // namespace

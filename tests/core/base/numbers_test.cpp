@@ -4,6 +4,8 @@
 
 #include <cmath>
 
+namespace {
+
 struct NumberCase {
   double value;
   const char* json;
@@ -70,3 +72,5 @@ TEST(parse_float, TakesWordsAndHugeNumbersToo) {
   EXPECT_EQ(parse_float("-Infinity"), -HUGE_VAL);
   EXPECT_TRUE(std::isnan(*parse_float("NaN")));
 }
+
+}  // namespace

@@ -3,6 +3,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 struct PadCase {
   const char* name;
@@ -83,4 +84,5 @@ TEST(read_board, NumbersTellValuesApart) {
   EXPECT_EQ(model.refs.find("R2"), NameTable::kUnknown);
 }
 
+}  // namespace
 }  // namespace eda

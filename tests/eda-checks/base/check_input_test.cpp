@@ -4,6 +4,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 constexpr std::size_t kNone = 99;
 
@@ -84,4 +85,5 @@ TEST(records, ReadLeniently) {
   EXPECT_FALSE(silk_box(json("[3, 4, 1]")));
 }
 
+}  // namespace
 }  // namespace eda

@@ -3,6 +3,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 struct ClearanceCase {
   const char* name;
@@ -44,4 +45,5 @@ TEST(clearances, ComeFromTheRules) {
   }
 }
 
+}  // namespace
 }  // namespace eda

@@ -3,6 +3,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 struct ClearanceCase {
   const char* name;
@@ -84,4 +85,5 @@ TEST(rules_width_mm, TakesTheRuleThatRanksFirst) {
   for (const WidthCase& c : kWidths) EXPECT_EQ(rules_width_mm(json(c.rules).items()), c.mm) << c.name;
 }
 
+}  // namespace
 }  // namespace eda

@@ -5,6 +5,7 @@
 #include <cstring>
 
 namespace eda {
+namespace {
 
 struct SegmentCase {
   const char* name;
@@ -78,4 +79,5 @@ TEST(round_mm, RoundsHalvesAwayFromZero) {
   EXPECT_EQ(round_mm(1e308), 1e308) << "no overflow";
 }
 
+}  // namespace
 }  // namespace eda

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace eda {
+namespace {
 
 struct NetCase {
   const char* net;
@@ -38,4 +39,5 @@ TEST(net_names, EachTestHasItsOwnIdeaOfGroundAndSupply) {
   EXPECT_TRUE(is_supply_name("CLK", 2)) << "two decoupling capacitors make any net a supply";
 }
 
+}  // namespace
 }  // namespace eda

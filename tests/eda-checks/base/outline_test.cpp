@@ -3,6 +3,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 Ring outline_of(const char* edges) {
   return board_outline_polygon(json("{'outlineEdges': " + std::string(edges) + "}"));
@@ -63,4 +64,5 @@ TEST(board_outline_bbox, CountsArcsThatBulgeOut) {
   EXPECT_FALSE(board_outline_bbox(json("{}")));
 }
 
+}  // namespace
 }  // namespace eda

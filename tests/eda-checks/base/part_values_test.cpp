@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace eda {
+namespace {
 
 struct CapacitanceCase {
   const char* text;
@@ -82,4 +83,5 @@ TEST(format_capacitance, PicksTheUnit) {
   EXPECT_EQ(format_capacitance(0), "0p");
 }
 
+}  // namespace
 }  // namespace eda

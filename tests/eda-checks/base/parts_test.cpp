@@ -4,6 +4,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 TEST(build_part_map, GivesOnePartPerDesignator) {
   const Json value = json(
@@ -122,4 +123,5 @@ TEST(body_plan_relation, SeesTurnedBodies) {
   EXPECT_EQ(touching.mm, 0);
 }
 
+}  // namespace
 }  // namespace eda

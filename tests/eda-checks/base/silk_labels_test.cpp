@@ -3,6 +3,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 class SilkLabels : public testing::Test {
  protected:
@@ -59,4 +60,5 @@ TEST_F(SilkLabels, FindsDesignatorsOnPads) {
   }
 }
 
+}  // namespace
 }  // namespace eda

@@ -20,8 +20,6 @@ std::string shares(const Json& answer) {
   return text;
 }
 
-}  // namespace
-
 struct ShareCase {
   const char* name;
   const char* board;
@@ -101,4 +99,5 @@ TEST(copper_balance, CountsDrawnCopperAndNoCutout) {
   EXPECT_EQ(plain(answer["poursWithoutRegions"]), "[]");
 }
 
+}  // namespace
 }  // namespace eda

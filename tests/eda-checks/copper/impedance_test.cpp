@@ -13,8 +13,6 @@ Json impedance(std::string_view stack, std::string_view args) {
   return run("impedance", json(fill("{'stack': {}, 'args': {}}", {stack, args})));
 }
 
-}  // namespace
-
 struct ImpedanceCase {
   const char* name;
   const char* args;
@@ -93,4 +91,5 @@ TEST(impedance, RefusesWhatItCannotUse) {
   EXPECT_EQ(impedance(kTwoLayers, "{'apply': {}}")["errorCode"].as_text(), "bad_args");
 }
 
+}  // namespace
 }  // namespace eda

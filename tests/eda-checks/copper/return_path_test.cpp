@@ -30,8 +30,6 @@ std::string rows(const Json& answer) {
   return text;
 }
 
-}  // namespace
-
 TEST(return_path, FindsATrackThatLeavesItsReference) {
   const Json answer = return_path(track("CLK", "F.Cu", 2, 38), kTwoLayers, kHalfPour);
   EXPECT_EQ(plain(answer["referenceNets"]), "[GND]");
@@ -196,4 +194,5 @@ TEST(return_path, PlansNoPourWhereNoneCanLie) {
   }
 }
 
+}  // namespace
 }  // namespace eda

@@ -32,8 +32,6 @@ std::string broken(const Json& tier) {
   return join(details, "; ");
 }
 
-}  // namespace
-
 struct TierCase {
   const char* name;
   Parts parts;
@@ -182,4 +180,5 @@ TEST(assembly_check, DescribesTheBoard) {
   EXPECT_EQ(run("assembly_check", json("{'board': {}}"))["errorCode"].as_text(), "no_outline");
 }
 
+}  // namespace
 }  // namespace eda

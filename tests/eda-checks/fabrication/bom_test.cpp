@@ -24,8 +24,6 @@ std::string lines(const Json& answer) {
 
 std::string file(const Json& answer, std::size_t i) { return answer["files"][i]["text"].as_text(); }
 
-}  // namespace
-
 struct LineCase {
   const char* name;
   const char* parts;
@@ -443,4 +441,5 @@ TEST(bom, OneNumberOnTwoLandPatternsIsAWrongPart) {
   }
 }
 
+}  // namespace
 }  // namespace eda

@@ -21,8 +21,6 @@ std::string prices(std::string_view args, std::string_view record, std::string_v
   return answer["success"].is_true() ? plain(answer["prices"]) : answer["error"].as_text();
 }
 
-}  // namespace
-
 TEST(estimate_cost, CountsWhatAQuoteNeeds) {
   const Json answer = estimate("{'quantities': ['5', 10.0]}");
   EXPECT_EQ(plain(answer["board"]),
@@ -110,4 +108,5 @@ TEST(estimate_cost, SaysWhatItAssumes) {
   EXPECT_EQ(estimate("{'quantities': [0]}")["errorCode"].as_text(), "bad_args");
 }
 
+}  // namespace
 }  // namespace eda

@@ -11,8 +11,6 @@ Json check(std::string_view board, std::string_view more = "") {
 
 std::string fits(const Json& answer) { return json_text(answer["fits"]); }
 
-}  // namespace
-
 struct MeasureCase {
   const char* name;
   const char* board;
@@ -238,4 +236,5 @@ TEST(fab_check, ReadsAFabsRecord) {
   EXPECT_EQ(check("'pads': []", ", 'fab': 'text'")["fab"]["name"].as_text(), "the fab");
 }
 
+}  // namespace
 }  // namespace eda

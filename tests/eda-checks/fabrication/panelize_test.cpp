@@ -14,8 +14,6 @@ std::string rule(const Json& answer, std::size_t i) {
   return json_text(rule["ok"]) + " " + rule["detail"].as_text();
 }
 
-}  // namespace
-
 TEST(panelize, PlacesCopiesBetweenRails) {
   const Json answer = panelize("{'rows': '1', 'cols': 2.0}");
   EXPECT_EQ(plain(answer["panelMm"]), "[92.0,40.0]");
@@ -192,4 +190,5 @@ TEST(panelize, RefusesWhatCannotBeMade) {
   EXPECT_TRUE(panelize("{'separation': 'vscore'}", drawn)["success"].is_true());
 }
 
+}  // namespace
 }  // namespace eda

@@ -41,8 +41,6 @@ std::string placements(const Json& answer) {
   return join(texts, "; ");
 }
 
-}  // namespace
-
 struct PlacementCase {
   const char* name;
   const char* args;
@@ -204,4 +202,5 @@ TEST(place_decoupling, SaysWhatIsMissing) {
   }
 }
 
+}  // namespace
 }  // namespace eda

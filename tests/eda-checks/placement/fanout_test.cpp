@@ -50,8 +50,6 @@ Json entry(const Json& plan, std::string_view pad) {
   return Json();
 }
 
-}  // namespace
-
 TEST(plan_fanout, TakesInnerBallsDownBetweenTheBalls) {
   const Json plan = run("plan_fanout", ball_grid(4, 0.8, 0.4, "{'ref': ' u1 '}"));
   EXPECT_EQ(plan["package"].as_text(), "bga");
@@ -205,4 +203,5 @@ TEST(plan_fanout, SaysWhatIsWrong) {
   EXPECT_EQ(run("plan_fanout", ball_grid(3, 0, 1, "{'ref': 'U1'}"))["error"].as_text(), "no pad pitch");
 }
 
+}  // namespace
 }  // namespace eda

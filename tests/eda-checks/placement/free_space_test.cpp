@@ -23,8 +23,6 @@ std::string extents(const Json& answer) {
   return join(texts, " ");
 }
 
-}  // namespace
-
 struct SpaceCase {
   const char* name;
   const char* args;
@@ -130,4 +128,5 @@ TEST(find_space, ListsPartsThatOverlapOrLeaveTheBoard) {
   EXPECT_EQ(answer["parts"].as_int(), 5);
 }
 
+}  // namespace
 }  // namespace eda

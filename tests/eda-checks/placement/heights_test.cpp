@@ -15,8 +15,6 @@ constexpr const char* kThree =
     "[{'ref': 'C1', 'x0': 0, 'x1': 1, 'z1': 2}, {'ref': 'C1', 'x0': 1, 'x1': 2, 'z1': 5.0004},"
     " {'ref': 'J1', 'x0': 5, 'x1': 9, 'z1': 8}, {'ref': 'B1', 'x0': 0, 'x1': 2, 'z1': 3, 'side': 'bottom'}]";
 
-}  // namespace
-
 TEST(height_check, MeasuresPartsAgainstTheEnclosure) {
   const Json answer =
       run("height_check", bodies_input(kThree,
@@ -105,4 +103,5 @@ TEST(height_check, RefusesWhatItCannotMeasure) {
       "region.rect is [x1, y1, x2, y2] in mm");
 }
 
+}  // namespace
 }  // namespace eda

@@ -1,6 +1,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 struct OrientationCase {
   const char* name;
@@ -40,4 +41,5 @@ TEST(check_orientation, SuggestsTheShortestTurn) {
   }
 }
 
+}  // namespace
 }  // namespace eda

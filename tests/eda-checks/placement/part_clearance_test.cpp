@@ -15,8 +15,6 @@ Json row_of_parts(std::string_view args) {
   return input;
 }
 
-}  // namespace
-
 struct ClearanceCase {
   const char* name;
   const char* args;
@@ -107,4 +105,5 @@ TEST(check_clearance, RefusesWhatItCannotCompare) {
   EXPECT_EQ(answer["error"].as_text(), R"(not parts on this board: ["X9", "A\\B"])");
 }
 
+}  // namespace
 }  // namespace eda

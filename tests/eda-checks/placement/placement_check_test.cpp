@@ -15,8 +15,6 @@ Json board_with(const std::string& pads, const std::string& components = "") {
   return input;
 }
 
-}  // namespace
-
 struct FindingCase {
   const char* name;
   const char* pads;
@@ -246,4 +244,5 @@ TEST(placement_score, WeighsWhatItFinds) {
   EXPECT_EQ(plain(answer["ratsnest"]), "{totalMm:10.0,edges:1,meanMm:10.0,boardDiagonalMm:28.284,share:0.354}");
 }
 
+}  // namespace
 }  // namespace eda

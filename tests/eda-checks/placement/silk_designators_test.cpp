@@ -22,8 +22,6 @@ std::string places(const Json& answer) {
   return join(texts, "; ");
 }
 
-}  // namespace
-
 struct DesignatorCase {
   const char* name;
   const char* args;
@@ -125,4 +123,5 @@ TEST(silk_designators, SaysWhatIsMissing) {
   EXPECT_EQ(plain(some["notFound"]), "[R9]");
 }
 
+}  // namespace
 }  // namespace eda
