@@ -1,6 +1,8 @@
 // Verbs that read and edit the open schematic. Their work is done inside Fusion,
 // by the module in fusion/schematic/; what it can't do from there stands here.
 
+#include <filesystem>
+
 #include "bridge/accepted_args.h"
 #include "bridge/common/design_look.h"
 #include "bridge/common/open_designs.h"
@@ -14,6 +16,8 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
+#include "core/system/files.h"
+#include "core/system/paths.h"
 
 namespace {
 
@@ -44,6 +48,19 @@ struct OwnFile {
   std::string_view verb, path;
 };
 constexpr OwnFile kOwnFiles[] = {{"export_spice", "zurn-spice/{}.net"}, {"sch_zoom", "zurn-sch-zoom/sch_zoom.png"}};
+
+/// The arguments with the whole paths of the files that they name from the program's folder: Fusion has another one.
+Json with_whole_files(Json args) {
+  const auto make_whole = [](Json& value) {  // or the name of a library in the design
+    const auto path = absolute_path(value.as_text());
+    std::error_code ignored;
+    if (std::filesystem::is_regular_file(path, ignored)) value = path_text(path);
+  };
+  for (const char* key : {"library", "libraryPath", "filePath"})
+    if (Json* value = args.find(key)) make_whole(*value);
+  if (Json* libraries = args.find("libraries")) libraries->for_each_value(make_whole);
+  return args;
+}
 
 Json run_action(HandlerContext& context, std::string_view action, const Json& args) {
   return run_module(context, "schematic/schematic.py", action, args, "schematic");
@@ -132,6 +149,7 @@ Json sch_batch(const Json& args, HandlerContext& context) {
     const std::string verb = "fusion_" + std::string(without_prefix(text_arg(op, "op")));
     const VerbSpec* entry = context.program().catalog->find(verb);
     ops.push_back(entry ? accepted_args(*entry, own) : own);  // one without an entry is refused inside Fusion
+    ops.back() = with_whole_files(std::move(ops.back()));
     ops.back().set("op", op["op"]);
   });
   Json request = args;
@@ -174,7 +192,7 @@ Json run_sch_verb(HandlerContext& context, std::string_view verb, const Json& ar
       return write_single_file(context, args, file.path,
                                [&](const Json& whole) { return run_action(context, verb, whole); });
   const bool edits_batch = verb == "sch_batch" && !args["dryRun"].is_true();
-  Json reply = edits_batch ? run_batch(context, args) : run_action(context, verb, args);
+  Json reply = edits_batch ? run_batch(context, args) : run_action(context, verb, with_whole_files(args));
   save_changes(context, args, reply);  // after the batch's last check, which makes Fusion call the design changed
   return reply;
 }

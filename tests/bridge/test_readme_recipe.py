@@ -1,4 +1,4 @@
-"""The README's recipe, posted as Windows PowerShell would post it: to an order, saved, corrected and saved."""
+"""The README's recipes, posted as Windows PowerShell would post them: to an order, saved, corrected and saved."""
 
 import csv
 import json
@@ -11,22 +11,29 @@ from running_program import README, ProgramTest
 
 FIRST_VALUE = "10 kΩ"
 LIBRARY_STEPS = {"fusion_footprint_from_land_pattern", "fusion_create_symbol", "fusion_set_models"}
+FROM_LAND_PATTERN, FROM_SCHEMATIC = (
+    re.findall(r"^post '([^']*)'$", section, re.MULTILINE) for section in README.split("\n### From a ")[1:]
+)
 
 
 class Recipe(ProgramTest):
-    def follow(self, value):
-        """The answers to the recipe's steps, with resistors of that value."""
+    def follow(self, steps):
+        """The answer to each step, by its verb."""
         answers = {}
-        for body in re.findall(r"^post '([^']*)'$", README.replace("10k", value), re.MULTILINE):
-            verb = json.loads(body)["command"]
-            if verb in LIBRARY_STEPS and value != FIRST_VALUE:
-                continue
-            answer = answers[verb] = self.post(body)
+        for body in steps:
+            answer = answers[json.loads(body)["command"]] = self.post(body)
             self.assertTrue(answer["success"], (body, answer))
         return answers
 
+    def order_divider(self, value):
+        """Of resistors of that value; those for the first one make the library."""
+        steps = [body.replace("10k", value) for body in FROM_LAND_PATTERN]
+        if value != FIRST_VALUE:
+            steps = [body for body in steps if json.loads(body)["command"] not in LIBRARY_STEPS]
+        return self.follow(steps)
+
     def test_a_land_pattern_becomes_an_order(self):
-        answers = self.follow(FIRST_VALUE)
+        answers = self.order_divider(FIRST_VALUE)
 
         library = ElementTree.parse(self.folder / answers["fusion_set_models"]["libraryPath"])
         connects = library.iterfind(".//deviceset[@name='RESISTOR']//device[@package='R0603']//connect")
@@ -53,12 +60,27 @@ class Recipe(ProgramTest):
 
         saved = self.ask("save_to_cloud", expectDocument="divider")
         self.assertTrue(saved["success"], saved)
-        corrected = self.follow("12k")
+        corrected = self.order_divider("12k")
         self.assertEqual(corrected["fusion_jlcpcb_order"]["issues"], order["issues"])
         taken = self.ask("save_to_cloud", expectDocument="divider")
         self.assertEqual(taken["errorCode"], "name_taken", taken)
         again = self.ask("save_to_cloud", expectDocument="divider", nextVersionOf=taken["nextVersionOf"])
         self.assertEqual((again["success"], again["data"]["versionNumber"]), (True, 2), again)
+
+    def test_a_schematic_becomes_an_assembled_board(self):
+        self.follow(body for body in FROM_LAND_PATTERN if json.loads(body)["command"] in LIBRARY_STEPS)
+        answers = self.follow(FROM_SCHEMATIC)
+        order = answers["fusion_jlcpcb_order"]
+        self.assertEqual((order["ready"], order["issues"]), (True, []))
+        self.assertIn("C25804", (self.folder / order["folder"] / "bom-jlcpcb.csv").read_text("utf-8"))
+
+        new_edge = re.search("`(LAYER 20; DELETE .*; LINE 0) ...`", README)[1]
+        lines = f"{new_edge} (0mm 0mm) (20mm 0mm) (20mm 10mm) (0mm 10mm) (0mm 0mm)"
+        self.assertTrue(self.ask("electron_run", expectDocument="sensor", command=lines)["success"])
+        board = self.ask("routing_state", expectDocument="sensor")
+        self.assertEqual((board["outlineClosed"], max(board["outline"])), (True, [20, 10]))
+        currents = json.loads(re.search("`({[^`]*\"nets\"[^`]*})`", README)[1])
+        self.assertTrue(self.ask("current_capacity", **currents)["success"])
 
 
 if __name__ == "__main__":
