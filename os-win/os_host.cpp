@@ -135,7 +135,6 @@ class Host : public OsHost {
     const std::vector<std::uint32_t> pids = fusion_pids();
     return UserAtDesk{front->hwnd, std::find(pids.begin(), pids.end(), front->pid) != pids.end(), front->idle_seconds};
   }
-  bool is_administrator() override { return runs_as_administrator(); }
 
   bool window_is_hung(std::int64_t hwnd) override { return facts(hwnd).hung; }
   bool window_is_maximised(std::int64_t hwnd) override { return facts(hwnd).maximised; }

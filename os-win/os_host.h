@@ -60,7 +60,6 @@ class OsHost {
   virtual bool user_works_in_fusion(double seconds) = 0;
   /// Nothing when the system doesn't tell.
   virtual std::optional<UserAtDesk> user_presence() = 0;
-  virtual bool is_administrator() = 0;
 
   // Windows on the desktop
   virtual bool window_is_hung(std::int64_t hwnd) = 0;

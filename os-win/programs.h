@@ -61,6 +61,5 @@ bool end_process(std::uint32_t pid);
 std::optional<std::filesystem::path> find_program(const std::string& name);
 /// The folder that holds the running executable.
 std::filesystem::path program_folder();
-bool runs_as_administrator();
 /// For programs that stumble over blanks: the path's 8.3 form, or the path itself where there is none.
 std::string short_spelling(const std::string& path);

@@ -170,6 +170,4 @@ fs::path program_folder() {
   return fs::read_symlink("/proc/self/exe", error).parent_path();
 }
 
-bool runs_as_administrator() { return ::geteuid() == 0; }
-
 std::string short_spelling(const std::string& path) { return path; }

@@ -224,14 +224,6 @@ fs::path program_folder() {
   return fs::path(path).parent_path();
 }
 
-bool runs_as_administrator() {
-  BYTE group[SECURITY_MAX_SID_SIZE];
-  DWORD size = sizeof group;
-  BOOL member = FALSE;
-  return CreateWellKnownSid(WinBuiltinAdministratorsSid, nullptr, group, &size) &&
-         CheckTokenMembership(nullptr, group, &member) && member;
-}
-
 std::string short_spelling(const std::string& path) {
   const std::wstring wide = to_wide(path);
   const auto found =

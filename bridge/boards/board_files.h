@@ -17,9 +17,11 @@ struct LibraryFile {
 };
 /// The library at `libraryPath`.
 LibraryFile library_path_check(const Json& args);
-/// The name that a library gets inside a board: its file's, up to the first point.
+// A library has two names, on purpose: the parts of boards that were built before go by the first one.
+/// Inside a board that is built: its file's, up to the first point.
 std::string library_name_from_path(std::string_view path);
-/// The name that it gets in test projects and showcases: up to the last point, or nothing.
+/// In test projects and showcases, where it is called as Fusion calls the opened file: up to the last point, or
+/// nothing.
 std::string project_library_name(std::string_view path);
 
 /// `layers`: 2, 4, 6 or 8 copper layers; 2 when the argument is missing.

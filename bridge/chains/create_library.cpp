@@ -141,7 +141,7 @@ std::optional<Json> refuse_arguments(const Json& args) {
   return refuse_library_that_will_not_open(*library);
 }
 
-Json acceptance_record(OsHost& os, const std::string& run_id, const Json& args) {
+Json acceptance_record(OsHost& os, const std::string& run_id, const Json& args, const std::string& mark) {
   return Json::object({{"runId", run_id},
                        {"program", own_program_mark(os)},
                        {"verb", "create_library"},
@@ -149,31 +149,30 @@ Json acceptance_record(OsHost& os, const std::string& run_id, const Json& args) 
                        {"stageLabel", "accepted, chain starting"},
                        {"startedAt", now_secs()},
                        {"libraryPath", arg_path(args, "libraryPath")},
-                       {"callMark", args["_callMark"]},
+                       {"callMark", mark},
                        {"percent", 0},
                        {"owner", "exe"}});
 }
 
 /// With args.parts. A single model is for one part, which the library tells.
-Json arguments_of_run(ChainHost& host, const Json& asked, const std::string& mark) {
+Json arguments_of_run(ChainHost& host, const Json& asked) {
   Json args = asked;
   if (list_arg(asked, "parts").empty() && arg_path(asked, "stepPath"))
     args.set("parts", Json::array({part_of_model(host.settings_folder(), asked)}));
   (void)parts_to_build(args);  // refuses before a run what would end it in its middle
   if (!args["allowRestart"].is_null() && !args["allowRestart"].is_bool())
     ignore_argument("allowRestart", args["allowRestart"]);
-  args.set("_callMark", mark);
   return args;
 }
 
 /// Puts the run on record. Answers why it can't start, such as that another request was quicker.
-std::optional<Json> accept_run(OsHost& os, const std::string& run_id, const Json& args) {
+std::optional<Json> accept_run(OsHost& os, const std::string& run_id, const Json& args, const std::string& mark) {
   std::optional<Json> other;
   const std::string problem = prove_runs_change(os, [&](Json& runs) {
-    other = answer_during(in_flight(os, runs), args["_callMark"].as_text());
+    other = answer_during(in_flight(os, runs), mark);
     if (other) return;
     cancel_hanging_chains(os, runs);
-    runs.set(run_id, acceptance_record(os, run_id, args));
+    runs.set(run_id, acceptance_record(os, run_id, args, mark));
   });
   if (!other && !problem.empty()) return run_not_recorded(problem);
   return other;
@@ -187,11 +186,11 @@ Json handle_create_library(std::shared_ptr<ChainHost> host, const Json& asked) {
   host->run_step("chain_sweep_orphans", Json::object(), 60);
   if (const std::optional<Json> refusal = refuse_arguments(asked)) return *refusal;
 
-  const Json args = arguments_of_run(*host, asked, mark);
+  const Json args = arguments_of_run(*host, asked);
   const std::string run_id = prove_run_id();
-  if (const std::optional<Json> refusal = accept_run(host->os(), run_id, args)) return *refusal;
+  if (const std::optional<Json> refusal = accept_run(host->os(), run_id, args, mark)) return *refusal;
   in_background("library chain",
-                [host = std::move(host), run_id, args] { chain_run_create_library(*host, run_id, args); });
+                [host = std::move(host), run_id, args, mark] { chain_run_create_library(*host, run_id, args, mark); });
 
   Json reply = success({{"started", true},
                         {"runId", run_id},

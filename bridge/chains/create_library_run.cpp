@@ -143,7 +143,8 @@ void close_documents(ChainRunContext& run) {
 
 }  // namespace
 
-void chain_run_create_library(ChainHost& host, const std::string& run_id, const Json& args) {
+void chain_run_create_library(ChainHost& host, const std::string& run_id, const Json& args,
+                              const std::string& call_mark) {
   ChainBanner banner(host, run_id);
   wait_until_others_have_tidied(host.os());
   const LiveRun live(run_id);
@@ -154,7 +155,7 @@ void chain_run_create_library(ChainHost& host, const std::string& run_id, const 
                              {"runId", run_id},
                              {"startedAt", now_secs()},
                              {"verb", "create_library"},
-                             {"callMark", args["_callMark"]},
+                             {"callMark", call_mark},
                              {"owner", "exe"}});
   try {
     work(run);

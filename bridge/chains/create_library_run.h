@@ -6,8 +6,10 @@
 #include "bridge/chains/chain_host.h"
 #include "core/base/json.h"
 
-/// The whole run, on the caller's thread. It leaves its record in a final stage, whatever happens.
-void chain_run_create_library(ChainHost& host, const std::string& run_id, const Json& args);
+/// The whole run, on the caller's thread. It leaves its record in a final stage, whatever happens. `call_mark` tells a
+/// call that is only repeated.
+void chain_run_create_library(ChainHost& host, const std::string& run_id, const Json& args,
+                              const std::string& call_mark);
 
 struct ProofDecision {
   enum class By { argument, anonymous_caller, ai_thread };

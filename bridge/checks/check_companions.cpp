@@ -7,11 +7,11 @@
 
 #include "bridge/checks/check_run.h"
 #include "bridge/checks/fab_records.h"
+#include "bridge/common/refusal.h"
 #include "bridge/packages3d/board_bodies.h"
 #include "bridge/schematic/bom_rows.h"
 #include "bridge/schematic/design_bill.h"
 #include "core/base/arguments.h"
-#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "eda-checks/fabrication/board_faults.h"
 
@@ -49,45 +49,40 @@ Json engine_input(const DesignLook& look, const Json& args) {
   return input;
 }
 
-std::optional<Json> require_schematic(CheckRun& run) {
-  if (run.look.schematic["success"].is_false()) return run.look.schematic;
-  return {};
+void require_schematic(CheckRun& run) {
+  if (!run.look.schematic["success"].is_true()) throw Refusal{run.look.schematic};
 }
 
-std::optional<Json> accept_no_schematic(CheckRun& run) {
-  if (run.look.schematic["errorCode"] == Json("no_schematic")) return {};
-  return require_schematic(run);
+void accept_no_schematic(CheckRun& run) {
+  if (run.look.schematic["errorCode"] != Json("no_schematic")) require_schematic(run);
 }
 
-std::string add_limits_of(std::string_view vendor, CheckRun& run) {
-  if (run.input.contains("fab")) return {};
+void add_limits_of(std::string_view vendor, CheckRun& run) {
+  if (run.input.contains("fab")) return;
   const std::int64_t copper_layers = run.input["stack"]["copperLayers"].as_int(2);
   FabRecord found = fab_record_fetch(run.context, vendor, copper_layers, arg_str(run.args, "process"));
-  if (!found.problem.empty()) return found.problem;
+  if (!found.problem.empty())
+    refuse("no_fab_record", found.problem,
+           "Name a vendor zurn/pcb-design-rules has (jlcpcb, pcbway, oshpark ...), or pass the record as fab, or "
+           "limits:{...} in mm.");
   // Whether the fab drills vias that end within the board stands in its rules.
   if (found.record["layerCount"] == Json(copper_layers) &&
       std::ranges::any_of(run.input["board"]["vias"].items(), ends_within_board))
     found.record.set("layerSetup", fab_layer_setup(run.context, vendor, found.record));
   run.input.set("fab", std::move(found.record));
-  return {};
 }
 
-std::optional<Json> add_fab_record(CheckRun& run) {
-  const std::optional<std::string> vendor = arg_str(run.args, "vendor");
-  const std::string problem = vendor ? add_limits_of(*vendor, run) : "";
-  if (problem.empty()) return {};
-  return failure("no_fab_record", problem,
-                 "Name a vendor zurn/pcb-design-rules has (jlcpcb, pcbway, oshpark ...), or pass the record as fab, or "
-                 "limits:{...} in mm.");
+void add_fab_record(CheckRun& run) {
+  if (const std::optional<std::string> vendor = arg_str(run.args, "vendor")) add_limits_of(*vendor, run);
 }
 
-std::optional<Json> add_missing_part_numbers(CheckRun& run) {
-  if (!run.args["lcscMissing"].is_null()) return {};
+void add_missing_part_numbers(CheckRun& run) {
+  if (!run.args["lcscMissing"].is_null()) return;
   Json& args = run.input.member("args");
   const Json bill = board_bill(run.look);
   if (!bill["lines"].is_array()) {
     args.set("billProblem", bill["error"]);
-    return {};
+    return;
   }
   args.set("billFaults", eda::bill_faults(bill));
   Json& missing = args.set("lcscMissing", Json::array());
@@ -98,17 +93,14 @@ std::optional<Json> add_missing_part_numbers(CheckRun& run) {
                                     {"package", line["package"]},
                                     {"mpn", line["mpn"]}}));
   }
-  return {};
 }
 
-std::optional<Json> add_bodies(CheckRun& run) {
-  require_bodies(run);
-  return {};
+void add_bodies(CheckRun& run) {
+  where_possible([&] { require_bodies(run); });
 }
 
-std::optional<Json> require_bodies(CheckRun& run) {
+void require_bodies(CheckRun& run) {
   Json bodies = read_bodies(run.context, run.look);
-  if (!bodies["success"].is_true()) return bodies;
+  if (!bodies["success"].is_true()) throw Refusal{std::move(bodies)};
   run.input.set("bodies", std::move(bodies));
-  return {};
 }

@@ -3,11 +3,11 @@
 // an answer of what it says (check_plans.cpp, report_file.cpp).
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 
 #include "bridge/common/design_look.h"
+#include "bridge/common/refusal.h"
 #include "core/base/json.h"
 
 class HandlerContext;
@@ -23,24 +23,33 @@ struct CheckRun {
 /// The engine's input: all that the look tells, and what the caller has read himself.
 Json engine_input(const DesignLook& look, const Json& args);
 
-// What a check needs beside that. An answer ends the run.
-using GatherStep = std::optional<Json> (*)(CheckRun& run);
+// What a check needs beside that. A step that can't add it throws Refusal, which ends the run.
+using GatherStep = void (*)(CheckRun& run);
 
-std::optional<Json> require_schematic(CheckRun& run);
+void require_schematic(CheckRun& run);
 /// The same for checks that tell what they leave out: there may be none, but not one that can't be read.
-std::optional<Json> accept_no_schematic(CheckRun& run);
+void accept_no_schematic(CheckRun& run);
 /// Of the vendor that the caller names, if he does.
-std::optional<Json> add_fab_record(CheckRun& run);
+void add_fab_record(CheckRun& run);
 /// The vendor's limits for the board's number of copper layers and the caller's `process`, unless he has passed a
-/// record. Answers why there are none.
-std::string add_limits_of(std::string_view vendor, CheckRun& run);
+/// record.
+void add_limits_of(std::string_view vendor, CheckRun& run);
 /// The parts that have no number to order them by.
-std::optional<Json> add_missing_part_numbers(CheckRun& run);
+void add_missing_part_numbers(CheckRun& run);
 /// The parts' 3D bodies, where Fusion gives them.
-std::optional<Json> add_bodies(CheckRun& run);
+void add_bodies(CheckRun& run);
 /// The same for checks that can't do without.
-std::optional<Json> require_bodies(CheckRun& run);
-std::optional<Json> add_report_companions(CheckRun& run);
+void require_bodies(CheckRun& run);
+void add_report_companions(CheckRun& run);
+
+/// For what a check can do without.
+template <typename Step>
+void where_possible(const Step& step) {
+  try {
+    step();
+  } catch (const Refusal&) {  // the check tells what it didn't have
+  }
+}
 
 // What becomes of the engine's result.
 using FinishStep = Json (*)(CheckRun& run, Json result);

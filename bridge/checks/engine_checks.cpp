@@ -91,8 +91,11 @@ Json run_native_check(std::string_view check, const Json& args, const DesignLook
   CheckRun run{context, check, args, look, engine_input(look, args)};
   run.args.set("expectDocument", look.board["documentId"]);
   const EngineCheck& steps = find_check(check);
-  for (const GatherStep gather : steps.gather)
-    if (std::optional<Json> failure = gather(run)) return check_board_of_panel(run, *std::move(failure));
+  try {
+    for (const GatherStep gather : steps.gather) gather(run);
+  } catch (Refusal& refusal) {
+    return check_board_of_panel(run, std::move(refusal.reply));
+  }
 
   Json result = run_engine(check, run.input);
   address_plans(run, result);

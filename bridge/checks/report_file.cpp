@@ -33,14 +33,13 @@ Json board_picture(CheckRun& run) {
 
 }  // namespace
 
-std::optional<Json> add_report_companions(CheckRun& run) {
+void add_report_companions(CheckRun& run) {
   add_bodies(run);
-  add_limits_of(text_arg(run.args, "vendor", "jlcpcb"), run);
+  where_possible([&] { add_limits_of(text_arg(run.args, "vendor", "jlcpcb"), run); });
   if (run.look.board["drc"]["success"].is_true()) run.input.set("drc", run.look.board["drc"]);
   if (Json picture = board_picture(run); picture.is_text()) run.input.set("picture", std::move(picture));
   if (run.args["title"].is_null()) run.input.member("args").set("title", run.look.board["documentName"]);
   if (run.look.schematic["success"].is_true()) run.input.set("comparison", compare_designs(run.look));
-  return {};
 }
 
 Json write_report(CheckRun& run, Json result) {

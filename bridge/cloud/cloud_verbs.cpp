@@ -7,6 +7,7 @@
 #include "core/base/text.h"
 #include "core/cloud/account.h"
 #include "core/cloud/client.h"
+#include "core/cloud/usage.h"
 #include "core/context.h"
 #include "core/system/files.h"
 

@@ -15,6 +15,7 @@
 #include "core/cloud/client.h"
 #include "core/cloud/hubs.h"
 #include "core/cloud/search.h"
+#include "core/cloud/usage.h"
 #include "core/context.h"
 #include "core/desktop/banner.h"
 

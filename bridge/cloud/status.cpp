@@ -11,6 +11,7 @@
 #include "core/cloud/client.h"
 #include "core/cloud/state.h"
 #include "core/cloud/tokens.h"
+#include "core/cloud/usage.h"
 #include "core/context.h"
 #include "core/system/clock.h"
 #include "core/system/http.h"

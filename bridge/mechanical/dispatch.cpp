@@ -8,6 +8,7 @@
 #include "core/base/reply.h"
 #include "core/mech/admission.h"
 #include "core/mech/failures.h"
+#include "core/mech/replay.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"

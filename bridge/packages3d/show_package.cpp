@@ -54,7 +54,7 @@ bool has_3d_package(const lbr::LbrElement& root, const std::string& footprint = 
 std::optional<std::string> footprint_xml(const Json& args, const Wanted& wanted) {
   if (auto given = arg_str(args, "packageXml")) return given;
   if (wanted.model.empty()) return std::nullopt;
-  return fill_names(text("carrier"), {{"{N}", xml_attribute_escape(wanted.name)}});
+  return fill_names(text("carrier"), {{"{N}", xml_escape(wanted.name)}});
 }
 
 Json attach(HandlerContext& context, const Wanted& wanted) {

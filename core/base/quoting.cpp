@@ -10,25 +10,6 @@ namespace {
 
 constexpr std::size_t kLongestReference = 32;
 
-std::string escape_xml(std::string_view text, bool attribute) {
-  std::string out;
-  out.reserve(text.size());
-  for (const char c : text) {
-    switch (c) {
-      case '&': out += "&amp;"; break;
-      case '<': out += "&lt;"; break;
-      case '>': out += "&gt;"; break;
-      case '"': out += "&quot;"; break;
-      case '\'': out += "&apos;"; break;
-      case '\n': out += attribute ? "&#10;" : "\n"; break;
-      case '\r': out += attribute ? "&#13;" : "\r"; break;
-      case '\t': out += attribute ? "&#9;" : "\t"; break;
-      default: out += c;
-    }
-  }
-  return out;
-}
-
 /// 'text' with the quotes inside doubled; control characters can't stay, since
 /// a line break would start a new command.
 std::string doubled_quotes(std::string_view text) {
@@ -102,8 +83,16 @@ std::string py_literal(const Json& value) {
   return json_text(value);
 }
 
-std::string xml_escape(std::string_view text) { return escape_xml(text, false); }
-std::string xml_attribute_escape(std::string_view text) { return escape_xml(text, true); }
+std::string xml_escape(std::string_view text) {
+  return fill_names(text, {{"&", "&amp;"},
+                           {"<", "&lt;"},
+                           {">", "&gt;"},
+                           {"\"", "&quot;"},
+                           {"'", "&apos;"},
+                           {"\n", "&#10;"},
+                           {"\r", "&#13;"},
+                           {"\t", "&#9;"}});
+}
 
 std::string html_escape(std::string_view text) {
   return fill_names(text, {{"&", "&amp;"}, {"<", "&lt;"}, {">", "&gt;"}, {"\"", "&quot;"}});

@@ -13,9 +13,8 @@ std::string py_str_literal(std::string_view text);
 /// None, True, 'text', [1, 2.5], {'key': …}.
 std::string py_literal(const Json& value);
 
-/// For text and attribute values alike: & < > " ' and, in attributes, line breaks.
+/// For text and attribute values alike: & < > " ' and line breaks.
 std::string xml_escape(std::string_view text);
-std::string xml_attribute_escape(std::string_view text);
 /// For HTML text and attribute values in double quotes: & < > ", a single quote stays.
 std::string html_escape(std::string_view text);
 /// Undoes the five named entities and numeric references.

@@ -3,7 +3,7 @@
 //
 //   config.json             "client_id": the organisation's application, no secret
 //   tokens.json             what the sign-in gave, readable by this user only
-//   usage.json              requests in this calendar month, against the cap
+//   usage.json              requests in this calendar month, against the cap (core/cloud/usage.h)
 //   userinfo-cache.json     whose token it is
 //   signin-browser.json     the browser for the sign-in
 //   topfolders/             top folders of projects, for six hours
@@ -21,9 +21,6 @@
 
 class HandlerContext;
 
-/// The program never causes cost: it uses free services only, and this often a month.
-inline constexpr std::int64_t kMonthlyCap = 50000;
-
 std::filesystem::path aps_dir(const HandlerContext& context);
 
 /// {} when the file is missing, unreadable or no JSON.
@@ -33,16 +30,6 @@ std::string aps_write_json(const std::filesystem::path& folder, std::string_view
 
 /// Empty when none was set.
 std::string aps_client_id(const std::filesystem::path& folder);
-
-struct ApsUsage {
-  std::string month;  // "2026-03", in UTC
-  std::int64_t calls = 0;
-};
-
-ApsUsage aps_usage_calls(const std::filesystem::path& folder);
-std::int64_t aps_calls_remaining(const std::filesystem::path& folder);
-/// Counts one request before it is sent; false when this month's are used up.
-bool aps_count_call(const std::filesystem::path& folder);
 
 /// Where the browser may come back to after the sign-in; the organisation's
 /// application must list them all.

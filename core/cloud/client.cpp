@@ -9,6 +9,7 @@
 #include "core/base/text.h"
 #include "core/cloud/account.h"
 #include "core/cloud/tokens.h"
+#include "core/cloud/usage.h"
 #include "core/context.h"
 #include "core/system/http.h"
 

@@ -1,5 +1,6 @@
 // The rule of exactly once: an operation goes to the add-in only after its record and its dispatch are committed, and
-// a request that the journal knows is answered from the journal. Nothing here throws; a failure is an answer.
+// a request that the journal knows is answered from the journal (core/mech/replay.h). Nothing here throws; a failure is
+// an answer.
 #pragma once
 
 #include <optional>
@@ -14,9 +15,6 @@ struct AdmitOutcome {
 
 AdmitOutcome mech_admit(OperationJournal& journal, const CurrentSession& session, const Json& request,
                         std::string_view dispatch_id);
-
-/// The answer for a request whose record exists: its result, or why there is none yet.
-Json mech_replay_admitted(OperationJournal& journal, const CurrentSession& session, const OperationRecord& record);
 
 /// Records the add-in's result of an operation that is executing.
 Json mech_record_terminal(OperationJournal& journal, const CurrentSession& session,

@@ -28,7 +28,7 @@ class create_library : public ChainTest {
   }
   /// The record after a whole run.
   Json run(std::string_view more = "{}") {
-    chain_run_create_library(*host, "run", arguments(more));
+    chain_run_create_library(*host, "run", arguments(more), "");
     return record();
   }
   Json record() { return prove_runs_load(host->os())["run"]; }

@@ -5,6 +5,7 @@
 #include "core/base/text.h"
 #include "core/cloud/account.h"
 #include "core/cloud/hubs.h"
+#include "core/cloud/usage.h"
 #include "core/system/files.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"

@@ -21,7 +21,7 @@ TEST(quoting, KeepsTextsInsideTheirLanguage) {
     EXPECT_EQ(eagle_word(c.text), c.eagle);
     EXPECT_EQ(url_component(c.text), c.url);
     EXPECT_EQ(url_decode(c.url), c.text);
-    EXPECT_EQ(xml_unescape(xml_attribute_escape(c.text)), c.text);
+    EXPECT_EQ(xml_unescape(xml_escape(c.text)), c.text);
   }
   EXPECT_EQ(py_literal(*parse_json(R"({"a":[1,2.0,true,null,"x"]})")), "{'a': [1, 2.0, True, None, 'x']}");
 }

@@ -11,21 +11,6 @@
 
 namespace fs = std::filesystem;
 
-TEST(aps_count_call, StopsAtTheCapAndBeginsAnewEachMonth) {
-  const TemporaryFolder folder;
-  const std::string month = aps_usage_calls(folder.path()).month;
-  const auto used = [&](const std::string& in, std::int64_t calls) {
-    EXPECT_EQ(aps_write_json(folder.path(), "usage.json", Json::object({{"month", in}, {"calls", calls}})), "");
-  };
-  used(month, kMonthlyCap - 1);
-  EXPECT_TRUE(aps_count_call(folder.path()));
-  EXPECT_FALSE(aps_count_call(folder.path()));
-  EXPECT_EQ(aps_usage_calls(folder.path()).calls, kMonthlyCap);
-  used("2020-01", kMonthlyCap);
-  EXPECT_TRUE(aps_count_call(folder.path()));
-  EXPECT_EQ(aps_usage_calls(folder.path()).calls, 1);
-}
-
 TEST(aps_store_tokens, KeepsANewerSignInInPlace) {
   const TemporaryFolder folder;
   const Json tokens = Json::object({{"access_token", "a"}, {"refresh_token", "r2"}, {"expires_in", 3599}});
