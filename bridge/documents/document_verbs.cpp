@@ -84,7 +84,14 @@ Json close_all_documents(const Json& args, HandlerContext& context) {
     }
   }
   const auto left = list_open_documents(ungated_addin(context, kCloseSeconds));
-  if (left) bridge_docs_follow(context.settings_dir(), *left);
+  if (left) {
+    bridge_docs_follow(context.settings_dir(), *left);
+    std::erase_if(kept, [&](const Json& row) {  // its project has taken it along since
+      const bool is_closed = !is_among(*left, row);
+      if (is_closed) closed.push_back(row["name"]);
+      return is_closed;
+    });
+  }
   return success({{"closed", closed},
                   {"saved", saved},
                   {"keptOpen", kept},

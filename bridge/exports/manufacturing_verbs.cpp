@@ -117,7 +117,10 @@ class ManufacturingSet {
 
   void tidy_silkscreen(const DesignLook& before) {
     silkscreen_ = move_designators_off_pads(context_, before, {});
-    if (silkscreen_["success"].is_false()) failed.add_issue("silkscreen_prep", silkscreen_["error"]);
+    if (silkscreen_["errorCode"] == Json("older_version_open"))  // the board of another version is only read
+      silkscreen_.set("note", silkscreen_["error"]);
+    else if (silkscreen_["success"].is_false())
+      failed.add_issue("silkscreen_prep", silkscreen_["error"]);
     changed_board = silkscreen_["moved"].as_int() > 0;
   }
 

@@ -51,6 +51,7 @@ void tell_of_rescued_work(const HandlerContext& context, double since, Json& rep
     const char* origin = is_after_crash ? "from" : "documents";
     told.push_back(Json::object(
         {{"at", entry["at"]}, {"files", entry["files"]}, {"folder", entry["folder"]}, {origin, entry[origin]}}));
+    if (entry.contains("copies")) told.mutable_items().back().set("copies", entry["copies"]);
     const char* advice = is_after_crash ? kMovedHint : kCopiedHint;
     if (!contains(hint, advice)) hint += std::string(advice) + " ";
   }

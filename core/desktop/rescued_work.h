@@ -20,5 +20,5 @@ std::filesystem::path rescued_work_folder(OsHost& host);
 void note_rescued_work(HandlerContext& context, const RecoveryRelocation& relocation);
 
 /// Puts what was rescued since then on an answer, as `rescuedWork` [{"at", "files", "folder", and "from" after a crash
-/// or "documents" that were closed}].
+/// or "documents" that were closed, with "copies" [{"file", "from"}] of them}].
 void tell_of_rescued_work(const HandlerContext& context, double since, Json& reply);

@@ -18,6 +18,7 @@ from callers_work import note_work
 from check_actions import CHECKS, run_erc
 from copper_actions import COPPER_ACTIONS
 from copy_routing import copy_routing
+from design_documents import refuse_to_change_other_version
 from front_tab import in_front
 from net_class_actions import CLASS_ACTIONS
 from panel_board import board_of_panel
@@ -66,6 +67,7 @@ def _act(app, document, args, action):
         board = Board.read(app, document)
         return board.answer(_READS[action](board, args))
     if action in _CHANGES:
+        refuse_to_change_other_version(app, document)
         edit = BoardEdit(app, document, args)
         added = edit.carry_out(_CHANGES[action])
         answer = edit.board.answer({"mutated": True, **added})

@@ -6,7 +6,7 @@
 
 from board_snapshot import Board
 from open_design import design_key, told
-from open_documents import BOARD, identity, open_tabs, product_type
+from open_documents import BOARD, identity, newer_version, open_tabs, product_type
 
 
 def board_of_panel(app, panel, args):
@@ -14,6 +14,7 @@ def board_of_panel(app, panel, args):
     boards = [tab for tab in open_tabs(app) if product_type(tab) == BOARD and tab != panel]
     is_in_cloud = of.get("design", "").startswith("urn:")  # where it keeps its file: what is saved otherwise is a copy
     found = [board for board in boards if is_in_cloud and design_key(board) == of["design"]]
+    found.sort(key=lambda board: (identity(board) != of["documentId"], newer_version(board) is not None))
     found = found or [board for board in boards if identity(board) == of["documentId"]]
     if not found and not is_in_cloud:
         found = [board for board in boards if design_key(board) in of["designs"]]

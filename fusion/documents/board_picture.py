@@ -16,10 +16,11 @@ import adsk.core
 import adsk.fusion
 from argument_values import number_in
 from board_arguments import bad_args, number_of, texts
+from design_documents import design_to_read
 from front_tab import in_front, serve_the_user, wait_until
 from meant_by_name import verbs_design
-from open_design import asked_name, partner
-from open_documents import identity, plain_name
+from open_design import asked_name
+from open_documents import MODEL, identity, plain_name
 from output_files import written_whole
 from refusals import Refused
 
@@ -120,7 +121,7 @@ def board_in_3d(app, name):
     anchor = verbs_design(app, name) or (None if name else app.activeDocument)
     if not anchor:
         raise Refused("no_3d_board", f"No open document is named {name}" if name else "No document is open")
-    board = partner(app, anchor, "model")
+    board = design_to_read(app, anchor).get(MODEL)
     if not board:
         hint = "show it once with fusion_show_3d_board"
         raise Refused("no_3d_board", f"The design {plain_name(anchor)} has no 3D PCB open: {hint}")

@@ -9,9 +9,10 @@
 import contextlib
 
 from cloud_places import path_of
+from design_documents import design_to_read
 from meant_by_name import verbs_design, verbs_document
 from meant_without_name import handed_out
-from open_design import asked_name, same_design
+from open_design import asked_name
 from open_documents import file_of, identity, kind_of, open_tabs, plain_name
 from refusals import Refused
 
@@ -26,7 +27,7 @@ def project_files(app, args):
     if not anchor:
         front, names = app.activeDocument, sorted({plain_name(document) for document in open_tabs(app)})
         raise Refused("not_open", f"No open design is named {name or front and plain_name(front)}", open=names)
-    documents = same_design(app, handed_out(app, args, anchor)).values()
+    documents = design_to_read(app, handed_out(app, args, anchor)).values()
     rows = [open_row(document, tab) for tab, document in enumerate(open_tabs(app)) if document in documents]
     first = next(filter(None, map(file_of, documents)), None)
     if first:

@@ -3,7 +3,7 @@
 In Fusion a design's project, schematic, 2D board and 3D board are documents of their own, each in its own tab.
 """
 
-from design_documents import design_of
+from design_documents import design_to_read
 from meant_by_name import not_called_so, verbs_design
 from open_documents import KINDS, file_of, identity, opened_from, plain_name
 from refusals import Refused
@@ -20,12 +20,12 @@ def asked_name(args):
     return args.get("documentId") or args.get("documentName") or args.get("expectDocument")
 
 
-def asked_design(app, args):
+def asked_design(app, args, design_of=design_to_read):
     """{kind: document} of the design on which the verb works: that which the arguments name, else the one in front."""
     name = asked_name(args)
     document = verbs_design(app, name)
     if document:
-        return same_design(app, document)
+        return by_kind(design_of(app, document))
     if name:
         raise Refused("wrong_document", f"No open design is named {name}", **not_called_so(app, name))
     front = app.activeDocument
@@ -39,11 +39,5 @@ def told(document):
     return {"documentName": plain_name(document), "documentId": identity(document)}
 
 
-def same_design(app, document):
-    """{kind: document} of the open documents that make up a design with this one."""
-    return {KINDS[one]: other for one, other in design_of(app, document).items() if one in KINDS}
-
-
-def partner(app, document, kind):
-    """The document of that kind in the same design; None when it isn't open."""
-    return same_design(app, document).get(kind)
+def by_kind(design):
+    return {KINDS[one]: document for one, document in design.items() if one in KINDS}

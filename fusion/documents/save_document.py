@@ -11,6 +11,7 @@ handle(app, {documentName or expectDocument (else the design in front), comment}
 
 from cloud_places import path_of
 from callers_work import DESIGN
+from design_documents import design_of
 from front_tab import wait_until
 from meant_without_name import works_on
 from open_design import asked_design, asked_name
@@ -24,7 +25,7 @@ UPLOAD_SECONDS = 60
 
 def handle(app, args, action):
     try:
-        design = asked_design(app, args)
+        design = asked_design(app, args, design_of)
         with works_on(app, used_document(app), asked_name(args), DESIGN):
             return save_design(app, design, args.get("comment") or DEFAULT_COMMENT)
     except Refused as refused:

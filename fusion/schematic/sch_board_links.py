@@ -8,15 +8,17 @@ import re
 from typing import NamedTuple
 
 from board_geometry import Placement
+from design_documents import design_to_read
 from eagle_copy import eagle_copy
 from eagle_form import parse
 from editor_commands import quoted, type_line
 from front_tab import in_front
-from open_design import partner, told
-from open_documents import plain_name
+from open_design import told
+from open_documents import BOARD, plain_name
 from sch_arguments import names_of
 from sch_geometry import at, rounded
 from sch_reading import read_document, sch_doc, sfail
+from verb_steps import used_document
 
 _MOST_SELECTED = 50
 
@@ -34,7 +36,7 @@ class _Design(NamedTuple):
 def _read(app, args):
     document = sch_doc(app, args)
     snapshot = read_document(app, document)
-    board = partner(app, document, "board")
+    board = design_to_read(app, used_document(app)).get(BOARD)  # not always that of this very schematic
     parts = {}
     for number, sheet in enumerate(snapshot.sheets, 1):
         for instance in sheet.findall("instances/instance"):

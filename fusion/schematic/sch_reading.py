@@ -6,10 +6,11 @@ import zipfile
 from functools import cached_property
 from xml.etree import ElementTree
 
+from design_documents import design_to_read
 from eagle_copy import eagle_copy
 from eagle_form import parse
 from meant_by_name import not_called_so, verbs_design
-from open_design import asked_name, partner, told
+from open_design import asked_name, told
 from open_documents import SCHEMATIC, plain_name
 from refusals import Refused
 from sch_library import Lib
@@ -38,7 +39,7 @@ def sch_doc(app, args):
     anchor = anchor or app.activeDocument
     if not anchor:
         sfail("no_document", "No document is open: open the electronics design first")
-    found = partner(app, anchor, "schematic")
+    found = design_to_read(app, anchor).get(SCHEMATIC)
     if not found:
         sfail(
             "no_schematic",

@@ -11,6 +11,7 @@ from contextlib import nullcontext
 
 from argument_values import telling_ignored
 from callers_work import DESIGN, note_work
+from design_documents import refuse_to_change_other_version
 from front_tab import bring_forward, in_front
 from meant_without_name import handed_out, works_on
 from open_design import asked_name
@@ -64,11 +65,13 @@ def handle(app, args, action):
         document = sch_doc(app, args)
         if action == "export_spice":
             handed_out(app, args, document, DESIGN)
-        if args.get("stay") is True:
+        stays, changes = args.get("stay") is True, _changes(action, args)
+        if stays or changes:
+            refuse_to_change_other_version(app, document)
+        if stays:
             bring_forward(app, document)
             note_work(app, document)
-        changes = works_on(app, document, asked_name(args), DESIGN) if _changes(action, args) else nullcontext()
-        with changes, in_front(app, document):
+        with works_on(app, document, asked_name(args), DESIGN) if changes else nullcontext(), in_front(app, document):
             return _act(app, args, action)
     except Refused as refused:
         return refused.answer

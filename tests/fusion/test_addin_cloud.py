@@ -85,13 +85,10 @@ class Cloud(CommandsTest):
         board = self.app.activeDocument.dataFile.id
         self.open("charger.brd", BOARD_FILE)
         corrected = self.id_in_front()
-        self.ask("save_to_cloud", documentId=corrected, folderPath="Boards", nextVersionOf=board)
-        self.ask("close_document", documentId=corrected)
         before = self.names()
-        older = self.refused("open_by_urn", urn=project.id)["documentId"]
-        self.ask("close_document", documentId=older, save=False)
-        self.ask("open_by_urn", urn=project.id)
-        self.assertEqual(self.names(), [*before[:-1], "charger v2"])
+        self.ask("save_to_cloud", documentId=corrected, folderPath="Boards", nextVersionOf=board)
+        self.assertEqual(self.names(), [*before[:-2], "charger v2"])
+        self.assertEqual(self.ask("show_schematic", documentName=corrected)["activeDocument"], "charger")
 
     def test_only_a_design_that_was_not_open_counts_as_opened(self):
         self.open("amp.sch", SCHEMATIC_FILE)
@@ -333,11 +330,11 @@ class Cloud(CommandsTest):
 
 
 class OlderVersion(CommandsTest):
-    """A board is open as version 1 while its file has version 2."""
+    """A person has a board open as version 1 while its file has version 2."""
 
     def setUp(self):
         super().setUp()
-        self.open("amp.brd", BOARD_FILE)
+        self.open_by_hand("amp.brd", BOARD_FILE)
         saved = self.run_command("save_to_cloud", name="amp")
         self.urn, self.older = saved["data"]["fileId"], saved["documentId"]
         (self.home / "corrected").mkdir()

@@ -523,7 +523,7 @@ class Designs(OpenDocumentsTest):
         self.assertEqual([half.isSaved for half in halves], [False, True])
         self.assertEqual(self.designs(halves), [[0, 1]] * 2)
         again = self.open_from("old", "amp.brd", BOARD_FILE)
-        self.assertEqual(self.designs([*halves, again]), [[0, 2], [1], [0, 2]])
+        self.assertEqual(self.designs([*halves, again]), [[0, 1], [0, 1], [2]])
 
     def test_a_library_beside_a_design_is_no_half_of_it(self):
         """Else what is done to the design by its name may go to the library."""

@@ -164,6 +164,7 @@ TEST_F(Panelize, TheOrderTellsThatTheCloudHasANewerBoard) {
   };
   const Json file = save(board, {});
   const Json panel = panelize(json_text(Json::object({{"expectDocument", board}})));
+  fusion.control("user_edits", Json::object({{"name", "amp"}}));  // so it stays open beside the next version
   save(open_board(replace_all(kBoard, "x=\"14\"", "x=\"15\""), "theirs"), file);
   EXPECT_TRUE(contains(json_text(order(panel)["issues"]), "amp is open, and version 2 is newer"));
 }

@@ -71,8 +71,16 @@ def closed_by_caller(app, documents):
     for note in _own_notes():
         if (note.place in places or _has_any(note, ids)) and not documents_of(app, note):
             note.is_over = True
-    # Libraries come and go under one name, and of several agents another one may mean the namesake.
-    _forget(lambda note: note.is_over and not (note.kind == DESIGN and caller_is_one()))
+    # Libraries come and go under one name, and of several agents another one may mean the namesake. But nobody means
+    # the older version that lay open beside the closed one.
+    beside = {place_of(tab) for tab in open_tabs(app)} - {None}
+    _forget(lambda note: note.is_over and not (note.kind == DESIGN and (caller_is_one() or note.place in beside)))
+
+
+def is_others(documents):
+    """Whether somebody else has worked on any of them last."""
+    ids = [identity(document) for document in documents]
+    return any(note.word is None and note.caller != _noted.caller and _has_any(note, ids) for note in _noted.notes)
 
 
 def caller_is_one():
@@ -144,9 +152,12 @@ def place_of_closed(app, name):
 
 
 def documents_of(app, note):
-    """The open documents that are still meant, or that were opened again from their file."""
+    """The open documents that are still meant, or that were opened again from their file: not what lay beside them."""
     return _still_open(app, note) or [
-        tab for tab in open_tabs(app) if note.place and place_of(tab) == note.place and kind(app, tab) == note.kind
+        tab
+        for tab in open_tabs(app)
+        if note.place and place_of(tab) == note.place and kind(app, tab) == note.kind
+        and identity(tab) > max(note.documents)
     ]
 
 

@@ -1,53 +1,111 @@
 """Which open documents make up one electronics design.
 
-In Fusion a design's project, schematic, 2D board and 3D board are documents of their own. Two are one design only where
-that is known: Fusion links them, they lie in one folder under one name, or they stand behind the tab of one project. A
-common name alone proves nothing.
+In Fusion a design's project, schematic, 2D board and 3D board are documents of their own. Each open document is in
+exactly one design, which has one of each kind. It joins when it comes up, if that design lacks its kind, and Fusion
+links them, they lie in one folder under one name, or they stand unsaved behind one project's tab. There it stays until
+it is closed, or saved under another name or in another folder. So what comes up later under a design's name is another
+design, also as the next version of its board. A 3D design joins only as the 3D board that Fusion has shown for a board.
+
+Of what lies beside a design under its name, a schematic or a board that it lacks is read for it. That half is neither
+shown nor changed for it: Fusion keeps it in step with the other version.
 """
 
 import os
-from collections import Counter
 
 from .kept_in_fusion import kept_in_fusion
 from .open_documents import (
     BOARD,
     ELECTRONICS,
-    LIBRARIES,
+    KINDS,
     MODEL,
     PROJECT,
+    SCHEMATIC,
     file_of,
-    first_file,
-    identified,
     identity,
     open_tabs,
     opened_from,
     plain_name,
     product_type,
 )
-from .verb_steps import note_move
+from .refusals import Refused
+from .verb_steps import note_move, running_turn, used_document
 
-_known = kept_in_fusion(
-    "design_documents",
-    boards_in_3d={},  # id of a 3D board: that of the 2D board that it shows
-    made_for={},  # id of a schematic or 2D board: that of the other one, for which Fusion has made it
+_known = kept_in_fusion("designs", designs=[])  # each {id of a document: its place in the cloud, as it was seen last}
+
+_NOT_ITS_OWN = "The {} that is open under the name '{}' belongs to another version of the design, which is open, too."
+_CLOSE = "close that design (fusion_close_document with this documentId; ask first where it may be a person's)"
+_KEEP = (
+    "keep the unsaved changes of that design, which may be a person's, as another one (fusion_save_to_cloud with this "
+    "documentId and another name)"
 )
 
 
 def design_of(app, document):
-    """{product type: document} of the open documents that make up one design with this one, itself included."""
-    if is_view(document) and (board := _board_behind(app, document)):
-        return {**design_of(app, board), MODEL: document}
-    found = {product_type(document): document}
-    ways = (_linked(document), _made_with(app, document), _of_its_folder(app, document), _opened_with(app, document))
-    for others in (*ways, _of_its_project(app, document)):
-        kinds = Counter(map(product_type, others))
-        for other in others:
-            if kinds[product_type(other)] == 1:  # of two boards, neither is known to be this design's
-                found.setdefault(product_type(other), other)
-    for view in filter(is_view, open_tabs(app)):
-        if BOARD in found and _board_behind(app, view) == found[BOARD]:
-            found.setdefault(MODEL, view)
-    return found
+    """{product type: document} of the open documents that make up one design with this one, itself first."""
+    tabs = {identity(tab): tab for tab in open_tabs(app)}
+    design = next((design for design in _designs(app, tabs) if identity(document) in design), ())
+    return {product_type(document): document, **{product_type(tabs[one]): tabs[one] for one in design}}
+
+
+def join(app, document, member):
+    """It belongs to that one's design from now on, unless that has another one of its kind."""
+    if product_type(document) not in design_of(app, member):
+        home = next(design for design in _known.designs if identity(member) in design)
+        for design in _known.designs:
+            if identity(document) in design:
+                home[identity(document)] = design.pop(identity(document))
+                return
+
+
+def _designs(app, tabs):
+    """The list as things stand now. `tabs` are all open ones, by their ids."""
+    places = {one: place_of(tab) if tab.isSaved else None for one, tab in tabs.items()}
+    for design in _known.designs:
+        for closed in design.keys() - tabs.keys():
+            del design[closed]
+    for design in list(_known.designs):
+        for one in [one for one in design if places[one] not in (None, design[one])]:
+            others = {places[other] for other in design if other != one}
+            design[one] = places[one]
+            if len(design) == 1 or others - {None, places[one]}:
+                shown = [other for other in design if product_type(tabs[one]) == BOARD and is_view(tabs[other])]
+                _find_design(app, tabs, {moved: design.pop(moved) for moved in (one, *shown)})
+    listed = {one for design in _known.designs for one in design}
+    for one, tab in tabs.items():
+        if one not in listed and product_type(tab):  # Fusion may still be opening it
+            _find_design(app, tabs, {one: places[one]})
+    _known.designs[:] = filter(None, _known.designs)
+    return _known.designs
+
+
+def _find_design(app, tabs, documents):
+    """For a document that has come up, and the 3D board that shows it: the latest design that it fits, or a new one."""
+
+    def fits(design):
+        return _nearness(app, tabs[next(iter(documents))], {product_type(tabs[one]): tabs[one] for one in design})
+
+    nearest = max(reversed(_known.designs), key=fits, default={})
+    if nearest and fits(nearest):
+        nearest.update(documents)
+    else:
+        _known.designs.append(documents)
+
+
+def _nearness(app, document, design):
+    """How surely a document belongs to that design; 0 when it doesn't."""
+    kind = product_type(document)
+    if kind in design or design.keys().isdisjoint(ELECTRONICS):
+        return 0
+    if kind not in ELECTRONICS:  # a person may have Fusion show the 3D board, too
+        called_so = [tab for tab in open_tabs(app) if product_type(tab) == BOARD and plain_name(tab) == document.name]
+        return int(called_so == [design.get(BOARD)] and _shows_a_board(document))
+    linked, place, places = _linked(document), place_of(document), {place_of(one) for one in design.values()} - {None}
+    if any(one in linked for one in design.values()):
+        return 3
+    if place in places:
+        return 2
+    project = None if linked or place and places else _project_before(app, document)
+    return int(project is not None and any(_project_before(app, one) == project for one in design.values()))
 
 
 def _linked(document):
@@ -56,47 +114,21 @@ def _linked(document):
         from adsk import electron
 
         product = document.products.item(0)
-        design = electron.EcadDesign.cast(product)
-        if board := electron.Board.cast(product):
-            design, partners = board.parentDesign, [board.linkedSchematic]
-        elif schematic := electron.Schematic.cast(product):
-            design, partners = schematic.parentDesign, [schematic.linkedBoard]
-        else:
-            partners = []
-        products = [*partners, *([design, design.schematic, design.board] if design else [])]
-        found = []  # no set, since Fusion's objects can't be hashed
-        for product in filter(None, products):
-            if product.parentDocument not in found:
-                found.append(product.parentDocument)
-        return found
+        casts = [kind.cast(product) for kind in (electron.EcadDesign, electron.Board, electron.Schematic)]
+        names = ("schematic", "board", "linkedSchematic", "linkedBoard", "parentDesign")
+        partners = [getattr(one, name, None) for one in filter(None, casts) for name in names]
+        return [partner.parentDocument for partner in partners if partner]
     except (ImportError, AttributeError, RuntimeError):
         return []
 
 
-def _made_with(app, document):
-    """Where one of two drawings has no file yet; after that, their folders tell."""
-    pairs = [pair for pair in _known.made_for.items() if identity(document) in pair]
-    documents = filter(None, (identified(app, document_id) for pair in pairs for document_id in pair))
-    return [one for one in documents if one != document and one.isSaved != document.isSaved]
-
-
-def _of_its_folder(app, document):
-    tabs = _tabs_of_designs(app)
-    place = document in tabs and place_of(document)
-    return [tab for tab in tabs if place and place_of(tab) == place]
-
-
-def _tabs_of_designs(app):
-    """A library is none of a design, also where it lies beside that under its name."""
-    return [tab for tab in open_tabs(app) if product_type(tab) not in LIBRARIES]
-
-
-def _opened_with(app, document):
-    """A design's two files, of which a person has saved one by itself. Once both are saved, their folders tell."""
-    path = first_file(document)
-    stem = path and os.path.splitext(path)[0]
-    found = [tab for tab in _tabs_of_designs(app) if path and os.path.splitext(first_file(tab) or "")[0] == stem]
-    return found if len(found) == 2 and found[0].isSaved != found[1].isSaved else []
+def _project_before(app, document):
+    """The unsaved project of its name behind whose tab an unsaved document stands; None without one."""
+    tabs = open_tabs(app)
+    before = tabs[:tabs.index(document) + 1] if document in tabs else []
+    project = next((tab for tab in reversed(before) if product_type(tab) == PROJECT), None)
+    is_its = project and not (project.isSaved or document.isSaved) and plain_name(project) == plain_name(document)
+    return project if is_its else None
 
 
 def place_of(document):
@@ -113,33 +145,6 @@ def place_of(document):
     return path and (os.path.splitext(path)[0], document.name)
 
 
-def _of_its_project(app, document):
-    """Those of its name behind the tab of a project of that name.
-
-    They prove nothing where Fusion tells better, or folders do.
-    """
-    name = plain_name(document)
-    found = [
-        tab
-        for tab in _tabs_of_its_project(app, document)
-        if plain_name(tab) == name and tab.isSaved == document.isSaved and not is_view(tab)
-    ]
-    places = {place_of(tab) for tab in found} - {None}
-    is_projects = PROJECT in map(product_type, found)  # else each may be a file that somebody has opened by itself
-    return found if is_projects and len(places) <= 1 and not any(map(_linked, found)) else []
-
-
-def _tabs_of_its_project(app, document):
-    """From the project's tab to the next project's; none before the first project."""
-    tabs = open_tabs(app)
-    projects = [at for at, tab in enumerate(tabs) if product_type(tab) == PROJECT]
-    at = tabs.index(document) if document in tabs else -1
-    first = max((project for project in projects if project <= at), default=None)
-    if first is None:
-        return []
-    return tabs[first:min((project for project in projects if project > at), default=len(tabs))]
-
-
 def is_electronics(app, document):
     """A schematic, a board, their project, or the 3D board of such a design."""
     kind = product_type(document)
@@ -154,37 +159,78 @@ def is_view(document):
     return product_type(document) == MODEL and not document.isSaved
 
 
-def _board_behind(app, view):
-    """The 2D board of an unsaved 3D board; None when that isn't known."""
-    known = identified(app, _known.boards_in_3d.get(identity(view)))
-    if known or not _shows_a_board(view):
-        return known
-    tabs = _tabs_of_its_project(app, view)
-    boards = [tab for tab in tabs if product_type(tab) == BOARD and plain_name(tab) == view.name]
-    return boards[0] if len(boards) == 1 else None
-
-
-def _shows_a_board(view):
-    """As against a case that bears the board's name."""
+def _shows_a_board(document):
+    """As against a case that bears the board's name: a person may have Fusion show the 3D board, too."""
     try:
-        parts = view.products.item(0).rootComponent.occurrences
-        return any(part.component.name == "Board" for part in parts)
+        parts = document.products.item(0).rootComponent.occurrences
+        return is_view(document) and any(part.component.name == "Board" for part in parts)
     except (AttributeError, RuntimeError):
         return False
 
 
-def is_view_of(document, start, kind):
+def is_view_of(app, document, start, kind):
     """Whether Fusion's switch may have come from `start` to this document: not when the user went to another board."""
-    if product_type(document) != kind:
-        return False
-    return kind != MODEL or _known.boards_in_3d.get(identity(document)) in (None, identity(start))
+    return product_type(document) == kind and design_of(app, document).get(product_type(start), start) == start
 
 
 def note_view(app, document, start):
     """Fusion itself has come from one document to the other, so they are one design."""
     note_move(start, document)
-    board = design_of(app, start).get(BOARD)
-    if is_view(document) and board:
-        _known.boards_in_3d[identity(document)] = identity(board)
-    elif product_type(document) != MODEL and not document.isSaved:
-        _known.made_for[identity(document)] = identity(start)
+    join(app, document, start)
+
+
+# What a design lacks, and another version has
+
+
+def design_to_read(app, document):
+    """design_of(), with halves from beside it in place of those that it lacks."""
+    asked = _asked(document)
+    design = design_of(app, asked)
+    places = {place_of(one) for kind, one in design.items() if kind in ELECTRONICS} - {None}
+    for tab in reversed(open_tabs(app)):  # of several, the latest
+        kind = product_type(tab)
+        if kind in (SCHEMATIC, BOARD) and kind not in design and place_of(tab) in places:
+            design[kind] = tab
+            if turn := running_turn():  # whose later steps may go by that half's id
+                vars(turn).setdefault("read_for", {})[identity(tab)] = asked
+    return {product_type(document): document, **design}
+
+
+def _asked(document):
+    """The one for which the running verb has read this half."""
+    turn = running_turn()
+    return vars(turn).get("read_for", {}).get(identity(document), document) if turn else document
+
+
+def half_to_change(app, document, kind):
+    """The design's own one, or None. Refuses where only another version has one."""
+    found, own = design_to_read(app, document).get(kind), design_of(app, _asked(document))
+    if not found or found in own.values():
+        return found
+    other = design_of(app, found)
+    if own.keys().isdisjoint(other):  # they are halves of one design, each opened by itself
+        for one in other.values():
+            join(app, one, _asked(document))
+        return found
+    in_the_way = other.get(PROJECT) or next(other[one] for one in own if one in other)
+    raise older_version_open(app, in_the_way, _NOT_ITS_OWN.format(KINDS[kind], plain_name(found)))
+
+
+def refuse_to_change_other_version(app, document):
+    """Of what a step has found for the design that it was asked for."""
+    half_to_change(app, used_document(app), product_type(document))
+
+
+def older_version_open(app, document, error):
+    """The refusal. In the way is the document's whole design: without its project, the other half would stay behind."""
+    design = design_of(app, document)
+    is_modified = any(one.isModified for one in design.values())
+    return Refused(
+        "older_version_open",
+        error,
+        documentName=plain_name(document),
+        documentId=identity(design.get(PROJECT, document)),
+        isModified=is_modified,
+        _hint=f"To work with the newest, {_KEEP if is_modified else _CLOSE}, then post this again. To work with the "
+        "older one, name it by this documentId.",
+    )

@@ -3,7 +3,7 @@
 import re
 
 from . import arguments, documents, verb_steps
-from .design_documents import design_of, is_view_of, note_view
+from .design_documents import design_of, design_to_read, half_to_change, is_view_of, note_view
 from .front_tab import bring_forward, wait_until
 from .meant_by_name import verbs_design
 from .open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, file_of, open_tabs, plain_name, product_type
@@ -48,9 +48,10 @@ def rest_of_circuit(app, document):
     return [design[kind] for kind in ELECTRONICS if kind in design and design[kind] != document]
 
 
-def view(app, args, kind):
+def view(app, args, kind, to_change=False):
     """The document of that kind in the design that the arguments name, else in the one in front."""
-    found = member(app, anchor(app, args), kind)
+    start = anchor(app, args)
+    found = half_to_change(app, start, kind) if to_change else design_to_read(app, start).get(kind)
     if not found:
         raise CommandFailed(f"The design has no {NAMES[kind]} open.", "view_not_open")
     return verb_steps.work_on(found)
@@ -62,9 +63,11 @@ def show(app, args, kind):
     False when it is a 3D board that Fusion did not bring up to date.
     """
     start = anchor(app, args)
+    drawing = BOARD if kind == MODEL else kind
+    half_to_change(app, start, drawing)  # before Fusion's switch shows another version's
     existing = member(app, start, kind)
     if not existing and args.get("make") is not True:
-        require_drawing(app, start, BOARD if kind == MODEL else kind)
+        require_drawing(app, start, drawing)
     # The 3D board is an image of the board, which only Fusion's own switch renews.
     if not existing or kind == MODEL:
         try:
@@ -102,7 +105,7 @@ def switch(app, start, kind, seconds):
     refuse_in_users_command(app)
     bring_forward(app, start)
     app.executeTextCommand(f"Commands.Start {command}")
-    if not wait_until(lambda: is_view_of(app.activeDocument, start, kind), seconds):
+    if not wait_until(lambda: is_view_of(app, app.activeDocument, start, kind), seconds):
         raise CommandFailed(f"Fusion did not show the {NAMES[kind]} within {seconds} seconds.", "view_not_shown")
     note_view(app, app.activeDocument, start)
 

@@ -20,6 +20,7 @@ The modules that are sent to Fusion bring these along; the add-in alone has
 
 import os
 import re
+import time
 import uuid
 
 from .kept_in_fusion import kept_in_fusion
@@ -65,12 +66,15 @@ def kind_of(document):
 
 
 def identity(document):
-    """The same for as long as the document is open. Fusion's own ids won't do: a copy has its original's."""
+    """The same for as long as the document is open, and higher than those of the documents that came up before.
+
+    Fusion's own ids won't do: a copy has its original's.
+    """
     _known.identities[:] = [known for known in _known.identities if known[0].isValid]
     for known, known_id in _known.identities:
         if known == document:
             return known_id
-    _known.identities.append((document, uuid.uuid4().hex))
+    _known.identities.append((document, f"{time.time_ns():016x}{uuid.uuid4().hex[:16]}"))
     return _known.identities[-1][1]
 
 
@@ -136,16 +140,11 @@ def opened_from(document):
 
     A design that was saved under another name since is one of its own. Libraries are published under any name.
     """
-    path = first_file(document)
+    path, _ = _known.files.get(identity(document), (None, None))
     stem = path and os.path.splitext(os.path.basename(path))[0]
     may_be_own = path and document.isSaved and product_type(document) not in LIBRARIES
     was_renamed = may_be_own and loosely(plain_name(document)) != loosely(stem)
     return None if was_renamed else path
-
-
-def first_file(document):
-    """The file from which the program opened it, whatever it is by now; or None."""
-    return _known.files.get(identity(document), (None, None))[0]
 
 
 def is_older_than_file(document):

@@ -12,8 +12,9 @@ from typing import Any, NamedTuple
 import adsk.fusion
 
 from . import folders, host_files, unsaved_work
+from .cloud_places import path_of
 from .eagle_copy import FORMS, copied
-from .open_documents import MODEL, PROJECT, file_of, plain_name, product_type
+from .open_documents import MODEL, PROJECT, file_of, opened_from, plain_name, product_type
 from .replies import CommandFailed, Refused
 
 
@@ -21,6 +22,7 @@ class Copy(NamedTuple):
     document: Any
     name: str
     path: str
+    origin: str | None  # of several with one name, only their places tell which is which
     file: Any
     version: int | None
 
@@ -57,7 +59,9 @@ def copy_work(app, at_stake):
             folder = os.path.dirname(copies[0].path) if copies else folders.new_rescue_folder()
             file = file_of(document)
             version = file and file.latestVersionNumber
-            copies.append(Copy(document, plain_name(document), copy_into(app, document, folder), file, version))
+            origin = path_of(file) if file else opened_from(document)
+            copy = copy_into(app, document, folder)
+            copies.append(Copy(document, plain_name(document), copy, origin, file, version))
         except (Refused, RuntimeError, OSError) as error:
             raise CommandFailed(
                 f"'{plain_name(document)}' has changes, and no copy of them could be written: {error}",
@@ -87,5 +91,6 @@ def note_copies(copies):
     """For the program, whose answers tell of them."""
     if copies:
         folder = os.path.dirname(copies[0].path)
-        names = [copy.name for copy in copies]
-        folders.note_rescue({"documents": names, "files": len(copies), "folder": folder.replace("\\", "/")})
+        rows = [{"file": os.path.basename(copy.path), "from": copy.origin} for copy in copies]
+        told = {"documents": [copy.name for copy in copies], "files": len(copies), "folder": folder.replace("\\", "/")}
+        folders.note_rescue({**told, "copies": rows})

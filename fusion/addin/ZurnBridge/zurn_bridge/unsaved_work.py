@@ -118,10 +118,8 @@ def showing_view(app, document, kind):
 
 
 def _other_half_differs(app, document):
-    kind = product_type(document)
-    other = design_views.member(app, document, OTHER_HALF[kind]) if kind in OTHER_HALF else None
-    is_of_design = other and design_views.member(app, other, kind) == document
-    return bool(is_of_design) and other.isModified and _differs(app, other)
+    other = design_views.member(app, document, OTHER_HALF.get(product_type(document)))
+    return other is not None and other.isModified and _differs(app, other)
 
 
 def _differs(app, document):

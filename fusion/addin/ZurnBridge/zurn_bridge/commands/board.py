@@ -51,8 +51,8 @@ PRESETS = {
 }
 
 
-def board_document(app, args):
-    return design_views.view(app, args, BOARD)
+def board_document(app, args, to_change=False):
+    return design_views.view(app, args, BOARD, to_change)
 
 
 def read(app, args):
@@ -99,7 +99,7 @@ def set_design_rules(app, args):
 
 def apply_rules(app, args):
     named = arguments.text(args, "documentName", "expectDocument", default=None)
-    with works_on(app, board_document(app, args), named, DESIGN):
+    with works_on(app, board_document(app, args, to_change=True), named, DESIGN):
         if arguments.text(args, "druPath", default=None):
             path = arguments.existing_file(args, "druPath")
         else:

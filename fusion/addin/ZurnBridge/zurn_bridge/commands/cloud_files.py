@@ -46,6 +46,7 @@ from ..open_documents import (
     product_type,
 )
 from ..replies import CommandFailed, Refused, success
+from .earlier_copies import replace_versions
 
 SAVED_BY_US = "Saved by Zurn"  # tells nothing of who has made it
 MADE_BY_US = "Made by Zurn"
@@ -125,6 +126,7 @@ def save_to_cloud(app, args):
     covered = [covered_by_saving(one) for one in design if is_file(one, name, folder)]
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     save_design(document, design, name, folder, description)
+    replace_versions(app, design, (folder.id, name))
 
     saved = {**cloud_places.told(folder), **new, **saved_file(document)}
     note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")))

@@ -15,10 +15,12 @@ import xml.etree.ElementTree as ElementTree
 from pathlib import Path
 
 from .. import arguments, closing, documents, opened_by_verbs, safe_opening, unsaved_work
-from ..design_documents import design_of, is_view
+from ..callers_work import is_others
+from ..design_documents import design_of, is_view, join, place_of
 from ..eagle_copy import eagle_copy
 from ..front_tab import bring_forward
 from ..open_documents import (
+    BOARD,
     PROJECT,
     file_of,
     file_state,
@@ -83,9 +85,40 @@ def replace(app, document, path):
                 rename(app, [earlier, *others])
             staying.append({"documentId": identity(earlier), "name": plain_name(earlier)})
         else:
+            is_of_disk = not earlier.isSaved
             warnings += close(app, earlier, others)
+            if is_of_disk:
+                take_place(app, document, others)
     bring_forward(app, document)
     return staying, warnings
+
+
+def take_place(app, document, others):
+    """What is left of the earlier one's design belongs to the document's from now on."""
+    for one in others:
+        if one.isValid:
+            join(app, one, document)
+
+
+def replace_versions(app, design, place):
+    """Closes the versions before those that were just saved at a place, if verbs have opened them for the caller alone.
+
+    Not when their design holds unsaved work.
+    """
+    front = app.activeDocument
+    for document in design:
+        for earlier in documents.of_kind(app, product_type(document)):
+            if earlier in design or place_of(earlier) != place:
+                continue
+            whole = list(design_of(app, earlier).values())
+            is_callers = all(opened_by_verbs.is_opened(one) or is_view(one) for one in whole) and not is_others(whole)
+            if is_callers and not any(unsaved_work.holds_work(app, one) for one in whole):
+                for one in whole:
+                    if one == earlier or is_view(one) and product_type(earlier) == BOARD:
+                        closing.close(app, one)
+                take_place(app, document, whole)
+    if not front.isValid:
+        bring_forward(app, design[0])
 
 
 def close(app, earlier, others):

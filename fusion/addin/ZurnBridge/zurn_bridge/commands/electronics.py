@@ -96,7 +96,8 @@ def with_drawing_named(app, args, line):
     kind = editor.only_drawing_for(line)
     if not (name and kind) or product_type(identified(app, name)) in EDITORS or not verbs_design(app, name):
         return args
-    return {**args, "expectDocument": identity(design_views.view(app, {"name": name}, kind))}
+    view = design_views.view(app, {"name": name}, kind, to_change=editor.changes_design(line))
+    return {**args, "expectDocument": identity(view)}
 
 
 def refuse_board_layers_on_sheet(app, line):

@@ -24,12 +24,11 @@ import os
 
 from .. import arguments, closing, cloud, cloud_places, documents, drawing_files, safe_opening
 from ..callers_work import place_of_closed
-from ..design_documents import design_of as documents_of_design
+from ..design_documents import design_of as documents_of_design, older_version_open, place_of
 from ..front_tab import bring_forward
 from ..meant_by_name import find_document
 from ..open_documents import (
     BOARD,
-    PROJECT,
     SCHEMATIC,
     full_path,
     identity,
@@ -134,31 +133,20 @@ def open_files(app, files, **more):
         document = app.documents.open(file, True)
         if not document:
             raise CommandFailed(f"Fusion did not open '{file.name}.{file.fileExtension}'.", "open_failed")
-    refuse_older_version(app, files)
+    refuse_older_version(app, document)
     state = documents.state(app, document)
     if document not in before:
         state["openedId"] = state["documentId"]
     return success({**state, **documents.newly_open(app, document, before), **more})
 
 
-def refuse_older_version(app, files):
+def refuse_older_version(app, opened):
     """Fusion brings forward the version that is open, though another document was saved to that file since."""
-    designs = {(file.parentFolder.id, file.name) for file in files}
-    for document in open_tabs(app):
+    for document in documents_of_design(app, opened).values():
         version = product_type(document) in DRAWINGS.values() and newer_version(document)
-        if version and (document.dataFile.parentFolder.id, document.dataFile.name) in designs:
-            design = documents_of_design(app, document)
-            whole = design.get(PROJECT, document)  # without its project, the other half would stay behind
-            raise CommandFailed(
-                f"'{plain_name(document)}' is open, which is older than the file's newest version, {version}.",
-                "older_version_open",
-                "To work with the newest, close that design without saving it (fusion_close_document with this "
-                "documentId and save false; ask first where it may be a person's), then post this again. To work with "
-                "the older one, name it by this documentId.",
-                documentName=plain_name(document),
-                documentId=identity(whole),
-                isModified=any(one.isModified for one in design.values()),
-            )
+        if version:
+            error = f"'{plain_name(document)}' is open, which is older than the file's newest version, {version}."
+            raise older_version_open(app, document, error)
 
 
 def open_cloud_file(app, args):
@@ -195,6 +183,7 @@ def open_by_name(app, name, args):
         files = [file for file in files if (file.parentFolder.id, file.name) == closed] or files
     document = None if called(name, files) else find_document(app, name)
     if document:
+        refuse_older_version(app, document)
         bring_forward(app, document)
         return success(documents.state(app))
     return open_meant(app, the_one_called(name, files, args), args, complete)
@@ -204,7 +193,10 @@ def open_meant(app, files, args, complete=True):
     if not complete:
         return open_files(app, files, complete=False)
     if args.get("wait") is False:
-        refuse_older_version(app, files)
+        places = [(file.parentFolder.id, file.name) for file in files]
+        for document in open_tabs(app):
+            if place_of(document) in places:
+                refuse_older_version(app, document)
         return AnswerFirst(success({"opening": cloud.row(files[-1])}), lambda: open_files(app, files))
     return open_files(app, files)
 

@@ -1,0 +1,172 @@
+"""A corrected design beside its earlier version: whose documents are read, changed, saved and closed."""
+
+import unittest
+
+from board_support import BOARD
+from commands_support import ModulesTest
+from support import SCHEMATIC_FILE
+
+import hub_designs
+from zurn_bridge.design_documents import design_of
+from zurn_bridge.open_documents import identity, kind_of, open_tabs, plain_name
+
+CORRECTED = BOARD.replace('name="R2"', 'name="R7"')
+
+
+class VersionsTest(ModulesTest):
+    caller = "A"
+    fusion = {}  # what nobody has seen of the real one
+
+    def setUp(self):
+        super().setUp()
+        for guess, is_so in self.fusion.items():
+            setattr(self.session.guesses, guess, is_so)
+        (self.home / "amp.sch").write_text(SCHEMATIC_FILE)
+        (self.home / "amp.brd").write_text(BOARD)
+        files = {"schematic": self.home / "amp.sch", "board": self.home / "amp.brd"}
+        self.project = hub_designs.put(self.home / "cloud", "amp", folder="Audio", **files)
+
+    def open_design(self, by_hand):
+        """{kind: document} of the earlier version, with its board in front."""
+        before = open_tabs(self.app)
+        if by_hand:
+            self.app.documents.open(self.app.data.findFileById(self.project.id), True)
+        else:
+            self.ask("open_by_urn", urn=self.project.id)
+        found = {kind_of(tab): tab for tab in open_tabs(self.app) if tab not in before}
+        found["board"].activate()
+        return found
+
+    def open_file(self, name, text, **args):
+        path = self.home / "corrected" / name
+        path.parent.mkdir(exist_ok=True)
+        path.write_text(text)
+        self.ask("open_design", filePath=str(path), **args)
+        return self.app.activeDocument
+
+    def save_over(self, document):
+        """As the next version of its namesake in the cloud."""
+        args = {"documentId": identity(document), "folderPath": "Audio"}
+        return self.ask("save_to_cloud", **args, nextVersionOf=self.refused("save_to_cloud", **args)["nextVersionOf"])
+
+    def correct_board(self, by_hand=True):
+        """The earlier version, and the corrected board, saved as the next one."""
+        earlier = self.open_design(by_hand)
+        corrected = self.open_file("amp.brd", CORRECTED)
+        self.save_over(corrected)
+        return earlier, corrected
+
+    def mark_modified(self, document):
+        self.session.mark_modified(document._entity)
+
+    def act(self, module, action, **args):
+        return self.run_module(module, f"result = handle(app, {args!r}, {action!r})")
+
+    def sheet_lacks(self, name):
+        """What only the board has, by the comparison of that design."""
+        answer = self.act("schematic/schematic.py", "cross_check", expectDocument=name)
+        return "R7" if "R7" in answer["onBoardNotOnSheet"] else answer
+
+    def edit(self, module, name):
+        """The code of the refusal."""
+        action, args = {
+            "schematic/schematic.py": ("sch_text", {"text": "x", "at": [1, 1]}),
+            "board/live_board.py": ("net_classes", {"name": "power", "width": 0.5}),
+        }[module]
+        return self.act(module, action, expectDocument=name, **args).get("errorCode")
+
+
+class Versions(VersionsTest):
+    def test_what_verbs_have_opened_gives_way_to_the_next_version(self):
+        earlier, corrected = self.correct_board(by_hand=False)
+        self.assertEqual([one.isValid for one in earlier.values()], [True, True, False])
+        self.assertEqual(self.sheet_lacks("amp"), "R7")
+        self.assertEqual(self.ask("show_schematic", documentName="amp")["documentId"], identity(earlier["schematic"]))
+        self.assertEqual(self.ask("show_2d_board")["documentId"], identity(corrected))
+        self.ask("close_document", name="amp", fromCaller=True)
+        self.assertFalse(earlier["schematic"].isValid or corrected.isValid)
+
+    def test_another_agents_version_does_not(self):
+        earlier = self.open_design(by_hand=False)
+        self.caller = "B"
+        corrected = self.open_file("amp.brd", CORRECTED)
+        self.save_over(corrected)
+        for self.caller, meant in (("A", earlier["board"]), ("B", corrected), ("C", None)):
+            with self.subTest(self.caller):
+                found = self.run_command("board_info", documentName="amp")
+                self.assertEqual(found.get("documentId"), meant and identity(meant), found.get("errorCode"))
+
+    def test_a_persons_version_is_read_and_left_alone(self):
+        earlier, corrected = self.correct_board()
+        self.mark_modified(earlier["schematic"])
+        self.assertEqual(self.sheet_lacks("amp"), "R7")
+        self.assertEqual(self.edit("schematic/schematic.py", "amp"), "older_version_open")
+        for make in (False, True):
+            refusal = self.refused("show_schematic", documentName="amp", make=make)
+            told = refusal["errorCode"], refusal["documentId"], refusal["isModified"]
+            self.assertEqual(told, ("older_version_open", identity(earlier["project"]), True))
+            self.assertNotIn("save false", refusal["_hint"])
+        self.mark_modified(corrected)
+        self.act("documents/save_document.py", "save", expectDocument="amp")
+        self.ask("save_to_cloud", documentName="amp")
+        self.assertEqual((earlier["schematic"].isModified, corrected.isModified), (True, False))
+        self.ask("close_document", name="amp", fromCaller=True)
+        self.assertEqual(([one.isValid for one in earlier.values()], corrected.isValid), ([True] * 3, False))
+
+    def test_once_the_persons_version_is_another_design_the_refused_call_works(self):
+        earlier, corrected = self.correct_board()
+        self.mark_modified(earlier["schematic"])
+        named = self.refused("show_schematic", documentName="amp")["documentId"]
+        self.ask("save_to_cloud", documentId=named, name="his amp")
+        shown = self.ask("show_schematic", documentName=identity(corrected))
+        self.assertNotEqual(shown["documentId"], identity(earlier["schematic"]))
+        self.assertEqual({plain_name(one) for one in earlier.values()}, {"his amp"})
+
+    def test_the_older_version_is_not_taken_for_the_corrected_one_that_was_closed(self):
+        for self.caller in ("A", ""):
+            with self.subTest(self.caller):
+                earlier, corrected = self.correct_board()
+                self.ask("close_document", documentId=identity(corrected), fromCaller=True)
+                refusal = self.refused("board_info", documentName="amp")
+                self.assertEqual((refusal["errorCode"], "fileId" in refusal["closed"]), ("ambiguous_document", True))
+                for document in filter(lambda one: one.isValid, earlier.values()):
+                    document.close(False)
+
+    def test_a_corrected_schematic_borrows_the_persons_board(self):
+        earlier = self.open_design(by_hand=True)
+        corrected = self.open_file("amp.sch", SCHEMATIC_FILE)
+        self.save_over(corrected)
+        self.assertEqual(self.run_command("board_info", documentName="amp")["documentId"], identity(earlier["board"]))
+        self.assertEqual(self.edit("board/live_board.py", "amp"), "older_version_open")
+        line = "LAYER 21; TEXT 'x' (1 1);"
+        for command, args in (("electron_run", {"command": line}), ("set_design_rules", {}), ("show_3d_board", {})):
+            names = {"documentName": "amp", "expectDocument": "amp"}
+            self.assertEqual(self.refused(command, **names, **args)["errorCode"], "older_version_open", command)
+
+    def test_a_persons_enclosure_is_left_alone(self):
+        earlier = self.open_design(by_hand=False)
+        self.app.documents.add(0)
+        enclosure = self.app.activeDocument
+        enclosure.saveAs("amp", self.app.data.findFileById(self.project.id).parentFolder, "", "")
+        self.mark_modified(enclosure)
+        self.assertNotIn(enclosure, design_of(self.app, earlier["board"]).values())
+        self.ask("show_3d_board", documentName="amp")
+        self.assertNotEqual(self.app.activeDocument, enclosure)
+        self.ask("close_document", name="amp", fromCaller=True)
+        self.assertTrue(enclosure.isModified)
+
+
+class LinksAreUntold(Versions):
+    fusion = {"links_are_told": False}
+
+
+class DesignsStayTogether(Versions):
+    fusion = {"designs_stay_together": True}
+
+
+class NamesAreShared(Versions):
+    fusion = {"saves_over_names": False}
+
+
+if __name__ == "__main__":
+    unittest.main()
