@@ -39,6 +39,20 @@ Json pressed_button(const Json& answer) {
   return {};
 }
 
+/// Waits for the answer to the notice with that id.
+void wait_for_answer(HandlerContext& context, const std::string& notice, const UserAnswered& answered) {
+  if (!kelo_client_from_env()) return;
+  const Json question = Json::object({{"id", notice}, {"target", "all"}});
+  for (const double deadline = now_secs() + kPatienceSeconds; now_secs() < deadline; sleep_secs(5)) {
+    const Json answer = kelo_post("notify_response", question, context.caller(), 30).value_or_null();
+    const Json& told = answer["data"].is_object() ? answer["data"] : answer;
+    const Json choice = pressed_button(told);
+    if (!choice.is_text() && !told["pending"].is_false() && !told["dismissed"].is_true()) continue;
+    answered(context, notice, choice);
+    return;
+  }
+}
+
 }  // namespace
 
 Json ask_user(HandlerContext& context, const UserQuestion& question, const UserAnswered& answered) {
@@ -67,17 +81,4 @@ Json ask_user(HandlerContext& context, const UserQuestion& question, const UserA
   for (const UserQuestion::Button& button : question.buttons) choices.push_back(button.label);
   return Json::object(
       {{"delivered", notice_was_delivered(answer)}, {"id", id}, {"error", answer["error"]}, {"choices", choices}});
-}
-
-void wait_for_answer(HandlerContext& context, const std::string& notice, const UserAnswered& answered) {
-  if (!kelo_client_from_env()) return;
-  const Json question = Json::object({{"id", notice}, {"target", "all"}});
-  for (const double deadline = now_secs() + kPatienceSeconds; now_secs() < deadline; sleep_secs(5)) {
-    const Json answer = kelo_post("notify_response", question, context.caller(), 30).value_or_null();
-    const Json& told = answer["data"].is_object() ? answer["data"] : answer;
-    const Json choice = pressed_button(told);
-    if (!choice.is_text() && !told["pending"].is_false() && !told["dismissed"].is_true()) continue;
-    answered(context, notice, choice);
-    return;
-  }
 }

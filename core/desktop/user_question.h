@@ -26,6 +26,3 @@ using UserAnswered = std::function<void(HandlerContext& context, const std::stri
 /// Asks, unless the user was asked a short while ago. What became of the notice: {"delivered", "id", "error",
 /// "choices"}, or {"delivered": false, "suppressed"}.
 Json ask_user(HandlerContext& context, const UserQuestion& question, const UserAnswered& answered);
-
-/// Waits for the answer to the notice with that id.
-void wait_for_answer(HandlerContext& context, const std::string& notice, const UserAnswered& answered);

@@ -133,7 +133,7 @@ const char* why_not_restarted(const Json& answer) {
   return code == "upload_in_progress" ? kUploading : kStillOpen;
 }
 
-void carry_out(HandlerContext& context, const std::string& notification, const Json& choice);
+void restart_choice_watch(HandlerContext& context, const std::string& notification, const Json& choice);
 
 Json offer_restart(HandlerContext& context, const std::string& text, double since = 0) {
   return ask_user(context,
@@ -142,7 +142,7 @@ Json offer_restart(HandlerContext& context, const std::string& text, double sinc
                    .text = text,
                    .buttons = {{"restart", kRestartButton}, {"later", kLaterButton}},
                    .since = since},
-                  carry_out);
+                  restart_choice_watch);
 }
 
 void restart(HandlerContext& context) {
@@ -158,7 +158,8 @@ void restart(HandlerContext& context) {
     offer_restart(context, fill(kNotRestarted, {why_not_restarted(answer)}), now_secs());
 }
 
-void carry_out(HandlerContext& context, const std::string& notification, const Json& choice) {
+/// Does as the user has answered, whenever that is.
+void restart_choice_watch(HandlerContext& context, const std::string& notification, const Json& choice) {
   const auto note = [&](const char* action, const Json& what) { ledger_append(context.settings_dir(), action, what); };
   note("restart_choice_seen",
        Json::object({{"raw", first_chars(choice.as_text(), 40)}, {"notification", notification}}));
@@ -191,8 +192,4 @@ Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCa
   if (!args["fireToast"].is_false() && !info["autoRestart"].is_true())
     info.set("toast", offer_restart(context, notice_text(users, info)));
   return info;
-}
-
-void restart_choice_watch(HandlerContext& context, const std::string& notification) {
-  wait_for_answer(context, notification, carry_out);
 }

@@ -2,8 +2,6 @@
 // program may restart Fusion by itself, and asking the user when it may not.
 #pragma once
 
-#include <string>
-
 #include "core/base/json.h"
 #include "core/context.h"
 
@@ -12,6 +10,3 @@
 /// once in 15 minutes, unless args.fireToast is false. args.userDecides true is for
 /// a caller that won't restart by itself, though it may.
 Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCall& addin);
-
-/// Waits for the user's answer to the notice with that id, and does as they say.
-void restart_choice_watch(HandlerContext& context, const std::string& notification);

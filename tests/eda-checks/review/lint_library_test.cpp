@@ -68,7 +68,8 @@ const LintCase kCases[] = {
      "{'symbols': [{'pins': [{'number': '1', 'pad': '1', 'gate': 'A', 'name': 'IN'}, {'number': '1', 'pad': '1', "
      "'gate': 'B', 'name': 'IN'}, {'number': '2', 'pad': '2', 'gate': 'A', 'name': 'X'}]}]}",
      {"also pad_on_two_pins: pad 1 is on the pins IN, IN"}},
-    {"pins on each other", "{'symbols': [{'pins': [{'number': '1'}], 'stackedPins': ['pins A and K']}]}",
+    {"pins on each other",
+     "{'symbols': [{'pins': [{'number': '1'}], 'stackedPins': ['pins A and K']}]}",
      {"also symbol_pins_stacked: pins A and K"}},
     {"pads on each other, and on the wrong side",
      "{'footprints': [{'pads': [{'number': '1', 'w': 1, 'h': 1, 'bottom': true}, {'number': '2', 'w': 1, 'h': 1, "
