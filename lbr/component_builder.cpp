@@ -55,6 +55,11 @@ struct Product {
   std::string name(const LbrElement& component) const {
     return lbr_product_name(lbr_name(component), lbr_name(*device), rating);
   }
+  /// All that people call it, in one text.
+  std::string names(const LbrElement& component) const {
+    const std::string& whole = lbr_name(component);
+    return join({whole, name(component), lbr_product_name(whole, "", rating), lbr_name(*device), footprint()}, " ");
+  }
 };
 
 std::vector<Product> products_of(LbrElement& component) {
@@ -206,7 +211,7 @@ Json give_params(LbrElement& library, LbrElement& component, const LbrParameters
         meant, [&](const Product& each) { return each.device == product.device && each.rating == product.rating; });
     const Json has = params_of(component, product);
     LbrParameters given = is_meant ? params : lacked_by(has, for_all);
-    for (const auto& [name, number] : lbr_numbers_lost(has, given, product.name(component)).members()) {
+    for (const auto& [name, number] : lbr_numbers_lost(has, given, product.names(component)).members()) {
       lbr_tell_dropped(dropped, name, number);
       given.emplace_back(name, "");
     }

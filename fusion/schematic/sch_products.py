@@ -27,7 +27,7 @@ from sch_reading import sfail
 _QUANTITY = re.compile(r"[\d.]+[PNU\u00b5MKG]?(?:OHM|F|H)(?![A-Z])", re.IGNORECASE)
 _QUANTITY_WITHIN = re.compile(r"(?<![\w.])[\d.]+[PNU\u00b5MK](?:OHM|F|H)(?![A-Z])", re.IGNORECASE)
 _WITH_LABELS = ("J", "JP", "X", "CN", "CON", "P", "S", "SW", "SJ", "TP")  # connectors, switches, jumpers, test points
-_LABEL = re.compile(r"\D*|(?!.*HZ).{1,5}", re.IGNORECASE)  # of a crystal, some say X1, too
+_ANY_WORD = re.compile(r"\D*|(?!.*HZ).{1,5}", re.IGNORECASE)  # crystals may be called X1, too
 _NAMED_BY_FORM = ("R", "C", "L", *_WITH_LABELS)
 ORDERED_ANEW = (
     "orderedAnew: numbersDropped were for what the part was called before. Where it is still that one, post them back "
@@ -138,24 +138,28 @@ class Product(NamedTuple):
             value = ""
         elif self.is_generic:
             return False
-        said = {**(attributes or {}), "VALUE": self.without_labels(value)}
+        said = {**(attributes or {}), "VALUE": self.telling_words(value)}
         return not is_other(self.attributes | {"VALUE": self.bought_value or self.full_name}, said, self.names)
+
+    def is_called_by(self, value, attributes):
+        """The same, but not for DNP: then a part's numbers are for what it was before."""
+        return (not value or not same_value(value, "")) and self.is_meant_by(value, attributes)
 
     def bought_as(self, value):
         """What the order numbers of a part of that value buy."""
         value = self.bought_value if self.is_meant_by(value) else value
         return f"{self.full_name} {value}".strip()
 
-    def without_labels(self, value):
-        """What it says of the product: a connector, switch, jumper or test point may be called by any short word."""
+    def telling_words(self, value):
+        """The words of a value that tell the product: a connector or switch may be called by any short one."""
         if self.prefix.upper() not in _WITH_LABELS:
             return value
-        return " ".join(word for word in value.split() if not _LABEL.fullmatch(re.sub(r"[\W_]", "", word)))
+        return " ".join(word for word in value.split() if not _ANY_WORD.fullmatch(re.sub(r"[\W_]", "", word)))
 
     def says_nothing(self, value):
         """Whether a part is what it was when it is called so: DNP, or what a connector is for."""
         is_its_own = self.is_called(value) or same_value(value, self.bought_value or self.full_name)
-        return same_value(self.without_labels(value), "") and not is_its_own
+        return same_value(self.telling_words(value), "") and not is_its_own
 
     def stands_for(self, other, by_variant):
         """Whether a part that was the `other` one keeps its rating, and its value unless a variant is named."""
@@ -356,17 +360,17 @@ def attributes_after(lib, part, wanted):
     new = wanted.get("VALUE", value)
     if new and product.says_nothing(new):
         new = value
-    was_product, left = product.is_meant_by(value, own), numbers
-    if product.is_meant_by(new, own | wanted):
+    was_product, left = product.is_called_by(value, own), numbers
+    if product.is_called_by(new, own | wanted):
         # The library's numbers buy its product, whatever somebody has called the part.
         are_of_library = bool(numbers) and numbers.items() <= of_product.items()
         left = numbers if was_product or are_of_library else of_product
         lost = numbers_lost(left, order_numbers(wanted), "")
     else:
-        was = product.without_labels(value) or product.full_name
+        was = product.telling_words(value) or product.full_name
         if was_product:
             was = product.bought_value or ("" if product.is_generic else product.full_name)
-        says = wanted | {"VALUE": "" if new == value else product.without_labels(new)}
+        says = wanted | {"VALUE": "" if new == value else product.telling_words(new)}
         lost = numbers_lost(has | {"VALUE": was}, says, product.names)
     left = {name: number for name, number in left.items() if name not in lost}
     return has | dict.fromkeys(numbers, "") | left | {name: text for name, text in wanted.items() if name != "VALUE"}
@@ -403,7 +407,7 @@ def takes_any_value(deviceset):
 
 def dropped(has, due):
     """What an answer says of the order numbers that a part loses with these attributes."""
-    lost = {name: number for name, number in order_numbers(has).items() if name not in order_numbers(due)}
+    lost = {name: number for name, number in order_numbers(has).items() if due.get(name) != number}
     return {"numbersDropped": lost} if lost else {}
 
 

@@ -381,6 +381,18 @@ class Ordering(ProductsTest):
                 self.verb("sch_edit", edits=[{"designator": name, "action": "comment", "text": value}])
                 self.assertEqual(self.bought_as(name)[1], {"MPN": "OWN"} if keeps else {})
 
+    def test_a_part_that_is_called_its_product_again_has_the_librarys_numbers_and_no_others(self):
+        self.verb("sch_place_part", library="supplies", symbol="REG", device="-5", designator="U9", y=4000)
+        for values in ["5V"], ["REG"], [""], ["DNP", "5V"], ["3V3", "5V"]:
+            with self.subTest(values):
+                own = {"MPN": "OWN", "PROD_ID": "IC-33"}
+                self.verb("sheet_params", designators="U9", params={"VALUE": "3.3V", **own})
+                for value in values:
+                    self.assertEqual(self.bought_as("U9")[1], own)
+                    answer = self.verb("sheet_params", designators="U9", params={"VALUE": value})
+                self.assertEqual(self.bought_as("U9")[1], {"PROD_ID": "IC-50"})
+                self.assertEqual(answer["orderedAnew"], [{"designator": "U9", "numbersDropped": own}])
+
     def test_a_part_that_stays_its_product_keeps_the_numbers_of_its_value_alone(self):
         part = {"library": "supplies", "symbol": "ANY_C", "designator": "C9"}
         self.verb("sch_place_part", **part, comment="1uF", y=4000)

@@ -263,6 +263,7 @@ TEST(lbr_create_component, DropsNumbersOfAnotherProduct) {
       {"MPN", "LCSC", "VALUE=4.7k", R"({"MPN":"old","LCSC":"C1"})"},
       {"MPN", "LCSC", "VALUE=4.7k;MPN=new;LCSC=C2", "null"},
       {"MPN", "LCSC", "VALUE=10 kΩ", "null"},
+      {"MPN", "LCSC", "VALUE=10k SOT-23", "null"},  // its own footprint
       {"MPN", "LCSC", "VALUE=2.10K", R"({"MPN":"old","LCSC":"C1"})"},
   };
   for (const auto& c : cases)
