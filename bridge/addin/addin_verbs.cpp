@@ -1,9 +1,11 @@
 // Verbs that are add-in commands of the same name.
 
 #include "bridge/common/design_files.h"
+#include "bridge/common/design_look.h"
 #include "bridge/common/design_views.h"
 #include "bridge/common/open_designs.h"
 #include "bridge/common/output_folders.h"
+#include "bridge/exports/placement_files.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
 #include "core/base/numbers.h"
@@ -81,6 +83,19 @@ Json write_output(const Json& args, HandlerContext& context) {
   return keeping_changes(context, {text_arg(whole, "outputPath")}, [&] { return send_callers(whole, context); });
 }
 
+/// The bill says which parts are placed.
+Json export_cpl(const Json& args, HandlerContext& context) {
+  const Json design = docs_script_call(context, "asked_design", handing_out(args));
+  if (!design["success"].is_true()) return design;
+  const DesignLook look = look_at_design(context, design["documentId"]);
+  if (!look.board["success"].is_true()) return look.board;
+  Json with_parts = args;
+  with_parts.set("parts", placed_parts(look));
+  Json answer = write_output(with_parts, context);
+  tell_unread_schematic(look, answer);
+  return answer;
+}
+
 Json show_design(const Json& args, HandlerContext& context) {
   const ActivityBanner banner(context, "Switching the design's view", "");
   return with_timing(activate_electronics_design(context, context.verb, args), context);
@@ -137,7 +152,7 @@ VerbTable addin_verbs() {
       {.name = "electron_zoom", .handler = send, .turn = Turn::reads},
       {.name = "execute_text_command", .handler = send_callers, .turn = Turn::changes},
       {.name = "export_board_image", .handler = write_output, .turn = Turn::reads},
-      {.name = "export_cpl", .handler = write_output, .turn = Turn::reads},
+      {.name = "export_cpl", .handler = export_cpl, .turn = Turn::reads},
       {.name = "export_dxf", .handler = write_output, .turn = Turn::reads},
       {.name = "export_eagle_source", .handler = send_callers, .turn = Turn::reads},
       {.name = "export_gerbers", .handler = export_gerbers, .turn = Turn::reads},

@@ -1,8 +1,9 @@
 // An open design as it was at one moment: what the checks, the comparison, the bill of materials and orders know of it.
-// Whoever has one doesn't go to Fusion for these.
+// Whoever has one doesn't go to Fusion for these. Its board model says who is bought and who is placed.
 #pragma once
 
 #include <memory>
+#include <string_view>
 
 #include "core/base/json.h"
 
@@ -33,6 +34,13 @@ DesignLook look_at_design(HandlerContext& context, const Json& expect_document, 
 DesignLook look_at_board(HandlerContext& context, const Json& expect_document);
 /// Once its pours are computed, as they would be for Gerbers: stored ones are shorted by the vias placed since.
 DesignLook look_at_poured_board(HandlerContext& context, const Json& expect_document);
+
+/// For lists of parts: adds to the `warning` that what only the schematic says of them is missing, where there is one.
+void tell_unread_schematic(const DesignLook& look, Json& reply);
+
+/// The board module's answer to "routing_state", "check_inputs" or "read_board", with its components marked by what the
+/// board itself says.
+Json read_components(HandlerContext& context, std::string_view action, const Json& args);
 
 /// What every answer about the board says of it.
 Json board_keys(const DesignLook& look);

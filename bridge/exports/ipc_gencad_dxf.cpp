@@ -158,6 +158,7 @@ Json write_board(Writer write, const DesignLook& look, const Json& args, Handler
   require_board(look);
   Json reply = write(look, args, context);
   copy_known(look.board, {"copperWarning"}, reply);
+  tell_unread_schematic(look, reply);
   const Json& board = look.board["board"];
   if (board["outlineClosed"].is_false() && reply["success"].is_true())
     reply.set("warning", trim(fill("{} Check the board's edge in the file: {}.",
@@ -174,7 +175,8 @@ Json write_ipc2581(const DesignLook& look, const Json& args, HandlerContext& con
 Json handle_board_writer_export(std::string_view verb, const Json& args, HandlerContext& context) {
   return answer_of([&] {
     if (verb == "export_ipc2581")
-      return write_ipc2581(look_at_poured_board(context, args["expectDocument"]), args, context);
+      return write_ipc2581(look_at_design(context, args["expectDocument"], Json::object({{"after", "pour"}})), args,
+                           context);
     return write_board(verb == "export_gencad" ? gencad_file : dxf_files,
                        look_at_board(context, args["expectDocument"]), args, context);
   });

@@ -34,6 +34,10 @@ constexpr const char* kBoardNotOpen =
     "is made. What only its schematic tells, such as an order number, was neither checked nor is it in the bill: open "
     "it and run this again before you pay";
 
+constexpr const char* kBareCopper =
+    "On no list, as copper of the board without an order number: {}. A test pad, a solder jumper and a fiducial are "
+    "nothing to buy; a part that is to be soldered there needs a number";
+
 /// What the review calls an error may be meant so: many chips pull their reset themselves, and many symbols call an
 /// open drain an output.
 void add_review(const Json& review, BoardFaults& found) {
@@ -182,6 +186,8 @@ void BoardFaults::add_bill(const Json& bill) {
   for (const char* left_out : {"excluded", "dnp", "excludedKinds"})
     for (const std::string& part : text_items(checks[left_out])) unfitted.push_back(part);
   if (!unfitted.empty()) notes.push_back("Not fitted: " + join(unfitted, ", "));
+  if (const Json& copper = checks["bareCopper"]; !copper.empty())
+    notes.push_back(fill(kBareCopper, {join(text_items(copper), ", ")}));
 }
 
 Json& BoardFaults::add_issue(std::string_view from, const Json& what, const Json& hint) {

@@ -15,6 +15,7 @@
 #include "bridge/exports/bill_of_materials.h"
 #include "bridge/exports/fab_files.h"
 #include "bridge/exports/order_faults.h"
+#include "bridge/exports/placement_files.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
@@ -136,8 +137,7 @@ Json check_assembly(HandlerContext& context, const DesignLook& look, const Json&
 
 // The files. Each export names its board: the user may have brought another one to the front since the order began.
 
-/// The paths of the bill of materials and of the placement file, which has the bill's parts: an assembly variant that
-/// leaves some out is known to the schematic alone.
+/// The paths of the bill of materials and of the placement file.
 Json write_assembly_files(HandlerContext& context, const DesignLook& look, const std::string& folder,
                           DesignFiles& design_files, BoardFaults& found) {
   Json files = Json::array();
@@ -148,9 +148,10 @@ Json write_assembly_files(HandlerContext& context, const DesignLook& look, const
   if (bill["warning"].is_text() && !look.lacks_its_board()) found.notes.push_back(bill["warning"]);
 
   const std::string placement = folder + "/cpl-jlcpcb.csv";
-  Json request =
-      Json::object({{"expectDocument", look.board["documentId"]}, {"outputPath", placement}, {"side", "all"}});
-  if (bill["success"].is_true()) request.set("parts", parts_of_lines(bill["lines"]));
+  const Json request = Json::object({{"expectDocument", look.board["documentId"]},
+                                     {"outputPath", placement},
+                                     {"side", "all"},
+                                     {"parts", placed_parts(look)}});
   const Json answer = design_files.let_write({placement}, [&] { return context.addin("export_cpl", request); });
   std::error_code ignored;
   if (fs::is_regular_file(placement, ignored))

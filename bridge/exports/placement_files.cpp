@@ -28,7 +28,7 @@ struct Placement {
   bool at_bottom = false;
   bool has_surface_pad = false;
   eda::Point middle;  // of its pads
-  bool fitted = true;
+  bool fitted = true, placed = true;
 };
 
 enum class Layout { csv, ascii };
@@ -70,7 +70,8 @@ std::vector<Placement> placements(const Json& board) {
     if (!with_pads.contains(ref)) continue;
     rows.push_back({ref, part["value"].as_text(), part["pattern"].as_text(), part["x"].as_double(),
                     part["y"].as_double(), part["rotation"].as_double(), part["side"] == Json("bottom"),
-                    with_surface_pads.contains(ref), middles.of(part), !part["fitted"].is_false()});
+                    with_surface_pads.contains(ref), middles.of(part), !part["fitted"].is_false(),
+                    !part["placed"].is_false()});
   }
   std::ranges::stable_sort(rows, {}, &Placement::ref);
   return rows;
@@ -129,7 +130,7 @@ std::string jlcpcb_list(const std::vector<Placement>& rows) {
 }
 
 Json export_pos(const Json& args, HandlerContext& context) {
-  return write_placements(look_at_board(context, args["expectDocument"]), args, context);
+  return write_placements(look_at_design(context, args["expectDocument"]), args, context);
 }
 
 }  // namespace
@@ -140,7 +141,8 @@ Json write_placements(const DesignLook& look, const Json& args, HandlerContext& 
   if (!board["success"].is_true()) return board;
   std::vector<Placement> rows = placements(board["board"]);
   Json left_out = Json::array();
-  if (!args["excludeDnp"].is_false()) {
+  const bool with_unfitted = args["excludeDnp"].is_false();
+  if (!with_unfitted) {
     for (const Placement& row : rows)
       if (!row.fitted) left_out.push_back(row.ref);
     std::erase_if(rows, [](const Placement& row) { return !row.fitted; });
@@ -162,7 +164,10 @@ Json write_placements(const DesignLook& look, const Json& args, HandlerContext& 
     write(fill("{}-pos-{}.{}", {stem, side.name, csv ? "csv" : "txt"}), csv ? file.csv(rows) : file.ascii(rows));
     parts.set(side.name, std::ranges::count(rows, side.at_bottom, &Placement::at_bottom));
   }
-  if (ascii_iequals(text_arg(args, "fab"), "jlcpcb")) write(stem + "-cpl-jlcpcb.csv", jlcpcb_list(rows));
+  if (ascii_iequals(text_arg(args, "fab"), "jlcpcb")) {
+    if (!with_unfitted) std::erase_if(rows, [](const Placement& row) { return !row.placed; });
+    write(stem + "-cpl-jlcpcb.csv", jlcpcb_list(rows));
+  }
   Json reply = success({{"mutated", false},
                         {"documentName", board["documentName"]},
                         {"documentId", board["documentId"]},
@@ -172,8 +177,16 @@ Json write_placements(const DesignLook& look, const Json& args, HandlerContext& 
                         {"format", layout == Layout::csv ? "csv" : "ascii"},
                         {"dnpLeftOut", left_out},
                         {"_hint", kHint}});
+  tell_unread_schematic(look, reply);
   design_files.tell(reply);
   return reply;
+}
+
+Json placed_parts(const DesignLook& look) {
+  Json parts = Json::array();
+  for (const Json& part : look.board["board"]["components"].items())
+    if (!part["placed"].is_false()) parts.push_back(part["ref"]);
+  return parts;
 }
 
 Json handle_export_pos(const Json& args, HandlerContext& context) { return refuses<export_pos>(args, context); }

@@ -6,6 +6,9 @@
 class HandlerContext;
 struct DesignLook;
 
-/// Writes a file for each side, and with `fab` "jlcpcb" that service's placement list.
+/// The designators of what the machine places, for the add-in's export_cpl.
+Json placed_parts(const DesignLook& look);
+/// Writes a file with all fitted parts for each side, and with `fab` "jlcpcb" that service's list of what is
+/// placed.
 Json write_placements(const DesignLook& look, const Json& args, HandlerContext& context);
 Json handle_export_pos(const Json& args, HandlerContext& context);

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "bridge/common/bom_rows.h"
 #include "bridge/common/design_look.h"
 #include "bridge/common/run_engine.h"
-#include "bridge/schematic/bom_rows.h"
 #include "eda-checks/fabrication/board_faults.h"
 
 namespace {

@@ -47,6 +47,8 @@ void read_component(const Json& record, BoardModel& board, Component& component)
   component.rotation = component.number("rotation");
   component.bottom = component.text("side") == "bottom";
   component.fitted = !record["fitted"].is_false();
+  component.bought = !record["bought"].is_false();
+  component.placed = !record["placed"].is_false();
   component.soldered = !record["soldered"].is_false();
 }
 

@@ -40,8 +40,9 @@ struct Component : BoardRecord {
   Point at;
   double rotation = 0;
   bool bottom = false;
-  bool fitted = true;
-  bool soldered = true;  // false for what is copper of the board itself, such as fiducials and test pads
+  bool fitted = true;                 // neither left out nor soldered by hand
+  bool bought = true, placed = true;  // as the bill of materials says
+  bool soldered = true;               // false for what is copper of the board itself, such as fiducials and test pads
 };
 
 /// The part itself, as its footprint draws it.

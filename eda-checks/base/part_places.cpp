@@ -169,12 +169,12 @@ struct Land {
   Box box;  // round the pads
 };
 
-/// Of all fitted parts, in designator order.
+/// Of all parts that are bought, in designator order.
 std::vector<Land> lands_of(const BoardModel& board) {
   const auto pads = pads_by_ref(board);
   std::vector<Land> lands;
   for (const Component& component : board.components) {
-    if (!component.fitted || !component.soldered) continue;
+    if (!component.bought) continue;
     Land land{board.ref(component), pads[component.ref], kNoBox};
     std::erase_if(land.pads, [](const Pad* pad) { return !has_copper(*pad); });
     for (const Pad* pad : land.pads) land.box = joined(land.box, pad_bounds(*pad));

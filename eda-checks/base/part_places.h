@@ -33,7 +33,8 @@ class PartPlaces {
   ByName<Place> places_;
 };
 
-/// Pairs of fitted parts of which only one can be soldered, each as [designator, designator]: pads of theirs touch.
+/// Pairs of parts that are bought, of which only one can be soldered, each as [designator, designator]: pads of theirs
+/// touch.
 Json parts_on_one_place(const BoardModel& board);
 
 }  // namespace eda

@@ -80,7 +80,7 @@ double smallest_pitch(std::vector<const Pad*> pads) {
 void find_pitches(const BoardModel& board, BoardFacts& facts) {
   std::set<NameId> unfitted;
   for (const Component& component : board.components)
-    if (!is_assembled(board, component)) unfitted.insert(component.ref);
+    if (!component.placed) unfitted.insert(component.ref);
   std::map<std::string_view, std::vector<const Pad*>> smd_parts;
   for (const Pad& pad : board.pads) {
     if (unfitted.contains(pad.ref)) continue;
@@ -115,7 +115,7 @@ BoardFacts read_board_facts(const BoardModel& board) {
     const Json& record = *component.json;
     const std::string pattern = ascii_upper(component.text("pattern"));
     facts.fiducials += ascii_upper(board.ref(component)).starts_with("FID") || contains(pattern, "FIDUCIAL");
-    if (!is_assembled(board, component)) continue;
+    if (!component.placed) continue;
     if (!pads[component.ref].empty()) {
       ++facts.parts;
       if (component.bottom) facts.bottom_parts.push_back(record["ref"]);

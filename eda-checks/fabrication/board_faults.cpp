@@ -288,14 +288,14 @@ Json::Array comparison_faults(const Json& compared) {
 }
 
 Json::Array placement_faults(const Json& board, const Json& placement) {
-  std::set<std::string> assembled;
+  std::set<std::string> bought;
   for (const Json& part : board["components"].items())
-    if (!part["fitted"].is_false() && !part["soldered"].is_false()) assembled.insert(part["ref"].as_text());
+    if (!part["bought"].is_false()) bought.insert(part["ref"].as_text());
   std::map<std::string, std::set<std::string>> beside;
   for (const char* list : {"collisions", "onLeads"})
     for (const Json& pair : placement[list].items()) {
       const std::string &a = pair["parts"][0].as_text(), &b = pair["parts"][1].as_text();
-      if (!assembled.contains(a) || !assembled.contains(b)) continue;
+      if (!bought.contains(a) || !bought.contains(b)) continue;
       beside[a].insert(b);
       beside[b].insert(a);
     }

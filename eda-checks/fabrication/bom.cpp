@@ -44,35 +44,6 @@ const std::array<OrderNumber, 5> kOrderNumbers{{{"mpn", kMpnNames},
                                                 {"digikey", kDigikeyNames},
                                                 {"lcsc", kLcscNames}}};
 
-// ---- the assembly variant
-
-/// Leaves out what the variant doesn't fit, and tells what it replaces.
-Json apply_variant(const Json& variant, std::vector<BomRecord>& records) {
-  std::set<std::string> not_fitted;
-  for (const Json& designator : variant["notFitted"].items()) not_fitted.insert(ascii_upper(member_text(designator)));
-
-  std::map<std::string, Json> parts, bought_as;  // by upper-case designator
-  for (const Json& alternate : variant["alternates"].items()) {
-    const Json& part = alternate["part"].is_null() ? alternate["fields"] : alternate["part"];
-    const std::string key = ascii_upper(member_text(alternate["designator"]));
-    parts[key] = part;
-    bought_as[key] = alternate["attributes"];
-  }
-  for (const auto& [designator, part] : variant["alternates"].members()) parts[ascii_upper(designator)] = part;
-
-  Json alternates = Json::array();
-  for (BomRecord& record : records) {
-    const std::string key = ascii_upper(record.designator);
-    if (not_fitted.contains(key)) record.dnp = true;
-    if (const auto part = parts.find(key); part != parts.end()) {
-      record.replace_by(part->second, bought_as[key]);
-      alternates.push_back(
-          Json::object({{"designator", record.designator}, {"alternatePart", member_text(part->second)}}));
-    }
-  }
-  return alternates;
-}
-
 // ---- lines
 
 using Group = std::vector<const BomRecord*>;
@@ -411,8 +382,8 @@ Json lines_without_lcsc(const Json& lines) {
 Json order_checks(const BomRecords& parts, const Json& lines, bool has_board) {
   const std::vector<BomRecord>& records = parts.records;
   const auto missing = [&](AttributeNames names) {
-    return designators_where(
-        records, [&](const BomRecord& record) { return record.orderable() && record.param(names).empty(); });
+    return designators_where(records,
+                             [&](const BomRecord& record) { return record.bought() && record.param(names).empty(); });
   };
   const Json without_lcsc = lines_without_lcsc(lines);
   return Json::object(
@@ -426,14 +397,16 @@ Json order_checks(const BomRecords& parts, const Json& lines, bool has_board) {
        {"numbersDiffer", disputed_numbers(records)},
        {"withoutPaste", designators_where(records,
                                           [](const BomRecord& record) {
-                                            return record.orderable() && !record.kept_from_the_machine() &&
-                                                   !record.soldered && record.pads.size() > 1;
+                                            return record.placed() && !record.soldered && record.pads.size() > 1;
                                           })},
        {"dnp", designators_where(records, &BomRecord::dnp)},
        {"excludedKinds",
         designators_where(records, [](const BomRecord& record) { return !record.fitted() && !record.dnp; })},
        {"notPurchased",
         designators_where(records, [](const BomRecord& record) { return record.fitted() && record.not_purchased(); })},
+       {"bareCopper",
+        designators_where(records,
+                          [](const BomRecord& record) { return record.fitted() && record.is_copper_of_board(); })},
        {"jlcpcb", Json::object({{"ready", without_lcsc.empty()}, {"linesWithoutLcsc", without_lcsc}})},
        {"sheetNotOnBoard",
         designators_where(records, [&](const BomRecord& record) { return has_board && record.is_missing_on_board(); })},

@@ -168,8 +168,7 @@ std::vector<std::string> place_records(const Json& board, RecordMap& records) {
 
 bool is_yes(const std::string& text) { return is_one_of(ascii_lower(text), {"1", "true", "yes", "y", "dnp", "x"}); }
 
-/// The add-in's fitted_parts.py has the same rule for the parts of a board; tests/support/fitted_parts.json holds the
-/// cases for both.
+/// By its attributes, or in its value: "10k DNP", "820pF(N.C.)".
 bool says_dnp(const BomRecord& record) {
   static const RE2 unfitted(
       R"((?i)(?:^|[\s(,;/_-])(?:DN[PFIMS]|NO ?POP|NOT (?:FIT(?:TED)?|POPULATED?|PLACED?|MOUNT(?:ED)?)|)"
@@ -249,10 +248,13 @@ void BomRecord::replace_by(const Json& part, const Json& bought_as) {
   if (says_dnp(*this)) dnp = true;
 }
 
-bool BomRecord::not_purchased() const {
+bool BomRecord::is_copper_of_board() const {
   const auto has_none = [&](AttributeNames names) { return param(names).empty(); };
-  if ((!soldered || is_bare_copper(designator)) && std::ranges::all_of(kOrderNumbers, has_none)) return true;
-  return says_not_purchased(param(kMpnNames)) || says_not_purchased(param(kManufacturerNames));
+  return (!soldered || is_bare_copper(designator)) && std::ranges::all_of(kOrderNumbers, has_none);
+}
+
+bool BomRecord::not_purchased() const {
+  return is_copper_of_board() || says_not_purchased(param(kMpnNames)) || says_not_purchased(param(kManufacturerNames));
 }
 
 bool BomRecord::shares_land_with(const BomRecord& other) const {
@@ -264,7 +266,7 @@ bool BomRecord::shares_land_with(const BomRecord& other) const {
   return fit_one_part(land(*this), land(other));
 }
 
-bool BomRecord::kept_from_the_machine() const { return is_yes(param(kUnplacedNames)); }
+bool BomRecord::soldered_by_hand() const { return is_yes(param(kUnplacedNames)); }
 
 BomRecords bom_records(const Json::Array& sheet_parts, const Json& board) {
   RecordMap records = read_sheet_parts(sheet_parts);
@@ -277,11 +279,45 @@ BomRecords bom_records(const Json::Array& sheet_parts, const Json& board) {
   return result;
 }
 
-bool is_bare_copper(std::string_view designator) { return is_one_of(designator_prefix(designator), {"TP", "SJ"}); }
+Json apply_variant(const Json& variant, std::vector<BomRecord>& records) {
+  std::set<std::string> not_fitted;
+  for (const Json& designator : variant["notFitted"].items()) not_fitted.insert(ascii_upper(member_text(designator)));
 
-bool is_assembled(const BoardModel& board, const Component& component) {
-  return component.fitted && component.soldered && !is_bare_copper(board.ref(component));
+  std::map<std::string, Json> parts, bought_as;  // by upper-case designator
+  for (const Json& alternate : variant["alternates"].items()) {
+    const Json& part = alternate["part"].is_null() ? alternate["fields"] : alternate["part"];
+    const std::string key = ascii_upper(member_text(alternate["designator"]));
+    parts[key] = part;
+    bought_as[key] = alternate["attributes"];
+  }
+  for (const auto& [designator, part] : variant["alternates"].members()) parts[ascii_upper(designator)] = part;
+
+  Json alternates = Json::array();
+  for (BomRecord& record : records) {
+    const std::string key = ascii_upper(record.designator);
+    if (not_fitted.contains(key)) record.dnp = true;
+    if (const auto part = parts.find(key); part != parts.end()) {
+      record.replace_by(part->second, bought_as[key]);
+      alternates.push_back(
+          Json::object({{"designator", record.designator}, {"alternatePart", member_text(part->second)}}));
+    }
+  }
+  return alternates;
 }
+
+void mark_components(const std::vector<BomRecord>& records, Json& board) {
+  std::map<std::string, const BomRecord*> by_name;
+  for (const BomRecord& record : records) by_name[ascii_upper(record.designator)] = &record;
+  for (Json& component : board.member("components").mutable_items()) {
+    const auto found = by_name.find(ascii_upper(component["ref"].as_text()));
+    const BomRecord* record = found == by_name.end() ? nullptr : found->second;  // of a logo there is none
+    if (record && (record->dnp || record->soldered_by_hand())) component.set("fitted", false);
+    if (!record || !record->bought()) component.set("bought", false);
+    if (!record || !record->placed()) component.set("placed", false);
+  }
+}
+
+bool is_bare_copper(std::string_view designator) { return is_one_of(designator_prefix(designator), {"TP", "SJ"}); }
 
 std::string part_kind(std::string_view designator, std::string_view value, std::string_view footprint) {
   // "1m" and "1M" are worlds apart; in other letters people don't mind the case.

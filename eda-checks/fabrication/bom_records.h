@@ -12,7 +12,6 @@
 #include <vector>
 
 #include "core/base/json.h"
-#include "eda-checks/base/board_model.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/geometry.h"
 
@@ -22,11 +21,8 @@ namespace eda {
 /// letters in their designators.
 std::string part_kind(std::string_view designator, std::string_view value, std::string_view footprint);
 
-/// Test points and solder jumpers are copper of the board, unless the schematic names a part to buy for them.
+/// By its name, a test point or a solder jumper: copper of the board, unless a part is named for it.
 bool is_bare_copper(std::string_view designator);
-
-/// Whether somebody solders it on: not copper of the board itself, whatever it is called, nor a part that isn't fitted.
-bool is_assembled(const BoardModel& board, const Component& component);
 
 /// Names of one attribute in different libraries, the preferred ones first. Only letters and digits count, in any case:
 /// "Mfr Part #" is MFR_PART as well. Behind those of an order number count all other names that libraries have for it.
@@ -88,11 +84,16 @@ struct BomRecord {
   /// Makes it the part that an assembly variant has in its place: a value, or an object of attributes. `bought_as` are
   /// the attributes that a library has for it.
   void replace_by(const Json& part, const Json& bought_as);
-  /// Marked as nothing to buy, such as copper that acts as a part.
+  /// Copper of the board itself, such as a test pad, a solder jumper or a fiducial, for which no part is named.
+  bool is_copper_of_board() const;
+  /// That, or marked as nothing to buy.
   bool not_purchased() const;
-  bool orderable() const { return fitted() && !not_purchased(); }
-  /// On the bill, but soldered by hand.
-  bool kept_from_the_machine() const;
+  bool soldered_by_hand() const;
+
+  // Every list of parts goes by these two.
+  bool bought() const { return fitted() && !not_purchased(); }
+  /// By the machine, if it is on the board.
+  bool placed() const { return bought() && !soldered_by_hand(); }
 };
 
 struct BomRecords {
@@ -102,6 +103,11 @@ struct BomRecords {
 
 /// `board` may be null. Parts without a number yet (R?) are left out.
 BomRecords bom_records(const Json::Array& sheet_parts, const Json& board);
+/// Leaves out what the assembly variant doesn't fit, and tells what it replaces.
+Json apply_variant(const Json& variant, std::vector<BomRecord>& records);
+/// Writes into the components of a board model which of them are not `bought` or not `placed`, and which are not
+/// `fitted`, since they are left out or soldered by hand.
+void mark_components(const std::vector<BomRecord>& records, Json& board);
 
 /// Those that `is_meant` picks, in designator order.
 template <typename IsMeant>

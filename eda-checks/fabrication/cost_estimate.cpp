@@ -45,7 +45,7 @@ PartCounts count_parts(const BoardModel& board) {
   PartCounts counts;
   for (const Component& component : board.components) {
     const std::vector<const Pad*>& own = pads[component.ref];
-    if (own.empty() || !is_assembled(board, component)) continue;
+    if (own.empty() || !component.placed) continue;
     const int drilled = static_cast<int>(std::ranges::count_if(own, [](const Pad* pad) { return pad->drill > 0; }));
     if (drilled > 0)
       ++counts.tht_parts;

@@ -129,7 +129,7 @@ Json strays(const BoardModel& board, const std::vector<std::string>& board_only)
   const auto pads = pads_by_ref(board);
   Json refs = Json::array();
   for (const Component& component : board.components)
-    if (is_assembled(board, component) && !pads[component.ref].empty() && is_one_of(board.ref(component), board_only))
+    if (component.bought && !pads[component.ref].empty() && is_one_of(board.ref(component), board_only))
       refs.push_back(board.ref(component));
   return refs;
 }
@@ -172,8 +172,8 @@ Json unwired(const BoardModel& board, const SheetParts& sheet_parts) {
   Json refs = Json::array();
   for (const Component& component : board.components) {
     const std::vector<const Pad*>& own = pads[component.ref];
-    if (is_assembled(board, component) && std::ranges::count_if(own, is_copper) > 1 &&
-        std::ranges::none_of(own, is_wired) && wants_wires(board.ref(component), sheet_parts))
+    if (component.bought && std::ranges::count_if(own, is_copper) > 1 && std::ranges::none_of(own, is_wired) &&
+        wants_wires(board.ref(component), sheet_parts))
       refs.push_back(board.ref(component));
   }
   return refs;

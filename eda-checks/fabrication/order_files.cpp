@@ -55,9 +55,7 @@ std::string rotation_text(double degrees) {
 }
 
 std::vector<Row> placement_rows(const std::vector<BomRecord>& records) {
-  const auto is_placed = [](const BomRecord& record) {
-    return record.orderable() && record.placement && !record.kept_from_the_machine();
-  };
+  const auto is_placed = [](const BomRecord& record) { return record.placement && record.placed(); };
   std::vector<Row> rows{{"Designator", "Mid X", "Mid Y", "Layer", "Rotation"}};
   for (const BomRecord* record : records_where(records, is_placed)) {
     const BoardPlacement& place = *record->placement;

@@ -41,7 +41,7 @@ std::string ipc_design_name(std::string_view title) {
   return name.empty() ? "board" : name;
 }
 
-bool is_fitted(const IpcPart* part) { return part->component->fitted; }
+bool is_placed(const IpcPart* part) { return part->component->placed; }
 
 /// Parts with the same pattern, value and so on share a line, whose quantity is what is to be fitted.
 XmlLines bill_of_materials(IpcDocument& document, std::string_view design) {
@@ -58,12 +58,12 @@ XmlLines bill_of_materials(IpcDocument& document, std::string_view design) {
   for (const auto& [kind, parts] : groups) {
     const std::string value = ipc_xml_text(kind.second);
     out.line(4, "<BomItem OEMDesignNumberRef=\"{}\" quantity=\"{}\" category=\"ELECTRICAL\" description=\"{}\">",
-             {document.part_name(*parts.front()->component), std::to_string(std::ranges::count_if(parts, is_fitted)),
+             {document.part_name(*parts.front()->component), std::to_string(std::ranges::count_if(parts, is_placed)),
               value});
     for (const IpcPart* part : parts)
       out.line(6, "<RefDes name=\"{}\" packageRef=\"{}\" populate=\"{}\" layerRef=\"{}\"/>",
                {document.refs.of(document.board.ref(*part->component)), part->package,
-                is_fitted(part) ? "true" : "false", part->component->bottom ? "BOTTOM" : "TOP"});
+                is_placed(part) ? "true" : "false", part->component->bottom ? "BOTTOM" : "TOP"});
     out.line(6, "<Characteristics category=\"ELECTRICAL\">");
     if (!value.empty())
       out.line(8,

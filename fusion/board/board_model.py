@@ -7,7 +7,7 @@ import math
 from board_copper import EVERY_LAYER, arc_copper, area_copper, pad_copper, touch, track_copper
 from board_geometry import Arc, Placement, arc_or_none, drawn_points, rounded, rounded_point
 from board_outline import Edge, read_outline
-from board_parts import PadReader, component_record, drawn_bodies, hole_records, milled_lines
+from board_parts import PadReader, component_record, drawn_bodies, hole_records, milled_lines, parts_to_buy
 from copper_texts import copper_texts
 from eagle_form import is_copper, number
 from panel_mark import panel_mark
@@ -39,6 +39,7 @@ def board_model(board):
     model["counts"] = {
         name: len(model[name]) for name in ("components", "pads", "tracks", "arcs", "vias", "polygons", "nets")
     }
+    model["parts"] = parts_to_buy(parts, model["pads"])
     model["revision"] = _revision(model)
     if panel := panel_mark(board):
         model["panel"] = panel

@@ -17,7 +17,6 @@ from board_geometry import (
 )
 from board_outline import MILLING_LAYER, closed_rings, lines_on
 from eagle_form import number
-from fitted_parts import has_solder, is_fitted
 
 _BODY_LAYERS = ("51", "21")
 _LEAST_BODY = 0.05  # of the largest line's area, and of the box round the pads: a smaller one is a mark
@@ -28,7 +27,22 @@ class _Opening(NamedTuple):
     layers: tuple  # on which a footprint may draw it itself
 
 
-_OPENINGS = {"mask": _Opening("stop", ("29", "30")), "paste": _Opening("cream", ("31", "32"))}
+_PASTE_LAYERS = ("31", "32")
+_SCREW_MM = 2
+_OPENINGS = {"mask": _Opening("stop", ("29", "30")), "paste": _Opening("cream", _PASTE_LAYERS)}
+
+
+def has_solder(package):
+    """Whether a part of this footprint is soldered to the board.
+
+    Not so fiducials, test pads, solder jumpers and a card's edge, which get no paste, and single holes for a screw.
+    """
+    surface = [pad for pad in package if pad.tag == "smd"]
+    if surface:
+        is_printed = any(shape.get("layer") in _PASTE_LAYERS for shape in package if shape.tag != "text")
+        return is_printed or any(pad.get("cream") != "no" for pad in surface)
+    drills = [float(pad.get("drill", 0)) for pad in package if pad.tag == "pad"]
+    return len(drills) > 1 or any(drill < _SCREW_MM for drill in drills)
 
 
 def component_record(part):
@@ -44,9 +58,28 @@ def component_record(part):
         "value": element.get("value"),
         "library": element.get("library", ""),
         "locked": element.get("locked") == "yes",
-        **({} if is_fitted(element) else {"fitted": False}),
         **({} if has_solder(part.package) else {"soldered": False}),
     }
+
+
+def parts_to_buy(parts, pads):
+    """As the bill of materials needs them. Logos, and fiducial marks and holes without pads, are nothing to buy."""
+    places = defaultdict(list)
+    for pad in pads:
+        places[pad["ref"]].append(pad["at"])
+    return [
+        {
+            "designator": part.ref,
+            "value": part.element.get("value", ""),
+            "footprint": part.element.get("package", ""),
+            "params": {one.get("name", ""): one.get("value", "") for one in part.element.findall("attribute")},
+            "populated": part.element.get("populate") != "no",
+            "pads": places[part.ref],
+            **({} if has_solder(part.package) else {"soldered": False}),
+        }
+        for part in parts
+        if part.ref in places
+    ]
 
 
 def drawn_bodies(part):

@@ -1,6 +1,7 @@
 """Reads of the open board. Each takes the board and the arguments, and answers what it adds to the board's keys.
 
-    routing_state  -> the board model, unconnected, splitNets
+    routing_state  -> the board model, unconnected, splitNets; its `parts` are for the bill, which says who is bought
+                   (eda-checks/fabrication/bom_records.h)
     check_inputs   -> board, stack, pours, rules, routeLimits, silk: all that the check engine reads, from one copy
     board_source   -> source: the board's EAGLE XML; drawing: another one when anything that is drawn has changed
     read_board     sections? "components,nets,layers,copper,rules,occupancy,outline", limit? (rows of each list)
@@ -100,7 +101,7 @@ def _occupancy(board):
 
 
 _SECTIONS = {
-    "components": _members("components"),
+    "components": _members("components", "parts"),
     "nets": _members("nets"),
     "layers": _members("copperLayers"),
     "copper": _members("pads", "tracks", "arcs", "vias", "polygons"),

@@ -1,11 +1,9 @@
 """The add-in's commands for what is in front: editors, boards, sources, models, and the banner."""
 
-import json
 import re
 import unittest
 from pathlib import Path
 from unittest import mock
-from xml.etree.ElementTree import Element, SubElement
 
 import surroundings
 from commands_support import BOARD_FILE, CommandsTest
@@ -13,7 +11,6 @@ from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import hub_designs
 from zurn_bridge import commands, png
-from zurn_bridge.fitted_parts import has_solder, is_fitted
 
 
 class Table(CommandsTest):
@@ -221,7 +218,7 @@ class Boards(CommandsTest):
         self.open("amp.brd", BOARD_FILE)
         summary = self.ask("board_info")["summary"]
         self.assertEqual((summary["componentCount"], summary["copperLayers"]), (4, 4))
-        placed = self.ask("export_cpl", outputPath=f"{self.home}/cpl.csv")
+        placed = self.ask("export_cpl", outputPath=f"{self.home}/cpl.csv", parts=["R1", "R2"])
         self.assertEqual((placed["topCount"], placed["bottomCount"]), (1, 1))
         self.assertEqual(
             Path(placed["path"]).read_text(),
@@ -231,34 +228,6 @@ class Boards(CommandsTest):
         self.assertEqual((rules["description"], rules["rules"]["msWidth"]), ("My 'rules'", "0.15mm"))
         exported = self.ask("set_design_rules", action="export", outputPath=f"{self.home}/r.dru")
         self.assertIn("msWidth = 0.15mm\n", Path(exported["path"]).read_text())
-
-    def test_which_footprints_are_soldered(self):
-        paste, bare, drawn = {"layer": "1"}, {"layer": "1", "cream": "no"}, {"layer": "31"}
-        for name, shapes, soldered in (
-            ("a chip", [("smd", paste), ("smd", bare)], True),
-            ("a chip that draws its stencil", [("smd", bare), ("polygon", drawn)], True),
-            ("a fiducial or test pad", [("smd", bare)], False),
-            ("a card's edge with holes for its screw", [("smd", bare), ("pad", {"drill": "2.6"})], False),
-            ("a plug", [("pad", {"drill": "1"}), ("pad", {"drill": "1"})], True),
-            ("a wire's hole", [("pad", {"drill": "1"})], True),
-            ("a screw's hole", [("pad", {"drill": "2.5"})], False),
-        ):
-            with self.subTest(name):
-                package = Element("package")
-                for tag, attributes in shapes:
-                    SubElement(package, tag, attributes)
-                self.assertEqual(has_solder(package), soldered)
-
-    def test_which_parts_are_fitted(self):
-        for case in json.loads((Path(__file__).parents[1] / "support/fitted_parts.json").read_text()):
-            with self.subTest(**case):
-                element = Element("element", name=case.get("name", "R1"), value=case.get("value", ""))
-                for name, value in case["attributes"].items():
-                    SubElement(element, "attribute", name=name, value=value)
-                self.assertEqual(is_fitted(element), case["fitted"])
-                SubElement(element, "attribute", name="EXCLUDE_FROM_POS", value="yes")
-                self.assertFalse(is_fitted(element))
-                self.assertFalse(is_fitted(Element("element", populate="no")))
 
     def test_pictures_of_board_layers(self):
         self.open("amp.brd", BOARD_FILE)

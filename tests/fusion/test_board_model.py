@@ -357,6 +357,20 @@ class Companions(unittest.TestCase):
                 self.assertEqual(len(board(plain=SQUARE + shape)["silk"]["outsideBoard"]), is_outside)
         self.assertIsNone(board(plain="")["silk"]["outsideBoard"])
 
+    def test_which_footprints_are_soldered(self):
+        paste, bare = '<smd name="1" layer="1"/>', '<smd name="2" layer="1" cream="no"/>'
+        for name, package, soldered in (
+            ("a chip", paste + bare, True),
+            ("a chip that draws its stencil", bare + '<rectangle x1="0" y1="0" x2="1" y2="1" layer="31"/>', True),
+            ("a fiducial or test pad", bare, False),
+            ("a card's edge with holes for its screw", bare + '<pad name="3" x="0" y="0" drill="2.6"/>', False),
+            ("a plug", '<pad name="1" x="0" y="0" drill="1"/><pad name="2" x="3" y="0" drill="1"/>', True),
+            ("a wire's hole", '<pad name="1" x="0" y="0" drill="1"/>', True),
+            ("a screw's hole", '<pad name="1" x="0" y="0" drill="2.5"/>', False),
+        ):
+            with self.subTest(name):
+                self.assertEqual(board(package)["board"]["components"][0].get("soldered", True), soldered)
+
     def test_revision_changes_with_copper_only(self):
         wire = '<signal name="A"><wire x1="0" y1="0" x2="4" y2="0" width="{}" layer="1"/></signal>'
         silk = '<wire x1="0" y1="0" x2="4" y2="0" width="0.1" layer="21"/>'

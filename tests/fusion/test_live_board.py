@@ -167,14 +167,12 @@ class Panels(BoardTest):
 
 class PartsOfTheBill(BoardTest):
     def test_are_those_that_are_soldered(self):
-        parts = {part["designator"]: part for part in self.read("board_look")["parts"]}
+        parts = {part["designator"]: part for part in self.read("board_look")["board"]["parts"]}
         self.assertEqual(list(parts), ["R1", "R2", "R3", "R10", "J1"])
         first = {"value": "10k", "footprint": "0603", "params": {"MPN": "RC10K"}, "populated": True}
         first["pads"] = [[4.15, 10.0], [5.85, 10.0]]
         self.assertEqual(parts["R1"], {"designator": "R1", **first})
         self.assertFalse(parts["R10"]["populated"])
-        on_board = self.read("routing_state")["components"]
-        self.assertEqual([part["ref"] for part in on_board if part.get("fitted") is False], ["R10"])
 
 
 if __name__ == "__main__":

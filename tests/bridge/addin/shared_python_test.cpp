@@ -16,9 +16,9 @@ with tempfile.TemporaryDirectory() as folder:
     result = [name for name in names if not hasattr(importlib.import_module(name), 'MINE')]
     sys.path.remove(folder)
 )";
-constexpr const char* kSomeNames = "board_copper fitted_parts open_documents output_files sch_sheet";
+constexpr const char* kSomeNames = "board_copper panel_mark open_documents output_files sch_sheet";
 constexpr const char* kMoreNames =
-    "board_copper fitted_parts open_documents output_files sch_sheet "
+    "board_copper panel_mark open_documents output_files sch_sheet "
     "arguments board_rules eagle_form editor_commands package_marking refusals sch_engine schematic";
 
 /// What stands in the search path, and the modules that aren't Python's own.

@@ -137,7 +137,7 @@ TEST_F(WriterExports, SayThatTheEdgeIsOpen) {
 
 TEST_F(WriterExports, LeaveNoPlaneOutOfIpc2581Unsaid) {
   const Json args = Json::object({{"expectDocument", "amp"}, {"outputDir", folder}});
-  HandlerContext context = busy_on("board_look");
+  HandlerContext context = busy_on("look");
   EXPECT_EQ(handle_board_writer_export("export_ipc2581", args, context)["error"], Json("busy"));
   EXPECT_FALSE(export_with("export_ipc2581").contains("warning"));
 

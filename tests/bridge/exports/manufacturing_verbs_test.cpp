@@ -1,3 +1,8 @@
+#include <re2/re2.h>
+
+#include <map>
+#include <set>
+
 #include "bridge/exports/bill_of_materials.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
@@ -18,6 +23,7 @@ class Manufacturing : public OpenDesign {
     return run_with(with_folder, verb);
   }
   std::string text(const char* file) const { return read_file(folder / file).text; }
+  std::string placed_on(const Json& document) const;
 
   const std::filesystem::path folder = fusion.home() / "order";
 };
@@ -168,6 +174,88 @@ TEST_F(Manufacturing, PlacementFilesLeaveOutWhatIsNotFitted) {
 
   EXPECT_EQ(export_pos(R"({"format": "gerber"})")["errorCode"], Json("not_supported"));
   EXPECT_EQ(export_pos(R"({"format": "CSV"})")["error"], Json("format is csv, ascii or gerber, not CSV"));
+}
+
+/// What all lists say of the board: its parts that are placed. With their names, where the lists differ.
+std::string Manufacturing::placed_on(const Json& document) const {
+  const auto make = [&](std::string_view verb, std::string_view more = "{}") {
+    Json args = *parse_json(more);
+    args.set("expectDocument", document);
+    args.set(verb == "export_cpl" ? "outputPath" : "outputDir",
+             path_text(folder / verb) + (verb == "export_cpl" ? "/cpl.csv" : ""));
+    return program.run(verb, args);
+  };
+  const auto names_in = [&](const std::string& text, const char* pattern) {
+    std::set<std::string> names;
+    re2::StringPiece rest = text;
+    for (std::string name; RE2::FindAndConsume(&rest, pattern, &name);) names.insert(name);
+    return join({names.begin(), names.end()}, " ");
+  };
+  make("export_cpl");
+  make("jlcpcb_order");
+  const Json set = make("export_manufacturing", R"({"silkPrep": false, "formats": ["ipc2581"]})");
+  std::map<std::string, std::string> lists;
+  for (const std::filesystem::directory_entry& file : std::filesystem::recursive_directory_iterator(folder)) {
+    const std::string name = path_text(file.path()), content = read_file(name).text;
+    if (name.ends_with(".csv") && contains(path_text(file.path().filename()), "cpl"))
+      lists[names_in(content, R"((?m)^(\w+),[-\d])")] += name + " ";
+    if (name.ends_with(".xml"))
+      lists[names_in(content, R"re(RefDes name="(\w+)"[^>]*populate="true")re")] += name + " ";
+  }
+  std::filesystem::remove_all(folder);
+  const std::string placed = lists.begin()->first;
+  const std::size_t counted = make("assembly_check")["board"]["parts"].as_int(), listed = split(placed, " ").size();
+  EXPECT_EQ(counted, listed);
+  for (const auto& [names, files] : lists) EXPECT_EQ(names, placed) << files;
+  return placed;
+}
+
+TEST_F(Manufacturing, EveryListHasWhatTheBillPlaces) {
+  const std::string r1 = R"(device="" value="1k"/>)",
+                    with_mark = R"(device="" value="1k"><attribute name="{}" value="yes"/></part>)";
+  const std::string variant = R"(<variantdefs><variantdef name="Lite" current="yes"/></variantdefs>)";
+  const struct {
+    const char *name, *placed;
+    std::vector<std::pair<std::string, std::string>> schematic, board = {};
+  } kCases[] = {
+      {"nothing marked", "C1 J1 J2 J3 R1 U1", {}},
+      {"soldered by hand, in the schematic alone", "C1 J1 J2 J3 U1", {{r1, fill(with_mark, {"EXCLUDE_FROM_POS"})}}},
+      {"left out, in the schematic alone", "C1 J1 J2 J3 U1", {{r1, fill(with_mark, {"DNP"})}}},
+      {"left out of the current variant, in the schematic alone",
+       "C1 J1 J2 J3 U1",
+       {{"<variantdefs/>", variant}, {r1, R"(device="" value="1k"><variant name="Lite" populate="no"/></part>)"}}},
+      {"off the bill, at the bottom",
+       "C1 J1 J2 J3 U1",
+       {},
+       {{std::string(kOfR1), R"(x="30" y="8" rot="MR0"><attribute name="EXCLUDE_FROM_BOM" value="yes"/></element>)"}}},
+      {"a test pad", "C1 J1 J2 J3 U1", {{R"("R1")", R"("TP1")"}}, {{R"("R1")", R"("TP1")"}}},
+      {"a test pin",
+       "C1 J1 J2 J3 TP1 U1",
+       {{R"("R1")", R"("TP1")"}, {r1, fill(with_mark, {"MPN"})}},
+       {{R"("R1")", R"("TP1")"}}},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    std::string schematic = design_schematic(), board = routed_board();
+    for (const auto& [here, instead] : c.schematic) schematic = replace_all(schematic, here, instead);
+    for (const auto& [here, instead] : c.board) board = replace_all(board, here, instead);
+    open("amp.sch", schematic);
+    open("amp.brd", board);
+    EXPECT_EQ(placed_on(run("board_summary")["documentId"]), c.placed);
+  }
+}
+
+TEST_F(Manufacturing, APanelHasWhatItsBoardPlacesByNow) {
+  const std::string left_out = R"(<attribute name="DNP" value="yes"/>)";
+  open("amp.sch", replace_all(design_schematic(), R"(device="" value="100n"/>)",
+                              fill(R"(device="" value="100n">{}</part>)", {left_out})));
+  open("amp.brd", replace_all(routed_board(), R"(x="35" y="25" package3d_urn="urn:adsk.eagle:package:2"/>)",
+                              fill(R"(x="35" y="25">{}</element>)", {left_out})));
+  const Json panel = run("panelize")["documentName"];
+  EXPECT_EQ(placed_on(panel), "J1 J1_2 J2 J2_2 J3 J3_2 R1 R1_2 U1 U1_2");
+  run("sheet_params", R"({"designators": ["C1"], "params": {"DNP": "no"}})");
+  run("sheet_params", R"({"designators": ["J1"], "params": {"EXCLUDE_FROM_POS": "yes"}})");
+  EXPECT_EQ(placed_on(panel), "C1 C1_2 J2 J2_2 J3 J3_2 R1 R1_2 U1 U1_2");
 }
 
 TEST_F(Manufacturing, TheBillFollowsTheVariant) {

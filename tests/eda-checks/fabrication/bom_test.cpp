@@ -1,7 +1,5 @@
-#include <fstream>
-#include <sstream>
-
 #include "eda-checks/fabrication/board_faults.h"
+#include "eda-checks/fabrication/bom_records.h"
 #include "tests/eda-checks/input.h"
 
 namespace eda {
@@ -141,13 +139,61 @@ TEST(bom, GroupsPartsIntoLines) {
 }
 
 TEST(bom, KnowsWhichPartsAreFitted) {
-  std::stringstream cases;
-  cases << std::ifstream(SOURCE_FOLDER "/tests/support/fitted_parts.json").rdbuf();
-  for (const Json& c : json(cases.str()).items()) {
-    const Json name = c.contains("name") ? c["name"] : Json("R1");
-    const Json part = Json::object({{"designator", name}, {"value", c["value"]}, {"params", c["attributes"]}});
-    const Json answer = run("bom", Json::object({{"sheetParts", Json::array({part})}}));
-    EXPECT_EQ(answer["fittedParts"], Json(c["fitted"].is_true() ? 1 : 0)) << c;
+  const struct {
+    const char *name, *value, *attributes;
+    bool fitted;
+  } kCases[] = {
+      {"R1", "", "", true},
+      {"R1", "", "'DNP': 'X'", false},
+      {"R1", "", "'dnp': ' Yes '", false},
+      {"R1", "", "'DNP': 'no'", true},
+      {"R1", "", "'DNP': '=DNP', 'Do Not Fit': '1'", false},
+      {"R1", "", "'DO NOT POPULATE': 'true'", false},
+      {"R1", "", "'DNF': 'dnp'", false},
+      {"R1", "", "'DNP': 'no', 'DNF': 'yes'", true},
+      {"R1", "", "'Fitted': 'FALSE'", false},
+      {"R1", "", "'Fitted': '0'", true},
+      {"R1", "N.C.", "", false},
+      {"R1", "nc", "", false},
+      {"R1", "820pF(N.C.)", "", false},
+      {"R1", "4k7 1% NC", "", false},
+      {"S1", "N.C.", "", true},
+      {"K1", "SPST N.C.", "", true},
+      {"K1", "10k DNP", "", false},
+      {"R1", "NOT FITTED", "", false},
+      {"R1", "10k Do Not Populate", "", false},
+      {"R1", "do not place", "", false},
+      {"R1", "unpopulated", "", false},
+      {"R1", "NC7SZ04", "", true},
+      {"R1", "2N.C5", "", true},
+  };
+  for (const auto& c : kCases)
+    EXPECT_EQ(bom(fill("{'designator': '{}', 'value': '{}', 'params': {{}}}",
+                       {c.name, c.value, c.attributes}))["fittedParts"],
+              Json(c.fitted ? 1 : 0))
+        << c.name << " " << c.value << " " << c.attributes;
+}
+
+TEST(bom, SaysWhoIsBoughtAndWhoIsPlaced) {
+  const struct {
+    const char *name, *part, *marks;
+  } kCases[] = {
+      {"a chip", "'designator': 'U1'", ""},
+      {"left out", "'designator': 'U1', 'params': {'DNP': 'yes'}", ",fitted:false,bought:false,placed:false"},
+      {"soldered by hand", "'designator': 'U1', 'params': {'EXCLUDE_FROM_POS': 'yes'}", ",fitted:false,placed:false"},
+      {"off the bill", "'designator': 'U1', 'params': {'EXCLUDE_FROM_BOM': 'yes'}", ",bought:false,placed:false"},
+      {"a test pad", "'designator': 'TP1'", ",bought:false,placed:false"},
+      {"a test pin", "'designator': 'TP1', 'params': {'MPN': 'S1751'}", ""},
+      {"a fiducial by another name", "'designator': 'U1', 'soldered': false", ",bought:false,placed:false"},
+      {"a socket at the edge", "'designator': 'U1', 'soldered': false, 'params': {'LCSC': 'C1'}", ""},
+      {"a logo, of which no bill knows", "'designator': 'LOGO1'", ",bought:false,placed:false"},
+  };
+  for (const auto& c : kCases) {
+    const Json part = json(fill("{{}}", {c.part}));
+    const std::string ref = part["designator"] == Json("TP1") ? "tp1" : "U1";
+    Json board = json(fill("{'components': [{'ref': '{}'}]}", {ref}));
+    mark_components(bom_records({part}, {}).records, board);
+    EXPECT_EQ(plain(board["components"]), fill("[{ref:{}{}}]", {ref, c.marks})) << c.name;
   }
 }
 

@@ -7,7 +7,7 @@ namespace {
 constexpr const char* kBoard =
     "{'outline': [[0, 0], [90, 0], [90, 40], [0, 40]], 'vias': [{'drill': 0.3}], 'components': ["
     "{'ref': 'R1', 'pattern': 'R'}, {'ref': 'R2', 'pattern': 'R'}, {'ref': 'J1', 'side': 'bottom'}, {'ref': 'X1'},"
-    "{'ref': 'R3', 'pattern': 'S', 'fitted': false}, {'ref': 'JP7', 'soldered': false}],"
+    "{'ref': 'R3', 'pattern': 'S', 'placed': false}, {'ref': 'JP7', 'placed': false}],"
     "'pads': [{'ref': 'JP7'}, {'ref': 'R1'}, {'ref': 'R1'}, {'ref': 'R2', 'layer': 'F.Cu'}, {'ref': 'R2'}, {'ref': "
     "'J1'}, {'ref': 'R3'}, {'ref': 'J1', 'drill': 1, 'layer': '*.Cu'}, {'drill': 3}]}";
 constexpr const char* kRows = "[{'layers': 6, 'setup': 90}, {'layers': 2, 'setup': 10, 'perM2': 100}, {'layers': 2}]";

@@ -162,7 +162,7 @@ TEST(export_ipc2581, WritesTheStep) {
 
 TEST(export_ipc2581, PartsThatAreNotFittedAreNotOrdered) {
   const std::string text = document(R"({
-    'components': [{'ref': 'R1', 'pattern': 'R', 'value': '1k'}, {'ref': 'R2', 'pattern': 'R', 'value': '1k', 'fitted': false}],
+    'components': [{'ref': 'R1', 'pattern': 'R', 'value': '1k'}, {'ref': 'R2', 'pattern': 'R', 'value': '1k', 'placed': false}],
     'pads': [{'ref': 'R1', 'name': '1'}, {'ref': 'R2', 'name': '1'}]})");
   EXPECT_EQ(
       between(text, "<BomItem OEMDesignNumberRef=\"R_1k\" quantity=\"1\" category=\"ELECTRICAL\" description=\"1k\">",

@@ -16,7 +16,8 @@
                    listPresets true -> presets {name: layers}
     take_silkscreen_screenshot
                    outputPath, layer "top" or "bottom" -> path, dpi: in black and white
-    export_cpl     outputPath, side "all", "top" or "bottom", parts? [designators]: no others, fromCaller? true: without
+    export_cpl     outputPath, side "all", "top" or "bottom", parts? [designators]: those that are placed, which the
+                   bill of materials knows, fromCaller? true: without
                    a name, only of the board that the caller means (see meant_without_name.py)
                    -> path, topCount, bottomCount, drawing
 """
@@ -28,7 +29,6 @@ import re
 from .. import arguments, design_views, documents, eagle_form, editor, png, rule_files
 from ..callers_work import DESIGN
 from ..eagle_board import Board
-from ..fitted_parts import is_fitted
 from ..front_tab import in_front
 from ..meant_without_name import handed_out, works_on
 from ..open_documents import BOARD, plain_name
@@ -164,12 +164,8 @@ def export_cpl(app, args):
         raise CommandFailed("side is all, top or bottom.", "bad_args")
     board = read(app, args)
     handed_out(app, args, board.document, DESIGN)
-    placed = [
-        part for part in board.parts if part.middle and is_fitted(part.element) and side in ("all", part.side)
-    ]
-    if isinstance(args.get("parts"), list):
-        chosen = set(args["parts"])
-        placed = [part for part in placed if part.ref in chosen]
+    wanted = args.get("parts", [part.ref for part in board.parts])
+    placed = [part for part in board.parts if part.middle and part.ref in wanted and side in ("all", part.side)]
     placed.sort(key=lambda part: part.ref)
     path = arguments.output_path(args)
     with open(path, "w", encoding="utf-8", newline="") as file:

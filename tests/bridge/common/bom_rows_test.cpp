@@ -1,4 +1,4 @@
-#include "bridge/schematic/bom_rows.h"
+#include "bridge/common/bom_rows.h"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,128 @@
+#include "bridge/common/design_parts.h"
+
+#include <algorithm>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "bridge/common/bom_rows.h"
+#include "bridge/common/design_look.h"
+#include "bridge/common/refusal.h"
+#include "core/base/json_copy.h"
+#include "eda-checks/fabrication/bom_records.h"
+
+namespace {
+
+class CopiedNames {
+ public:
+  explicit CopiedNames(const Json& panel) : copies_(panel["panel"]["rows"].as_int() * panel["panel"]["cols"].as_int()) {
+    const Json& originals = panel["panel"]["copies"];
+    for (const Json& part : panel["parts"].items()) {
+      const std::string& name = part["designator"].as_text();
+      names_[originals[name].is_text() ? originals[name].as_text() : name].push_back(name);
+    }
+  }
+
+  /// The rows once for each copy of the part that they name under `key`, or are.
+  Json multiplied(const Json& rows, std::string_view key = {}) const {
+    Json::Array all;
+    for (const Json& row : rows.items()) {
+      const std::string& part = key.empty() ? row.as_text() : row[key].as_text();
+      for (const std::string& name : names_of(part)) {
+        if (key.empty())
+          all.emplace_back(name);
+        else
+          all.emplace_back(row).set(key, name);
+      }
+    }
+    return all;
+  }
+
+ private:
+  std::vector<std::string> names_of(const std::string& part) const {
+    if (const auto found = names_.find(part); found != names_.end()) return found->second;
+    std::vector<std::string> names = {part};  // it is bought with the board, and isn't on it
+    for (std::int64_t copy = 2; copy <= copies_; ++copy) names.push_back(part + "_" + std::to_string(copy));
+    return names;
+  }
+
+  std::map<std::string, std::vector<std::string>> names_;  // by the part on the board
+  std::int64_t copies_;
+};
+
+/// `panel` has the panel's own `parts`, and what it notes of its board.
+DesignParts times_copies(DesignParts of_board, const Json& panel) {
+  const CopiedNames names(panel);
+  const auto multiply = [&](Json& in, std::string_view list, std::string_view key = {}) {
+    if (Json* rows = in.find(list)) *rows = names.multiplied(*rows, key);
+  };
+  multiply(of_board.schematic, "components", "designator");
+  multiply(of_board.schematic, "moduleParts");
+  for (Json& variant : of_board.schematic.member("variants").mutable_items()) {
+    multiply(variant, "notFitted");
+    multiply(variant, "alternates", "designator");
+  }
+  Json board = panel;
+  board.set("parts", names.multiplied(of_board.board["parts"], "designator"));
+  of_board.board = std::move(board);
+  return of_board;
+}
+
+/// The variant that the caller names, else the design's current one; null when there is none.
+Json chosen_variant(const std::optional<std::string>& name, const Json& variants) {
+  const auto found = std::ranges::find_if(variants.items(), [&](const Json& variant) {
+    return name ? variant["name"] == Json(*name) : variant["current"].is_true();
+  });
+  if (found != variants.items().end()) return *found;
+  if (!name) return {};
+  Json names = Json::array();
+  for (const Json& variant : variants.items()) names.push_back(variant["name"]);
+  throw Refusal{failure("unknown_variant", "No variant " + *name, {}, {{"variants", names}})};
+}
+
+bool leaves_out(const Json& variant, const Json& designator) {
+  return std::ranges::find(variant["notFitted"].items(), designator) != variant["notFitted"].items().end();
+}
+
+}  // namespace
+
+DesignParts parts_of(const DesignLook& look) {
+  DesignParts parts{Json::object(), Json::object()};
+  copy_known(look.schematic, {"success", "error", "components", "moduleParts", "variants"}, parts.schematic);
+  copy_known(look.board["board"], {"parts", "panel"}, parts.board);
+  return look.of && look.of->board["success"].is_true() ? times_copies(parts_of(*look.of), parts.board) : parts;
+}
+
+Json part_rows(const DesignParts& parts) {
+  Json rows = components_to_bom_rows(parts.schematic);
+  for (const Json& part : parts.board["parts"].items()) {
+    Json& row = rows.mutable_items().emplace_back(part);
+    row.set("boardOnly", true);
+    // A board alone doesn't know what a part without a value is.
+    if (part["value"].as_text().empty()) row.set("value", part["footprint"]);
+  }
+  return rows;
+}
+
+Json variant_input(const std::optional<std::string>& name, const DesignParts& parts) {
+  const Json& variants = parts.schematic["variants"];
+  const Json variant = chosen_variant(name, variants), current = chosen_variant({}, variants);
+  Json not_fitted = variant["notFitted"].is_array() ? variant["notFitted"] : Json::array();
+  for (const Json& part : parts.board["parts"].items())
+    if (part["populated"].is_false() && !leaves_out(current, part["designator"]))
+      not_fitted.push_back(part["designator"]);
+  Json alternates = Json::array();
+  for (const Json& alternate : variant["alternates"].items()) {
+    const Json& part = alternate[alternate.contains("product") ? "product" : "value"];
+    if (part.is_null()) continue;
+    Json& row = alternates.mutable_items().emplace_back(Json::object({{"part", part}}));
+    copy_known(alternate, {"designator", "attributes"}, row);
+  }
+  return Json::object({{"name", variant["name"]}, {"notFitted", not_fitted}, {"alternates", alternates}});
+}
+
+void mark_parts(const DesignParts& parts, Json& board) {
+  std::vector<eda::BomRecord> records = eda::bom_records(part_rows(parts).items(), {}).records;
+  eda::apply_variant(variant_input({}, parts), records);
+  eda::mark_components(records, board);
+}

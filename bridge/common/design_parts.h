@@ -1,0 +1,26 @@
+// The parts of a design as its bill needs them. Those of a panel are its board's, each as often as the board is copied.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "core/base/json.h"
+
+struct DesignLook;
+
+struct DesignParts {
+  Json schematic, board;
+};
+DesignParts parts_of(const DesignLook& look);
+
+/// As the check engine's "bom" takes them: the sheets' parts, then the board's. The engine joins those of one
+/// designator, and takes the name that comes first.
+Json part_rows(const DesignParts& parts);
+
+/// The same for the variant of that name, else the design's current one. The board knows what the current one leaves
+/// out; what that doesn't explain is left out of every variant. Throws Refusal for an unknown name.
+Json variant_input(const std::optional<std::string>& name, const DesignParts& parts);
+
+/// Writes into a board model who is bought and who is placed in the current variant (see
+/// eda-checks/fabrication/bom_records.h). All lists of parts read it there.
+void mark_parts(const DesignParts& parts, Json& board);
