@@ -58,6 +58,7 @@ class DesktopRequests:
                 "name": document.name,
                 "productType": document.product_type,
                 "saved": document.cloud_file is not None,
+                "version": document.version,
                 "modified": document.modified,
                 "active": document is session.active,
                 "tab": session.tabs().index(document) if document.visible else None,
@@ -78,20 +79,26 @@ class DesktopRequests:
             pass
         return {"picture": self._picture.pack()} if self._picture else {}
 
-    def _do_open_document(self, path, modified=None, visible=True):
+    def _do_open_document(self, path=None, urn=None, modified=None, visible=True):
+        """The user opens a local EAGLE file, or one of the cloud."""
+
         def open_it():
-            document = self._session.open_file(Path(path), visible)
+            if urn:
+                document = self._session.open_cloud_file(self._session.find_file(urn), visible)
+            else:
+                document = self._session.open_file(Path(path), visible)
             if modified is not None:
                 document.modified = modified
                 self._session.show_title()
 
         self._on_main_thread(open_it)
 
-    def _do_user_edits(self, name):
-        """The user rewrites the description of a library, schematic or board."""
+    def _do_user_edits(self, name, kind=None):
+        """The user rewrites the description of a library, schematic or board; `kind` is "lbr", "sch" or "brd"."""
 
         def edit():
-            document = next(document for document in self._documents() if document.name == name)
+            named = [document for document in self._documents() if document.name == name and document.drawing]
+            document = next(document for document in named if kind in (None, document.drawing.kind))
             text = Element("description")
             text.text = "by hand"
             document.editor.apply(lambda: document.drawing.content.insert(0, text))

@@ -1,0 +1,224 @@
+"""Designs that are corrected by files, imports and next versions, while a person has the earlier version open.
+
+What is done to "reg" is done to the corrected one. His documents stay as they are.
+"""
+
+import json
+import re
+import unittest
+
+from running_program import TOP, ProgramTest
+
+import solids
+from cloud import Cloud
+from editor.drawing import Drawing
+
+SAMPLE = TOP / "simulator/samples/charger"
+KINDS = {"Ecad": "project", "Schematic": "schematic", "Board": "board", "Design": "model"}  # by their product type
+HIS = ["project 1", "schematic 1", "board 1"]
+MOVE = {"parts": [{"ref": "C1", "x": 12, "y": 19}]}
+MOVED = '<element name="C1" x="12"'
+
+
+class WithHisDesign(ProgramTest):
+    caller = "an agent"
+    guesses = {}
+
+    def setUp(self):
+        """The corrected board is 44 mm wide in place of 40, C2 of the corrected schematic has 47u in place of 22u."""
+        super().setUp()
+        self.control("guess", **self.guesses)
+        self.board, self.schematic = (SAMPLE.with_suffix(end).read_text() for end in (".brd", ".sch"))
+        self.corrected = {
+            "board": self.write("new/reg.brd", self.board.replace('"40"', '"44"')),
+            "schematic": self.write("new/reg.sch", self.schematic.replace('"22u"', '"47u"')),
+        }
+
+    def write(self, name, text):
+        path = self.folder / name
+        path.parent.mkdir(exist_ok=True)
+        path.write_text(text)
+        return str(path)
+
+    def he_opens_his_design(self):
+        """The name of its C1 lies on a pad, which an agent's order would mend."""
+        name = '<attribute name="NAME" x="11" y="19" size="1" layer="25"/>'
+        board = re.sub('<element name="C1"(.*)/>', rf'<element name="C1" smashed="yes"\1>{name}</element>', self.board)
+        design = self.control("put_design", name="reg", board=self.write("old/reg.brd", board))
+        self.control("open_document", urn=design["urn"])
+
+    def documents(self):
+        """Each that is called reg, with its version, and * for unsaved changes: "board 1*"."""
+        return [
+            f"{next(KINDS[kind] for kind in KINDS if one['productType'].startswith(kind))} {one['version']}"
+            + "*" * one["modified"]
+            for one in self.control("documents")["documents"]
+            if one["name"] == "reg"
+        ]
+
+    def folder_in_cloud(self):
+        return Cloud(self.folder / "home/cloud").first_project().find("Boards")
+
+    def in_cloud(self, extension):
+        """The newest version."""
+        files = [file for file in self.folder_in_cloud().files() if file.extension == extension]
+        return Drawing(max(files, key=lambda file: file.record()["versions"][-1]["at"]).read()).text()
+
+    def done(self, verb, **args):
+        answer = self.ask(verb, **args)
+        self.assertTrue(answer["success"], (verb, args, answer))
+        return answer
+
+    def refused(self, code, verb, **args):
+        answer = self.ask(verb, **args)
+        self.assertEqual((answer["success"], answer.get("errorCode")), (False, code), (verb, args, answer))
+        return answer
+
+    def correct(self, kind):
+        """Opens the corrected file, and saves it as the design's next version. Its documentId."""
+        document = self.done(f"open_{kind}", filePath=self.corrected[kind])["data"]["documentId"]
+        self.save_over(document)
+        return document
+
+    def save_over(self, document):
+        to = {"expectDocument": document, "name": "reg", "folderPath": "Boards"}
+        earlier = self.ask("save_to_cloud", **to).get("nextVersionOf")  # a design's second half simply joins it
+        if earlier:
+            self.done("save_to_cloud", **to, nextVersionOf=earlier)
+
+
+class NextVersions(WithHisDesign):
+    def test_the_board(self):
+        self.he_opens_his_design()
+        self.caller = "who has worked on the older one"
+        old = self.done("board_info", expectDocument="reg")["documentId"]
+        self.caller = "an agent"
+        new = self.correct("board")
+        self.assertEqual(self.done("move_parts", expectDocument="reg", **MOVE)["documentId"], new)
+        self.done("save_document", expectDocument="reg")
+        self.assertRegex(self.in_cloud("fbrd"), f'(?s)x2="44".*{MOVED}')
+        self.assertTrue(self.done("cross_check", expectDocument="reg")["inStep"])
+        order = self.done("jlcpcb_order", expectDocument="reg")
+        self.assertIn('"dimensionsMm": [44.0, 26.0]', json.dumps(order))
+        self.assertNotIn("no schematic", json.dumps(order))
+        self.done("show_3d_board", expectDocument="reg")
+        self.done("export_step", expectDocument="reg", outputPath=str(self.folder / "reg.step"))
+        self.assertIn("(44.", (self.folder / "reg.step").read_text())
+        self.assertEqual(self.documents()[:3], HIS)
+
+        self.caller = "who has worked on the older one"
+        self.assertEqual(self.done("board_info", expectDocument="reg")["documentId"], old)
+        self.caller = "a newcomer"
+        self.refused("ambiguous_document", "board_info", expectDocument="reg")
+
+    def test_the_schematic(self):
+        self.he_opens_his_design()
+        self.correct("schematic")
+        self.assertIn("47u", json.dumps(self.done("read_schematic", expectDocument="reg")))
+        self.assertEqual([one["ref"] for one in self.done("cross_check", expectDocument="reg")["valuesDiffer"]], ["C2"])
+        gerbers = {"outputDir": str(self.folder / "gerbers")}
+        for verb in ("board_info", "read_board", "render_board_layers", "run_erc", "export_gerbers"):
+            with self.subTest(verb):
+                self.done(verb, expectDocument="reg", **(gerbers if verb == "export_gerbers" else {}))
+        self.assertIsNone(self.done("export_manufacturing", expectDocument="reg")["steps"]["silkPrep"]["moved"])
+
+        self.control("user_edits", name="reg", kind="brd")
+        text = {"command": "LAYER 21; TEXT 'rev B' (1mm 1mm);"}
+        for verb, args in (("move_parts", MOVE), ("electron_run", text), ("show_2d_board", {})):
+            with self.subTest(verb):
+                refusal = self.refused("older_version_open", verb, expectDocument="reg", **args)
+                self.assertTrue(refusal["isModified"])
+                self.assertNotRegex(refusal["_hint"], "save.{0,5}false")
+
+    def test_both_while_his_sheet_is_half_done(self):
+        self.he_opens_his_design()
+        self.control("user_edits", name="reg", kind="sch")
+        his = self.documents()
+        self.assertIn("schematic 1*", his)
+        for kind in ("schematic", "board"):
+            self.correct(kind)
+            self.done("save_document", expectDocument="reg")
+            self.assertEqual(self.documents()[:3], his)
+        self.assertEqual(len(self.documents()), 5)
+        self.done("show_schematic", expectDocument="reg")
+        self.done("move_parts", expectDocument="reg", **MOVE)
+        self.done("close_document", name="reg", save=True)
+        self.assertRegex(self.in_cloud("fbrd"), f'(?s)x2="44".*{MOVED}')
+        self.assertEqual(self.documents(), his)
+
+    def test_an_import(self):
+        self.he_opens_his_design()
+        imported = self.done("new_electronics_from_eagle", schPath=self.corrected["schematic"], wait=True)
+        self.save_over(imported["documentId"])
+        self.done("move_parts", expectDocument="reg", **MOVE)
+        self.done("save_document", expectDocument="reg")
+        self.assertRegex(self.in_cloud("fbrd"), f'(?s)x2="44".*{MOVED}')
+        self.done("close_document", name="reg")
+        self.assertEqual(self.documents(), HIS)
+
+
+class NextVersionsOtherwise(NextVersions):
+    """In a Fusion that does the other thing wherever nobody has seen what it does."""
+
+    guesses = {"links_are_told": False, "designs_stay_together": True, "saves_over_names": False}
+
+
+class Beside(WithHisDesign):
+    def test_a_corrected_board_that_is_closed_again(self):
+        self.he_opens_his_design()
+        self.correct("board")
+        self.done("close_document", name="reg")
+        self.assertEqual(self.documents(), HIS)
+        for verb, args in (("move_parts", MOVE), ("save_document", {}), ("jlcpcb_order", {})):
+            with self.subTest(verb):
+                closed = self.refused("ambiguous_document", verb, expectDocument="reg", **args)["closed"]
+        older = self.refused("older_version_open", "open_design", fileId=closed["fileId"])
+        self.refused("older_version_open", "open_design", fileName="reg")
+        self.assertEqual(self.documents(), HIS)
+        self.done("close_document", name=older["documentId"])
+        self.done("open_design", fileId=closed["fileId"])
+        self.assertEqual(self.documents(), ["project 1", "schematic 1", "board 2"])
+        self.assertEqual(self.done("project_info", expectDocument="reg")["board"]["sizeMm"], [44, 26])
+
+    def test_a_files_new_copy(self):
+        old = self.done("open_board", filePath=self.corrected["board"])["data"]["documentId"]
+        self.done("move_parts", expectDocument="reg", **MOVE)
+        again = {"filePath": self.write("new/reg.brd", self.board.replace('"40"', '"50"')), "beside": True}
+        self.assertNotEqual(self.done("open_board", **again)["data"]["documentId"], old)
+        self.done("save_to_cloud", expectDocument="reg", folderPath="Boards")
+        self.assertIn('x2="50"', self.in_cloud("fbrd"))
+
+    def test_a_copy_of_what_he_has_open(self):
+        self.control("open_document", path=self.corrected["board"])
+        copy = self.done("open_board", filePath=self.corrected["board"], beside=True)["data"]["documentId"]
+        self.assertEqual(self.done("move_parts", expectDocument="reg", **MOVE)["documentId"], copy)
+        self.done("close_document", name=copy, save=False)
+        self.assertEqual(self.documents(), ["board None*"])
+
+    def test_his_enclosure(self):
+        case = solids.Component("reg")
+        case.bodies.append(solids.Body("Case", (0, 0, 0), (9, 9, 9)))
+        design = self.control("put_design", name="reg")
+        enclosure = self.folder_in_cloud().add("reg", "f3d", solids.save(case))
+        self.control("open_document", urn=enclosure.id, modified=True)
+        self.done("open_by_urn", urn=design["urn"])
+        step = {"expectDocument": "reg", "outputPath": str(self.folder / "reg.step")}
+        self.refused("no_3d_design", "export_step", **step)
+        self.done("show_3d_board", expectDocument="reg")
+        self.done("export_step", **step)
+        self.assertNotIn("Case", (self.folder / "reg.step").read_text())
+        self.done("move_parts", expectDocument="reg", **MOVE)
+        self.done("save_document", expectDocument="reg")
+        self.done("close_document", name="reg")
+        self.assertEqual(self.documents(), ["model 1*"])
+
+    def test_a_panel_of_the_corrected_board(self):
+        self.he_opens_his_design()
+        self.correct("board")
+        panel = self.done("panelize", expectDocument="reg", separation="vscore")["documentName"]
+        issues = self.done("jlcpcb_order", expectDocument=panel)["issues"]
+        self.assertEqual({one["from"] for one in issues}, {"run_drc", "panel", "assembly_check"})
+
+
+if __name__ == "__main__":
+    unittest.main()
