@@ -141,8 +141,8 @@ class Product(NamedTuple):
         said = {**(attributes or {}), "VALUE": self.telling_words(value)}
         return not is_other(self.attributes | {"VALUE": self.bought_value or self.full_name}, said, self.names)
 
-    def is_called_by(self, value, attributes):
-        """The same, but not for DNP: then a part's numbers are for what it was before."""
+    def is_itself(self, value, attributes):
+        """Whether a part that is called so is this product. With DNP, its numbers are for what it was called before."""
         return (not value or not same_value(value, "")) and self.is_meant_by(value, attributes)
 
     def bought_as(self, value):
@@ -360,8 +360,8 @@ def attributes_after(lib, part, wanted):
     new = wanted.get("VALUE", value)
     if new and product.says_nothing(new):
         new = value
-    was_product, left = product.is_called_by(value, own), numbers
-    if product.is_called_by(new, own | wanted):
+    was_product, left = product.is_itself(value, own), numbers
+    if product.is_itself(new, own | wanted):
         # The library's numbers buy its product, whatever somebody has called the part.
         are_of_library = bool(numbers) and numbers.items() <= of_product.items()
         left = numbers if was_product or are_of_library else of_product
@@ -385,10 +385,11 @@ def bought_as(lib, part):
 def bought_otherwise(lib, part):
     """What a part's order numbers buy if they are the library's, and the part was called something else since, or "".
 
-    Edits here drop such numbers; Fusion's own leave them behind. A quantity says nothing of a type without ratings.
+    Edits here drop such numbers; Fusion's own leave them behind. Who posted them back has only renamed the part. A
+    quantity says nothing of a type without ratings.
     """
     product, numbers, value = _product_of(lib, part), order_numbers(lib.attributes(part)), lib.given_value(part)
-    if not numbers or not numbers.items() <= product.attributes.items() or product.is_meant_by(value):
+    if not numbers or order_numbers(attributes_of(part)) or product.is_meant_by(value):
         return ""
     says_nothing = is_quantity(value) and not product.rating
     return product.bought_value or ("" if says_nothing else product.full_name)

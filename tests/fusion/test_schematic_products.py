@@ -478,8 +478,10 @@ class Ordering(ProductsTest):
                 with self.subTest(product=product, value=value):
                     self.type(f"SET CONFIRM YES; VALUE X{row} '{value}'; SET CONFIRM OFF;")
                     self.assertEqual(self.part(f"X{row}").get("numbersFor"), bought)
-        self.verb("sheet_params", designators="X0", params={"MPN": "RC-4K7"})
-        self.assertNotIn("numbersFor", self.part("X0"))
+        dropped = self.verb("sheet_params", designators="X0", params={"VALUE": "Sense"})["orderedAnew"][0]
+        for numbers in dropped["numbersDropped"], {"MPN": "RC-4K7"}:
+            self.verb("sheet_params", designators="X0", params=numbers)
+            self.assertNotIn("numbersFor", self.part("X0"))
 
     def test_a_listed_part_that_is_placed_again_as_another_one_has_no_numbers_of_the_old_one(self):
         self.verb("sch_place_part", library="supplies", symbol="REG", device="-5", designator="U9", y=4000)
