@@ -1,5 +1,7 @@
 #include "core/desktop/user_question.h"
 
+#include <optional>
+
 #include "core/background.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
@@ -39,18 +41,17 @@ Json pressed_button(const Json& answer) {
   return {};
 }
 
-/// Waits for the answer to the notice with that id.
-void wait_for_answer(HandlerContext& context, const std::string& notice, const UserAnswered& answered) {
-  if (!kelo_client_from_env()) return;
+/// The answer to the notice with that id, as `UserAnswered` gets it; nothing when it stays open for hours.
+std::optional<Json> wait_for_answer(HandlerContext& context, const std::string& notice) {
+  if (!kelo_client_from_env()) return std::nullopt;
   const Json question = Json::object({{"id", notice}, {"target", "all"}});
   for (const double deadline = now_secs() + kPatienceSeconds; now_secs() < deadline; sleep_secs(5)) {
     const Json answer = kelo_post("notify_response", question, context.caller(), 30).value_or_null();
     const Json& told = answer["data"].is_object() ? answer["data"] : answer;
     const Json choice = pressed_button(told);
-    if (!choice.is_text() && !told["pending"].is_false() && !told["dismissed"].is_true()) continue;
-    answered(context, notice, choice);
-    return;
+    if (choice.is_text() || told["pending"].is_false() || told["dismissed"].is_true()) return choice;
   }
+  return std::nullopt;
 }
 
 }  // namespace
@@ -71,10 +72,9 @@ Json ask_user(HandlerContext& context, const UserQuestion& question, const UserA
     // Nobody waits for the thread: it ends when the user has answered or the notice is too old.
     in_background("wait for the user's answer", [own = HandlerContext(context.program_pointer(), context.caller()),
                                                  notice = id.as_text(), answered, note]() mutable {
-      wait_for_answer(own, notice, [&](HandlerContext& theirs, const std::string& from, const Json& choice) {
-        if (choice.is_text()) note();
-        answered(theirs, from, choice);
-      });
+      const std::optional<Json> choice = wait_for_answer(own, notice);
+      if (choice && choice->is_text()) note();
+      if (choice) answered(own, notice, *choice);
     });
   }
   Json::Array choices;

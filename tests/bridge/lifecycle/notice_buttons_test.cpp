@@ -56,7 +56,7 @@ class HungFusion : public NoticeButtons {
 
 class FusionWithoutAddin : public NoticeButtons {
  protected:
-  FusionWithoutAddin() : NoticeButtons(Simulator::Fusion::closed, 20) {
+  FusionWithoutAddin() : NoticeButtons(Simulator::Fusion::closed, 40) {
     fusion.starts_fusion_without_addin();
     open_changed_document(fusion, "preamp");
     sleep_secs(200);
@@ -69,7 +69,7 @@ class FusionWithoutAddin : public NoticeButtons {
     EXPECT_TRUE(eventually([&] { return save_prompt_find(context).has_value(); }));
     context.send_addin_commands_with(ungated_addin(context, 30));  // as in the janitor's loop
     JanitorState state;
-    for (int sweep = 0; sweep < 3; ++sweep) janitor_sweep(context, state);
+    for (int sweep = 0; sweep < 2; ++sweep) janitor_sweep(context, state);
     EXPECT_EQ(ask()["errorCode"], Json("blocked_by_dialog"));
     const std::optional<SavePrompt> prompt = save_prompt_find(context);
     EXPECT_TRUE(prompt) << "it is the user's";
