@@ -33,10 +33,10 @@ from sch_pin_pairs import PAIR_EDITS
 from sch_placing import PLACING_EDITS
 from sch_reading import sch_doc, sch_snapshot, sfail
 from sch_regions import REGION_EDITS
-from sch_replacing import REPLACING_EDITS
 from sch_sheet import Sheet
 from sch_sheet_reads import SHEET_READS
 from sch_spice import export_spice
+from sch_swapping import SWAPPING_EDITS
 from sch_views import sch_render, sch_zoom
 from sch_wires import WIRE_EDITS
 
@@ -50,7 +50,7 @@ EDITS = {
     **PART_TEXT_EDITS,
     **PLACING_EDITS,
     **REGION_EDITS,
-    **REPLACING_EDITS,
+    **SWAPPING_EDITS,
     **WIRE_EDITS,
 }
 VIEWS = {**BOARD_LINKS, "export_spice": export_spice, "sch_render": sch_render, "sch_zoom": sch_zoom}

@@ -266,4 +266,4 @@ def _without_heir(name, pin, new_pins):
     return {"designator": name, "pin": None if fitting(new_pins, old) else old, "net": pin["net"], "oldPin": old}
 
 
-REPLACING_EDITS = {"sch_swap_part": sch_swap_part}
+SWAPPING_EDITS = {"sch_swap_part": sch_swap_part}
