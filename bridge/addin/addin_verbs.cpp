@@ -91,9 +91,7 @@ Json export_cpl(const Json& args, HandlerContext& context) {
   if (!look.board["success"].is_true()) return look.board;
   Json with_parts = args;
   with_parts.set("parts", placed_parts(look));
-  Json answer = write_output(with_parts, context);
-  tell_unread_schematic(look, answer);
-  return answer;
+  return write_output(with_parts, context);
 }
 
 Json show_design(const Json& args, HandlerContext& context) {

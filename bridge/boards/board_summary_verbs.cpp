@@ -82,7 +82,7 @@ Json summary_of(const Json& board, std::int64_t limit) {
 
 Json board_summary(const Json& args, HandlerContext& context) {
   const double start = now_secs();
-  if (args["raw"].is_true()) return read_components(context, "read_board", args);
+  if (args["raw"].is_true()) return ask_board(context, "read_board", args);
   Json whole_board = args;
   whole_board.erase("limit");  // it is for the rows below; the module would leave parts out of the counts, too
   const Json board = live_module_call(context, "read_board", whole_board);

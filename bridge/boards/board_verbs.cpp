@@ -8,25 +8,20 @@
 namespace {
 
 /// The module's action bears the verb's name.
-Json live_board(const Json& args, HandlerContext& context) { return live_module_call(context, context.verb, args); }
-
-Json components(const Json& args, HandlerContext& context) { return read_components(context, context.verb, args); }
+Json live_board(const Json& args, HandlerContext& context) { return ask_board(context, context.verb, args); }
 
 constexpr std::string_view kActions[] = {
-    "add_rule",           "apply_pours",     "apply_silkscreen", "board_source", "change_pours",
-    "copy_routing",       "diff_pairs",      "layer_stack",      "move_parts",   "net_classes",
-    "place_planned_vias", "place_teardrops", "place_vias",       "pour_state",   "read_rules",
-    "remove_graphics",    "remove_items",    "remove_parts",     "remove_pours", "repour",
-    "route_net",          "routing_drc",     "run_drc",          "run_erc",      "set_track_width",
-    "silk_state"};
+    "add_rule",        "apply_pours",  "apply_silkscreen", "board_source",    "change_pours", "check_inputs",
+    "copy_routing",    "diff_pairs",   "layer_stack",      "move_parts",      "net_classes",  "place_planned_vias",
+    "place_teardrops", "place_vias",   "pour_state",       "read_board",      "read_rules",   "remove_graphics",
+    "remove_items",    "remove_parts", "remove_pours",     "repour",          "route_net",    "routing_drc",
+    "routing_state",   "run_drc",      "run_erc",          "set_track_width", "silk_state"};
 
 }  // namespace
 
 VerbTable board_verbs() {
   VerbTable verbs = {{.name = "autoroute", .handler = live_board, .long_operation = true, .turn = Turn::changes},
                      {.name = "board_bom", .handler = handle_board_bom, .turn = Turn::reads}};
-  for (const std::string_view action : {"check_inputs", "read_board", "routing_state"})
-    verbs.push_back({.name = action, .handler = components, .turn = Turn::reads});
   for (const std::string_view action : kActions)
     verbs.push_back({.name = action, .handler = live_board, .turn = reads_board(action) ? Turn::reads : Turn::changes});
   return verbs;

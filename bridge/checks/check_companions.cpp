@@ -7,7 +7,7 @@
 
 #include "bridge/checks/check_run.h"
 #include "bridge/checks/fab_records.h"
-#include "bridge/common/bom_rows.h"
+#include "bridge/common/design_parts.h"
 #include "bridge/common/refusal.h"
 #include "bridge/packages3d/board_bodies.h"
 #include "bridge/schematic/design_bill.h"

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "bridge/checks/check_run.h"
-#include "bridge/common/bom_rows.h"
+#include "bridge/common/design_parts.h"
 #include "bridge/schematic/design_comparison.h"
 #include "core/base/json_copy.h"
 #include "core/base/text.h"

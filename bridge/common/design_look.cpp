@@ -5,21 +5,7 @@
 #include "bridge/common/design_parts.h"
 #include "bridge/common/panel_board.h"
 #include "core/base/json_copy.h"
-#include "core/base/text.h"
 #include "core/channels/scripts.h"
-
-namespace {
-
-constexpr std::string_view kBoardAlone =
-    "Which parts are fitted was read from the board alone, since its schematic can't be read: ";
-
-/// Where no schematic was read, the board's own word counts.
-DesignLook with_marks(DesignLook look) {
-  if (look.board["success"].is_true()) mark_parts(parts_of(look), look.board.member("board"));
-  return look;
-}
-
-}  // namespace
 
 DesignLook look_at_design(HandlerContext& context, const Json& expect_document, const Json& first) {
   Json request = first;
@@ -33,33 +19,28 @@ DesignLook look_at_design(HandlerContext& context, const Json& expect_document, 
     look.of =
         std::make_shared<DesignLook>(look_at_design(context, of["documentId"], has_errors ? first : Json::object()));
   if (!look.of && look.has_no_schematic()) look.schematic.set("error", why_no_schematic(panel, look.schematic));
-  return with_marks(std::move(look));
+  if (look.board["success"].is_true()) mark_parts(parts_of(look), look.board.member("board"));
+  return look;
 }
 
 DesignLook look_at_board(HandlerContext& context, const Json& expect_document) {
-  return with_marks(
-      {.board = live_module_call(context, "check_inputs", Json::object({{"expectDocument", expect_document}}))});
+  return {.board = ask_board(context, "check_inputs", Json::object({{"expectDocument", expect_document}}))};
 }
 
 DesignLook look_at_poured_board(HandlerContext& context, const Json& expect_document) {
   const Json request = Json::object({{"expectDocument", expect_document}, {"after", "pour"}});
-  return with_marks({.board = live_module_call(context, "board_look", request)});
+  return {.board = ask_board(context, "board_look", request)};
 }
 
-Json read_components(HandlerContext& context, std::string_view action, const Json& args) {
+Json ask_board(HandlerContext& context, std::string_view action, const Json& args) {
   Json answer = live_module_call(context, action, args);
-  Json* model = action == "check_inputs" ? answer.find("board") : &answer;
-  if (action == "read_board") model = answer.contains("data") ? answer.member("data").find("components") : nullptr;
-  if (!model || !model->contains("components")) return answer;
-  mark_parts({Json::object(), Json::object({{"parts", (*model)["parts"]}})}, *model);
-  model->erase("parts");
+  Json* data = answer.find("data");
+  for (Json* model : {&answer, answer.find("board"), data ? data->find("components") : nullptr}) {
+    if (!model || !model->contains("components") || !model->contains("parts")) continue;
+    mark_parts({Json::object(), Json::object({{"parts", (*model)["parts"]}})}, *model);
+    model->erase("parts");
+  }
   return answer;
-}
-
-void tell_unread_schematic(const DesignLook& look, Json& reply) {
-  const Json& schematic = look.drawn().schematic;
-  if (!schematic["success"].is_false() || look.has_no_schematic() || !reply["success"].is_true()) return;
-  reply.set("warning", trim(fill("{} {}{}", {reply["warning"].as_text(), kBoardAlone, schematic["error"].as_text()})));
 }
 
 Json board_keys(const DesignLook& look) {

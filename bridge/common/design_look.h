@@ -12,8 +12,8 @@ class HandlerContext;
 /// Each half is what Fusion answered for it, a failure included.
 struct DesignLook {
   /// The keys of each board answer, and `board` (the check engine's model), stack, pours, rules and silk. A look at the
-  /// whole design has also parts and drawing, in `board` what is still unconnected, and `drc` where that was asked for,
-  /// or why its pours could not be computed.
+  /// whole design has also drawing, in `board` the parts for the bill and what is still unconnected, and `drc` where
+  /// that was asked for, or why its pours could not be computed.
   Json board;
   /// All parts with their parameters, nets, sheetDrawing, variants. Null where only the board was read.
   Json schematic{};
@@ -35,12 +35,8 @@ DesignLook look_at_board(HandlerContext& context, const Json& expect_document);
 /// Once its pours are computed, as they would be for Gerbers: stored ones are shorted by the vias placed since.
 DesignLook look_at_poured_board(HandlerContext& context, const Json& expect_document);
 
-/// For lists of parts: adds to the `warning` that what only the schematic says of them is missing, where there is one.
-void tell_unread_schematic(const DesignLook& look, Json& reply);
-
-/// The board module's answer to "routing_state", "check_inputs" or "read_board", with its components marked by what the
-/// board itself says.
-Json read_components(HandlerContext& context, std::string_view action, const Json& args);
+/// What the board module answers a verb. Its components are marked by what the board itself says.
+Json ask_board(HandlerContext& context, std::string_view action, const Json& args);
 
 /// What every answer about the board says of it.
 Json board_keys(const DesignLook& look);

@@ -1,4 +1,5 @@
-// The parts of a design as its bill needs them. Those of a panel are its board's, each as often as the board is copied.
+// The parts of a design as the check engine and bills of materials read them. Those of a panel are its board's, each as
+// often as the board is copied.
 #pragma once
 
 #include <optional>
@@ -7,6 +8,14 @@
 #include "core/base/json.h"
 
 struct DesignLook;
+
+/// One row for each part that has pads, made of what the schematic module's
+/// "schematic_data" answered. A pin that is joined to several pads gives a row for each.
+Json components_to_bom_rows(const Json& schematic);
+
+/// `board_only` lists the board's designators for which there is no row. Takes those out of it that the schematic has
+/// all the same: parts without pads, such as a logo, and parts inside a module.
+void forget_drawn_parts(const Json& schematic, Json& board_only);
 
 struct DesignParts {
   Json schematic, board;

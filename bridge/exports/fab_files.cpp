@@ -1,16 +1,58 @@
 #include "bridge/exports/fab_files.h"
 
+#include "bridge/common/design_files.h"
+#include "bridge/common/design_look.h"
 #include "bridge/common/open_designs.h"
+#include "bridge/common/refusal.h"
+#include "bridge/exports/order_faults.h"
 #include "core/base/members.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
 
-GerberZip write_gerbers(HandlerContext& context, const Json& args, const Json& board) {
+Json FabFiles::request_for(const std::string& folder) const {
+  return Json::object({{"expectDocument", document}, {"outputDir", folder}});
+}
+
+Json FabFiles::run(std::string_view step, const std::function<Json()>& write) {
+  Json answer = answer_of(write);
+  add_copies(answer, copies);
+  if (!answer["success"].is_true()) failed.add_failed(step, answer);
+  return answer;
+}
+
+Json FabFiles::gerbers(const std::string& folder) {
   const auto write = [&](const Json& whole) { return context.addin("export_gerbers", whole); };
-  const Json answer = write_design_file(context, args, "-gerbers.zip", write, board);
+  const Json answer = write_design_file(context, request_for(folder), "-gerbers.zip", write, look.board);
+  add_copies(answer, copies);
   const Json& data = answer["data"].is_object() ? answer["data"] : answer;
-  const std::string error = text_member(answer, "error", "the CAM job wrote no zip");
-  return {data["zipPath"], data["fileCount"], text_member(data, "error", error), answer["_hint"], answer};
+  if (data["zipPath"].is_null()) {
+    const std::string error = text_member(answer, "error", "the CAM job wrote no zip");
+    failed.add_issue("export_gerbers", text_member(data, "error", error), answer["_hint"]);
+  }
+  return Json::object({{"path", data["zipPath"]}, {"files", data["fileCount"]}});
+}
+
+Json FabFiles::bill(std::string_view step, Json (*write)(const DesignLook&, const Json&, HandlerContext&),
+                    const std::string& folder) {
+  Json bill = run(step, [&] { return write(look, request_for(folder), context); });
+  found.add_bill(bill);
+  if (bill["warning"].is_text() && !look.lacks_its_board()) found.notes.push_back(bill["warning"]);
+  return bill;
+}
+
+void FabFiles::check_for_changes() {
+  if (!look.board["success"].is_true()) return;
+  const Json last =
+      context.addin("board_info", Json::object({{"expectDocument", look.board["documentId"]}, {"withDrawing", true}}));
+  const Json& now = last["data"]["drawing"];
+  const bool is_told = now.is_text() || !last["success"].is_true();  // an older add-in may not tell it
+  if (!is_told || now == look.board["drawing"]) return;
+  const std::string unknown = "Nobody knows whether the board was changed while its files were written: ";
+  found.add_issue("routing_state",
+                  last["success"].is_true()
+                      ? "The board was changed while its files were written, so they don't belong together."
+                      : unknown + last["error"].as_text(),
+                  "Run it again once nobody works on the board.");
 }
 
 Json write_odb(HandlerContext& context, const Json& args, const Json& board) {

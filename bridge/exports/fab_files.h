@@ -1,22 +1,37 @@
-// Files for a fab that Fusion writes itself.
+// The files of a board that is made, as an order and a manufacturing set write them.
 #pragma once
 
+#include <functional>
 #include <string>
+#include <string_view>
 
 #include "core/base/json.h"
 
 class HandlerContext;
+struct BoardFaults;
+struct DesignLook;
 
-/// What became of a zip with Gerber and drill files.
-struct GerberZip {
-  Json path;          // null when there is none
-  Json files;         // how many are in it
-  std::string error;  // why, when there is none
-  Json hint;          // what to do about that
-  Json answer;        // Fusion's, with `keptCopies`
+/// Every step runs, whatever became of the one before. Each names the board: the user may have brought another one to
+/// the front since the look.
+struct FabFiles {
+  HandlerContext& context;
+  const Json document;
+  const DesignLook& look;
+  BoardFaults& found;   // what is wrong with the board, whose files are written all the same
+  BoardFaults& failed;  // steps, so that files are missing
+  Json copies{};        // `keptCopies` of the steps
+
+  Json request_for(const std::string& folder) const;
+  /// The answer of a step that writes files.
+  Json run(std::string_view step, const std::function<Json()>& write);
+  /// {path, files: how many are in it} of the zip with Gerber and drill files; null where there is none.
+  Json gerbers(const std::string& folder);
+  /// `write` is one of those in bill_of_materials.h.
+  Json bill(std::string_view step, Json (*write)(const DesignLook&, const Json&, HandlerContext&),
+            const std::string& folder);
+  /// Whether the board was changed since the look, while its files were written: the user may work on it.
+  void check_for_changes();
 };
 
-/// Both write into args.outputDir. `board` is what the board module answered for it.
-GerberZip write_gerbers(HandlerContext& context, const Json& args, const Json& board);
-/// ODB++; answers its `path`.
+/// Has Fusion write ODB++ into args.outputDir; answers its `path`. `board` is what the board module answered for it.
 Json write_odb(HandlerContext& context, const Json& args, const Json& board = {});

@@ -158,7 +158,6 @@ Json write_board(Writer write, const DesignLook& look, const Json& args, Handler
   require_board(look);
   Json reply = write(look, args, context);
   copy_known(look.board, {"copperWarning"}, reply);
-  tell_unread_schematic(look, reply);
   const Json& board = look.board["board"];
   if (board["outlineClosed"].is_false() && reply["success"].is_true())
     reply.set("warning", trim(fill("{} Check the board's edge in the file: {}.",

@@ -109,105 +109,44 @@ std::vector<std::string> parts_without_number(const Json& lines) {
   return parts;
 }
 
-/// One set of files. Every step runs, whatever became of the one before.
-class ManufacturingSet {
- public:
-  ManufacturingSet(HandlerContext& context, const Json& expect_document, std::string folder)
-      : context_(context), document_(expect_document), folder_(std::move(folder)) {}
+Json tidy_silkscreen(HandlerContext& context, const DesignLook& before, BoardFaults& failed) {
+  Json tidied = move_designators_off_pads(context, before, {});
+  if (tidied["errorCode"] == Json("older_version_open"))  // the board of another version is only read
+    tidied.set("note", tidied["error"]);
+  else if (tidied["success"].is_false())
+    failed.add_issue("silkscreen_prep", tidied["error"]);
+  return tidied;
+}
 
-  void tidy_silkscreen(const DesignLook& before) {
-    silkscreen_ = move_designators_off_pads(context_, before, {});
-    if (silkscreen_["errorCode"] == Json("older_version_open"))  // the board of another version is only read
-      silkscreen_.set("note", silkscreen_["error"]);
-    else if (silkscreen_["success"].is_false())
-      failed.add_issue("silkscreen_prep", silkscreen_["error"]);
-    changed_board = silkscreen_["moved"].as_int() > 0;
-  }
+// What the answer tells of each step.
 
-  void tell_silkscreen() {
-    if (silkscreen_["success"].is_true()) add_silkscreen_now(context_, look_, {}, silkscreen_);
-    Json& record = steps.set("silkPrep", Json::object());
-    for (const std::string_view key : {"moved", "before", "after", "stillOnPads"}) record.set(key, silkscreen_[key]);
-    copy_known(silkscreen_, {"note"}, record);
-  }
+Json told_silkscreen(const FabFiles& set, Json tidied) {
+  if (tidied["success"].is_true()) add_silkscreen_now(set.context, set.look, {}, tidied);
+  Json told = Json::object();
+  for (const std::string_view key : {"moved", "before", "after", "stillOnPads"}) told.set(key, tidied[key]);
+  copy_known(tidied, {"note"}, told);
+  return told;
+}
 
-  /// Looks at the design as it goes into the files.
-  void check_board() {
-    look_ = look_for_order(context_, document_);
-    if (!look_.board["success"].is_true()) return;
-    // Without a wiki there are no limits, which is noted.
-    const Json vendor = context_.addresses().wiki.empty() ? Json() : Json("jlcpcb");
-    ::check_board(context_, look_, Json::object({{"vendor", vendor}}), found);
-  }
+Json write_bill(FabFiles& set, const std::string& folder) {
+  const Json bill = set.bill("bom", set.look.has_no_schematic() ? write_board_bill : write_design_bill, folder);
+  if (const std::vector<std::string> parts = parts_without_number(bill["lines"]); !parts.empty())
+    set.found.notes.push_back("Without an order number: " + join(parts, ", "));
+  return Json::object({{"lines", bill["lineCount"]}, {"fittedParts", bill["fittedParts"]}});
+}
 
-  void check_for_changes() {
-    const Json asked = Json::object({{"expectDocument", look_.board["documentId"]}, {"withDrawing", true}});
-    if (look_.board["success"].is_true()) found.add_change(context_.addin("board_info", asked), look_);
-  }
-
-  void write_gerbers() {
-    const GerberZip zip = ::write_gerbers(context_, request_for("gerber"), look_.board);
-    add_copies(zip.answer, copies);
-    if (zip.path.is_null()) failed.add_issue("export_gerbers", zip.error, zip.hint);
-    steps.set("gerbers", Json::object({{"zip", zip.path}, {"files", zip.files}}));
-  }
-
-  void write_placement() {
-    Json request = request_for("assembly");
-    request.set("fab", "jlcpcb");
-    take_over("export_pos", answer_of([&] { return write_placements(look_, request, context_); }));
-  }
-
-  void write_bill() {
-    const auto write = look_.has_no_schematic() ? write_board_bill : write_design_bill;
-    const Json answer = answer_of([&] { return write(look_, request_for("bom"), context_); });
-    take_over("bom", answer);
-    found.add_bill(answer);
-    if (const std::vector<std::string> parts = parts_without_number(answer["lines"]); !parts.empty())
-      found.notes.push_back("Without an order number: " + join(parts, ", "));
-    steps.set("bom", Json::object({{"lines", answer["lineCount"]}, {"fittedParts", answer["fittedParts"]}}));
-  }
-
-  void write_format(const std::string& format) {
-    const Json answer = export_format(format);
-    if (answer["success"].is_false()) failed.add_issue("export_" + format, answer["error"], answer["_hint"]);
-    add_copies(answer, copies);
-    Json& record = steps.set(format, Json::object({{"path", answer["path"]}}));
-    if (answer.contains("warning")) record.set("warning", answer["warning"]);
-  }
-
-  Json steps = Json::object();
-  BoardFaults failed;  // steps, so that files are missing
-  BoardFaults found;   // what is wrong with the board, whose files are written all the same
-  Json copies;         // `keptCopies` of the steps
-  bool changed_board = false;
-
- private:
-  Json request_for(std::string_view subfolder) const {
-    return Json::object({{"expectDocument", document_}, {"outputDir", fill("{}/{}", {folder_, subfolder})}});
-  }
-
-  /// What a step's answer tells of the whole set.
-  void take_over(std::string_view step, const Json& answer) {
-    add_copies(answer, copies);
-    if (!answer["success"].is_true()) failed.add_issue(step, answer["error"]);
-    if (answer.contains("warning")) found.notes.push_back(answer["warning"]);
-  }
-
-  Json export_format(const std::string& format) {
-    if (format == "ipc2581") return answer_of([&] { return write_ipc2581(look_, request_for(format), context_); });
+Json write_format(FabFiles& set, const std::string& format, const std::string& folder) {
+  Json request = set.request_for(fill("{}/{}", {folder, format}));
+  const Json answer = set.run("export_" + format, [&] {
+    if (format == "ipc2581") return write_ipc2581(set.look, request, set.context);
     if (format != "odb") return plain_failure(fill("{} is not a format here: odb or ipc2581", {format}));
-    Json request = request_for(format);
     request.set("compression", "tgz");
-    return write_odb(context_, request, look_.board);
-  }
-
-  HandlerContext& context_;
-  const Json document_;
-  const std::string folder_;
-  Json silkscreen_;
-  DesignLook look_;
-};
+    return write_odb(set.context, request, set.look.board);
+  });
+  Json told = Json::object({{"path", answer["path"]}});
+  copy_known(answer, {"warning"}, told);
+  return told;
+}
 
 Json export_manufacturing(const Json& args, HandlerContext& context) {
   const double start = now_secs();
@@ -228,32 +167,46 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
   fs::create_directories(folder, error);
   if (error) return write_failed(folder, error.message());
 
-  ManufacturingSet set(context, has_board ? board["documentId"] : args["expectDocument"], folder);
+  const Json document = has_board ? board["documentId"] : args["expectDocument"];
+  BoardFaults found, failed;
   const bool tidies = !args["silkPrep"].is_false();
-  if (tidies) set.tidy_silkscreen(before);
-  set.check_board();
-  if (tidies) set.tell_silkscreen();
-  set.write_gerbers();
-  set.write_placement();
-  set.write_bill();
-  for (const Json& format : list_arg(args, "formats"))
-    format.is_text() ? set.write_format(format.as_text()) : ignore_argument("formats", format);
+  const Json tidied = tidies ? tidy_silkscreen(context, before, failed) : Json();
+  const DesignLook look = look_for_order(context, document);  // as it goes into the files
+  FabFiles set{context, document, look, found, failed};
+  // Without a wiki there are no limits, which is noted.
+  const Json vendor = context.addresses().wiki.empty() ? Json() : Json("jlcpcb");
+  if (look.board["success"].is_true()) check_board(context, look, Json::object({{"vendor", vendor}}), found);
+
+  Json steps = Json::object();
+  if (tidies) steps.set("silkPrep", told_silkscreen(set, tidied));
+  const Json gerbers = set.gerbers(folder + "/gerber");
+  steps.set("gerbers", Json::object({{"zip", gerbers["path"]}, {"files", gerbers["files"]}}));
+  Json placements = set.request_for(folder + "/assembly");
+  placements.set("fab", "jlcpcb");
+  set.run("export_pos", [&] { return write_placements(look, placements, context); });
+  steps.set("bom", write_bill(set, folder + "/bom"));
+  for (const Json& format : list_arg(args, "formats")) {
+    if (format.is_text())
+      steps.set(format.as_text(), write_format(set, format.as_text(), folder));
+    else
+      ignore_argument("formats", format);
+  }
   set.check_for_changes();
 
   const std::vector<std::string> files = files_below(folder);
   if (const std::vector<std::string> others = not_of_set(files); !others.empty())
-    set.found.notes.push_back("The folder also holds what is not of this set: " + eda::some_of(others, ", "));
-  const bool complete = set.failed.issues.empty();
+    found.notes.push_back("The folder also holds what is not of this set: " + eda::some_of(others, ", "));
+  const bool complete = failed.issues.empty();
   Json reply = Json::object({{"success", complete},
-                             {"mutated", set.changed_board},
+                             {"mutated", tidied["moved"].as_int() > 0},
                              {"documentName", board["documentName"]},
                              {"documentId", board["documentId"]},
                              {"outputDir", folder},
                              {"files", files},
-                             {"steps", set.steps},
-                             {"issues", set.failed.issues},
-                             {"boardIssues", set.found.issues},
-                             {"notes", set.found.notes},
+                             {"steps", steps},
+                             {"issues", failed.issues},
+                             {"boardIssues", found.issues},
+                             {"notes", found.notes},
                              {"dialogs", Json::array()},
                              {"elapsedSec", round_to(now_secs() - start, 1)},
                              {"errorCode", complete ? Json() : Json("manufacturing_incomplete")},

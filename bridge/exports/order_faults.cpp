@@ -200,18 +200,6 @@ void BoardFaults::add_failed(std::string_view check, const Json& answer) {
   add_issue(check, answer["error"], answer["_hint"]);
 }
 
-void BoardFaults::add_change(const Json& last, const DesignLook& look) {
-  const Json& now = last["data"]["drawing"];
-  const bool is_told = now.is_text() || !last["success"].is_true();  // an older add-in may not tell it
-  if (!is_told || now == look.board["drawing"]) return;
-  const std::string unknown = "Nobody knows whether the board was changed while its files were written: ";
-  add_issue("routing_state",
-            last["success"].is_true()
-                ? "The board was changed while its files were written, so they don't belong together."
-                : unknown + last["error"].as_text(),
-            "Run it again once nobody works on the board.");
-}
-
 DesignLook look_for_order(HandlerContext& context, const Json& expect_document) {
   return look_at_design(context, expect_document, Json::object({{"after", "drc"}, {"limit", kMostErrors}}));
 }

@@ -19,11 +19,8 @@ struct BoardFaults {
   void add_bill(const Json& bill);
   /// Gives the issue, until the next one is added.
   Json& add_issue(std::string_view from, const Json& what, const Json& hint = {});
-  /// Of a check that didn't run nothing is known.
+  /// Of a check that didn't run nothing is known, and a step that failed has written nothing.
   void add_failed(std::string_view check, const Json& answer);
-  /// Whether the board was changed since the look, while its files were written: the user may work on it. `last` is the
-  /// add-in's answer that tells the board's drawing now.
-  void add_change(const Json& last, const DesignLook& look);
 };
 
 /// The design as it is to be made, with all that Fusion's rule check finds.

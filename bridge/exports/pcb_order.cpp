@@ -135,31 +135,26 @@ Json check_assembly(HandlerContext& context, const DesignLook& look, const Json&
   return assembly;
 }
 
-// The files. Each export names its board: the user may have brought another one to the front since the order began.
+// The files
 
 /// The paths of the bill of materials and of the placement file.
-Json write_assembly_files(HandlerContext& context, const DesignLook& look, const std::string& folder,
-                          DesignFiles& design_files, BoardFaults& found) {
-  Json files = Json::array();
-  const Json bill = answer_of([&] { return write_board_bill(look, Json::object({{"outputDir", folder}}), context); });
-  for (const auto& [name, path] : bill["files"].members()) files.push_back(path);
-  if (bill["success"].is_false()) found.add_issue("board_bom", bill["error"]);
-  found.add_bill(bill);
-  if (bill["warning"].is_text() && !look.lacks_its_board()) found.notes.push_back(bill["warning"]);
+Json write_assembly_files(FabFiles& order, const std::string& folder, DesignFiles& design_files) {
+  Json paths = Json::array();
+  const Json bill = order.bill("board_bom", write_board_bill, folder);
+  for (const auto& [name, path] : bill["files"].members()) paths.push_back(path);
 
   const std::string placement = folder + "/cpl-jlcpcb.csv";
-  const Json request = Json::object({{"expectDocument", look.board["documentId"]},
+  const Json request = Json::object({{"expectDocument", order.document},
                                      {"outputPath", placement},
                                      {"side", "all"},
-                                     {"parts", placed_parts(look)}});
-  const Json answer = design_files.let_write({placement}, [&] { return context.addin("export_cpl", request); });
+                                     {"parts", placed_parts(order.look)}});
+  const Json answer = design_files.let_write({placement}, [&] { return order.context.addin("export_cpl", request); });
   std::error_code ignored;
   if (fs::is_regular_file(placement, ignored))
-    files.push_back(placement);
+    paths.push_back(placement);
   else
-    found.add_issue("export_cpl", text_member(answer, "error", "no pick-and-place file was written"));
-  found.add_change(answer, look);
-  return files;
+    order.failed.add_issue("export_cpl", text_member(answer, "error", "no pick-and-place file was written"));
+  return paths;
 }
 
 // The order form
@@ -212,10 +207,9 @@ Json order(const Json& args, HandlerContext& context) {
   BoardFaults found;
   if (const std::string warning = VersionWarning::take(); !warning.empty()) found.add_issue("cloud", warning);
   const Json fab = check_board(context, look, limit_request(context, args), found);
-  const GerberZip gerbers =
-      write_gerbers(context, Json::object({{"expectDocument", board["documentId"]}, {"outputDir", folder}}), board);
-  if (gerbers.path.is_null()) found.add_issue("export_gerbers", gerbers.error, gerbers.hint);
-  const Json files = write_assembly_files(context, look, folder, design_files, found);
+  FabFiles order{context, board["documentId"], look, found, found};
+  const Json gerbers = order.gerbers(folder), files = write_assembly_files(order, folder, design_files);
+  order.check_for_changes();
   const Json assembly = check_assembly(context, look, args, found);
   const Json& stack = board["stack"];
   if (!stack["totalUm"].is_number()) {
@@ -227,7 +221,7 @@ Json order(const Json& args, HandlerContext& context) {
     found.notes.push_back("The folder also holds what is not of this order: " + eda::some_of(content.others, ", "));
 
   const bool fits = !fab["success"].is_false() && fab["outsideLimits"].is_array() && fab["outsideLimits"].empty();
-  const bool ready = fits && !assembly["service"].is_null() && !gerbers.path.is_null() && found.issues.empty();
+  const bool ready = fits && !assembly["service"].is_null() && !gerbers["path"].is_null() && found.issues.empty();
   Json reply = success(
       {{"mutated", false},
        {"documentName", document},
@@ -236,7 +230,7 @@ Json order(const Json& args, HandlerContext& context) {
        {"ready", ready},
        {"issues", found.issues},
        {"notes", found.notes},
-       {"gerberZip", Json::object({{"path", gerbers.path}, {"files", gerbers.files}})},
+       {"gerberZip", gerbers},
        {"bomFiles", files},
        {"assemblyService", assembly["service"]},
        {"orderForm", order_form(args, board["board"], stack, fab["measured"])},

@@ -177,7 +177,6 @@ Json write_placements(const DesignLook& look, const Json& args, HandlerContext& 
                         {"format", layout == Layout::csv ? "csv" : "ascii"},
                         {"dnpLeftOut", left_out},
                         {"_hint", kHint}});
-  tell_unread_schematic(look, reply);
   design_files.tell(reply);
   return reply;
 }

@@ -4,7 +4,6 @@
 #include <set>
 #include <string>
 
-#include "bridge/common/bom_rows.h"
 #include "bridge/common/design_look.h"
 #include "bridge/common/design_parts.h"
 #include "bridge/common/run_engine.h"

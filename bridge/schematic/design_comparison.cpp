@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "bridge/common/bom_rows.h"
 #include "bridge/common/design_look.h"
+#include "bridge/common/design_parts.h"
 #include "bridge/common/run_engine.h"
 #include "eda-checks/fabrication/board_faults.h"
 

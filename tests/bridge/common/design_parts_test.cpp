@@ -1,4 +1,4 @@
-#include "bridge/common/bom_rows.h"
+#include "bridge/common/design_parts.h"
 
 #include <gtest/gtest.h>
 
