@@ -30,7 +30,6 @@
 #include "core/records/timings.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
-#include "core/version_warning.h"
 
 namespace {
 
@@ -203,11 +202,10 @@ Json Router::dispatch(const Verb& verb, const Json& args, HandlerContext& contex
   if (verb.timed) indicator.emplace(context);
   Json reply;
   {
-    const VersionWarning hears_warnings;
     std::optional<LongOperation> operation;
     if (verb.long_operation) operation.emplace("fusion_" + std::string(verb.name));
     reply = in_its_turn(verb, args, context);
-    if (const std::string warning = VersionWarning::take(); !warning.empty() && reply.is_object())
+    if (const std::string& warning = context.on_its_way.version_warning; !warning.empty() && reply.is_object())
       reply.set("versionWarning", warning);
   }
   check_dialogs(verb, started, reply, context);

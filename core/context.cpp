@@ -8,13 +8,11 @@
 #include "core/cloud/state.h"
 #include "core/desktop/desktop_state.h"
 #include "core/desktop/opened_by_work.h"
-#include "core/held_tab.h"
 #include "core/lifecycle/addin_call.h"
 #include "core/lifecycle/state.h"
 #include "core/system/clock.h"
 #include "core/system/environment.h"
 #include "core/users_pause.h"
-#include "core/version_warning.h"
 #include "os-win/os_host.h"
 
 Program::Program()
@@ -38,16 +36,18 @@ std::string address_from(std::string address) {
   return address;
 }
 
-void note_opened_documents(const Json& data) {
-  note_opened(data["openedId"]);
-  note_opened(data["blankId"]);
-  for (const Json& id : data["openedIds"].items()) note_opened(id);
+void note_opened_documents(const HandlerContext& context, const Json& data) {
+  note_opened(context, data["openedId"]);
+  note_opened(context, data["blankId"]);
+  for (const Json& id : data["openedIds"].items()) note_opened(context, id);
 }
 
 /// What the add-in is told of the verb. While the user works in Fusion, a step waits for a pause before it takes his
-/// tab, which comes back after it. `turn` remembers how long the verb has waited so far, and whether it has the tab
+/// tab, which comes back after it. The turn remembers how long the verb has waited so far, and whether it has the tab
 /// now.
-Json turn_of_step(OsHost& host, Json& turn) {
+Json turn_of_step(HandlerContext& context) {
+  OsHost& host = context.host();
+  Json& turn = context.on_its_way.turn;
   Json told = turn;
   told.erase("waited");
   told.erase("hasTab");
@@ -56,7 +56,7 @@ Json turn_of_step(OsHost& host, Json& turn) {
     const double waited = turn["waited"].as_double();
     turn.set("waited", waited + wait_for_users_pause(host, kPausePatience - waited));
   }
-  told.set("givesBack", !HeldTab::is_held());
+  told.set("givesBack", context.on_its_way.held_tabs == 0);
   return told;
 }
 
@@ -92,12 +92,12 @@ Json HandlerContext::addin(std::string_view command, const Json& args) {
   const auto send = [&](const Json& sent) {
     Json answer = addin_call_ ? addin_call_(command, sent) : gated_addin_call(*this, command, sent);
     take_ignored(answer);
-    note_opened_documents(answer["data"]);
+    note_opened_documents(*this, answer["data"]);
     return answer;
   };
-  if (steps_.turn.is_null()) return send(args);
+  if (on_its_way.turn.is_null()) return send(args);
   Json sent = args;
-  sent.set("turn", turn_of_step(host(), steps_.turn));
+  sent.set("turn", turn_of_step(*this));
   Json answer = send(sent);
   // Others may read in between, which must not end a verb in its middle.
   const double deadline = now_secs() + kStepPatience;
@@ -107,23 +107,26 @@ Json HandlerContext::addin(std::string_view command, const Json& args) {
     if (next["errorCode"] == Json("out_of_time")) break;  // the last answer says what has taken it
     answer = std::move(next);
   }
-  if (const Json warning = answer["versionWarning"]; answer.erase("versionWarning"))
-    VersionWarning::hear(warning.as_text());
+  if (const Json warning = answer["versionWarning"]; answer.erase("versionWarning")) {
+    std::string& heard = on_its_way.version_warning;
+    heard += (heard.empty() ? "" : " ") + warning.as_text();
+  }
   // Whether the verb's tab is in front now. Once the user has got his back, the next step may wait for him again.
   const bool has_tab = answer.erase("movedTab");
-  if (steps_.turn["hasTab"].is_true() && !has_tab) steps_.turn.erase("waited");
-  steps_.turn.set("hasTab", has_tab);
-  steps_.moved_tab |= has_tab;
+  if (on_its_way.turn["hasTab"].is_true() && !has_tab) on_its_way.turn.erase("waited");
+  on_its_way.turn.set("hasTab", has_tab);
+  on_its_way.moved_tab |= has_tab;
   return answer;
 }
 
 void HandlerContext::begin_steps(bool keeps_tab, const Json& document) {
-  steps_.turn = Json::object({{"id", random_hex_id()}, {"keepsTab", keeps_tab}, {"document", document}});
+  on_its_way.turn = Json::object({{"id", random_hex_id()}, {"keepsTab", keeps_tab}, {"document", document}});
 }
 
 void HandlerContext::end_steps() {
-  if (steps_.moved_tab) addin("end_turn", Json::object({{"id", steps_.turn["id"]}}));
-  steps_ = Steps();
+  if (on_its_way.moved_tab) addin("end_turn", Json::object({{"id", on_its_way.turn["id"]}}));
+  on_its_way.turn = Json();
+  on_its_way.moved_tab = false;
 }
 
 AddinCall HandlerContext::addin_call() {

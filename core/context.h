@@ -139,19 +139,24 @@ class HandlerContext {
   /// The verb being served, without its prefix; empty in background tasks.
   std::string verb;
   AddinTiming addin_timing;
+  /// What a verb hears and holds on its way. A copy of the context begins anew: it is for a thread that goes on after
+  /// the verb.
+  struct OnItsWay {
+    OnItsWay() = default;
+    OnItsWay(const OnItsWay&) {}
+    OnItsWay& operator=(const OnItsWay&) { return *this = OnItsWay(); }
+    OnItsWay& operator=(OnItsWay&&) = default;
+    /// That the cloud has a newer version of a design on which the verb works. Whoever tells it empties it.
+    std::string version_warning;
+    int held_tabs = 0;  // core/held_tab.h
+    std::string work;   // core/desktop/opened_by_work.h; empty for a verb by itself
+    Json turn;          // how the add-in is told of begin_steps(): {"id", "keepsTab", "document"}
+    bool moved_tab = false;
+  } on_its_way;
 
  private:
   std::shared_ptr<Program> program_;
   CallerContext caller_;
   std::optional<std::vector<std::uint32_t>> fusion_pids_;
   AddinCall addin_call_;
-  /// A copy is made for a thread that goes on after the verb, whose steps are its own.
-  struct Steps {
-    Steps() = default;
-    Steps(const Steps&) {}
-    Steps& operator=(const Steps&) { return *this = Steps(); }
-    Steps& operator=(Steps&&) = default;
-    Json turn;  // how the add-in is told: {"id", "keepsTab", "document"}
-    bool moved_tab = false;
-  } steps_;
 };

@@ -2,29 +2,32 @@
 // Steps that look at what is in front belong together: between them, the verb's tab has to stay.
 #pragma once
 
-/// Around such steps. Holds for this thread, and may be nested.
+#include <utility>
+
+#include "core/context.h"
+
+/// Around such steps; may be nested.
 class HeldTab {
  public:
-  HeldTab() { ++held_; }
-  ~HeldTab() { --held_; }
+  explicit HeldTab(HandlerContext& context) : context_(context) { ++context_.on_its_way.held_tabs; }
+  ~HeldTab() { --context_.on_its_way.held_tabs; }
   HeldTab(const HeldTab&) = delete;
   HeldTab& operator=(const HeldTab&) = delete;
 
-  static bool is_held() { return held_ > 0; }
-
  private:
-  friend class ReleasedTab;
-  static inline thread_local int held_ = 0;
+  HandlerContext& context_;
 };
 
 /// In the middle of them, around one that needs nothing in front: the user has his tab meanwhile.
 class ReleasedTab {
  public:
-  ReleasedTab() : held_before_(HeldTab::held_) { HeldTab::held_ = 0; }
-  ~ReleasedTab() { HeldTab::held_ = held_before_; }
+  explicit ReleasedTab(HandlerContext& context)
+      : context_(context), held_before_(std::exchange(context.on_its_way.held_tabs, 0)) {}
+  ~ReleasedTab() { context_.on_its_way.held_tabs = held_before_; }
   ReleasedTab(const ReleasedTab&) = delete;
   ReleasedTab& operator=(const ReleasedTab&) = delete;
 
  private:
-  int held_before_;
+  HandlerContext& context_;
+  const int held_before_;
 };

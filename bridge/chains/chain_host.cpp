@@ -79,9 +79,9 @@ class ProgramChainHost final : public ChainHost {
     const ChainStep* step = std::ranges::find(kChainSteps, name, &ChainStep::name);
     if (step == std::end(kChainSteps) || owned_by_sidecar(program_->settings_dir, "addinOwner"))
       return sidecar_forward(*program_, name, args, caller_, budget_seconds);
-    const Work work(work_);
     try {
       return with_context([&](HandlerContext& context) {
+        const Work work(context, work_);
         if (name == "activate_document") return step->run(args, context);  // for the user to see
         const BackgroundSteps steps(context);
         return step->run(args, context);

@@ -45,7 +45,7 @@ std::vector<std::string> close_what_runs_left(HandlerContext& context) {
 /// The run's own documents of that name.
 std::vector<Json> own_documents_named(HandlerContext& context, const std::string& name) {
   std::vector<Json> named = documents_named_after(front_document(context).documents, name);
-  std::erase_if(named, [](const Json& document) { return !is_opened_here(document); });
+  std::erase_if(named, [&](const Json& document) { return !is_opened_here(context, document); });
   return named;
 }
 
@@ -71,7 +71,7 @@ Json chain_close_docs_since(const Json& args, HandlerContext& context) {
         keep, [&](const std::string& name) { return !documents_named_after({document}, name).empty(); });
   };
   return success({{"closed", close_leftovers(context, [&](const Json& document) {
-                     return is_opened_here(document) && !is_kept(document);
+                     return is_opened_here(context, document) && !is_kept(document);
                    })}});
 }
 

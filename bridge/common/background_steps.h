@@ -8,7 +8,7 @@
 /// and before that after every step that needs nothing in front.
 class BackgroundSteps {
  public:
-  explicit BackgroundSteps(HandlerContext& context) : steps_(context, true, Json()) {}
+  explicit BackgroundSteps(HandlerContext& context) : held_(context), steps_(context, true, Json()) {}
 
  private:
   const HeldTab held_;  // until the steps have ended

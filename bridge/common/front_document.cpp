@@ -46,7 +46,7 @@ FrontDocument front_document(HandlerContext& context) {
 }
 
 bool look_at(HandlerContext& context, const Json& document_id, const std::function<void()>& look) {
-  const HeldTab held;
+  const HeldTab held(context);
   for (int looks = 0; looks < kMostLooks; ++looks) {
     if (looks > 0) context.addin("activate_document", Json::object({{"name", document_id}}));
     look();

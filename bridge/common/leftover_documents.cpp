@@ -29,7 +29,7 @@ std::vector<std::string> close_leftovers(HandlerContext& context,
   if (leftovers.empty()) return {};
   std::ranges::stable_sort(leftovers, {}, [](const Json& document) { return document["name"].as_text(); });
   const double deadline = now_secs() + kUploadSeconds;
-  while (now_secs() < deadline && is_uploading(context.addin_call())) sleep_secs(5);
+  while (now_secs() < deadline && is_uploading(context, context.addin_call())) sleep_secs(5);
 
   std::vector<std::string> closed;
   for (const Json& document : leftovers) {
@@ -40,11 +40,16 @@ std::vector<std::string> close_leftovers(HandlerContext& context,
   return closed;
 }
 
+std::vector<std::string> close_leftovers(HandlerContext& context) {
+  return close_leftovers(context, [&](const Json& document) { return is_opened_here(context, document); });
+}
+
 std::size_t close_blank_documents(HandlerContext& context) {
   return close_leftovers(context,
-                         [](const Json& document) {
-                           return is_opened_here(document) && document["productType"] == Json("DesignProductType") &&
-                                  !has_changes(document) && !document["isSaved"].is_true();
+                         [&](const Json& document) {
+                           return is_opened_here(context, document) &&
+                                  document["productType"] == Json("DesignProductType") && !has_changes(document) &&
+                                  !document["isSaved"].is_true();
                          })
       .size();
 }

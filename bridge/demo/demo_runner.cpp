@@ -39,7 +39,7 @@ void record_failure(const DemoRun& run, const std::string& error) {
 }
 
 void show_and_tidy_up(DemoRun& run) {
-  const Work work;
+  const Work work(run.context);
   if (!run.options.foreground)
     run.context.host().keep_fusion_in_background(static_cast<double>(demo_plan_seconds(run.plan)) + 60, false);
   std::optional<DemoPanel> panel;
@@ -48,7 +48,7 @@ void show_and_tidy_up(DemoRun& run) {
     record_failure(run, *error);
   else
     record_success(run);
-  run.record({{"tourDocsClosed", close_leftovers(run.context, is_opened_here)}});
+  run.record({{"tourDocsClosed", close_leftovers(run.context)}});
 }
 
 }  // namespace

@@ -122,7 +122,7 @@ void show_package_generator(DemoRun& run, const DemoStep& step) {
   in_package_environment(context, generator_of(entered), "finish");
   sleep_secs(2);
   dismiss_blocking_dialogs(Json::object(), context);
-  close_unless_work(design, context.addin_call());
+  close_unless_work(context, design, context.addin_call());
   sleep_secs(1);
 }
 

@@ -24,7 +24,6 @@
 #include "core/context.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
-#include "core/version_warning.h"
 #include "eda-checks/fabrication/board_faults.h"
 
 namespace fs = std::filesystem;
@@ -205,7 +204,8 @@ Json order(const Json& args, HandlerContext& context) {
   design_files.clear(content.earlier_order);
 
   BoardFaults found;
-  if (const std::string warning = VersionWarning::take(); !warning.empty()) found.add_issue("cloud", warning);
+  if (const std::string warning = std::exchange(context.on_its_way.version_warning, {}); !warning.empty())
+    found.add_issue("cloud", warning);
   const Json fab = check_board(context, look, limit_request(context, args), found);
   FabFiles order{context, board["documentId"], look, found, found};
   const Json gerbers = order.gerbers(folder), files = write_assembly_files(order, folder, design_files);

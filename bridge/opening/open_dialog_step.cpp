@@ -164,7 +164,7 @@ int close_empty_documents(ImportRun& run) {
   int closed = 0;
   for (const Json& document : list_open_documents(run.context.addin_call()).value_or(Json::Array())) {
     if (!document["name"].as_text().starts_with("Untitled") || is_among(run.documents_before, document)) continue;
-    if (close_unless_work(document, run.context.addin_call())["success"].is_true()) ++closed;
+    if (close_unless_work(run.context, document, run.context.addin_call())["success"].is_true()) ++closed;
   }
   return closed;
 }

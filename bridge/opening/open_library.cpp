@@ -203,7 +203,7 @@ struct Opening {
       sleep_secs(3);
       document_id = find_opened();
       if (document_id.is_null()) continue;
-      note_opened(document_id);
+      note_opened(context, document_id);
       context.addin("note_opened", Json::object({{"documentId", document_id}}));
       steps.push_back("Document.newDesignFromLocal: ok (verified by app state after slow open)");
       return {};

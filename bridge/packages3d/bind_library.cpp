@@ -188,7 +188,7 @@ Json bind_library(const Json& args, HandlerContext& context) {
 
   if (const auto refusal = write_protected(*library)) throw Refusal{*refusal};
   const EditorTurn turn;
-  const Work work;
+  const Work work(context);
   const Json minted = mint(context, *library, *model, name, footprint);
   const std::string& new_urn = minted["wip_urn"].as_text();
   Json reply = reopen(context, *library, name, new_urn, write_binding(*library, name, {footprint, new_urn}));

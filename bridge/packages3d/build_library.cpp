@@ -103,7 +103,7 @@ class LibraryBuild {
       if (!minted[stage].is_null())
         screenshots_.push_back(Json::object({{"package", package}, {"stage", stage}, {"path", minted[stage]}}));
     result.set("scratchClosed", close_leftovers(context_, [&](const Json& document) {
-                 return is_opened_here(document) && !is_among(open_before, document);
+                 return is_opened_here(context_, document) && !is_among(open_before, document);
                }));
     return result;
   }
@@ -219,7 +219,7 @@ Json build_library_3d_worker(HandlerContext& context, const Json& args, const Bu
     return plain_failure("lbrPath (combined .lbr) and parts[] are required.",
                          {{"_hint", package_text("build", "no_parts_hint")}});
   if (const auto refusal = write_protected(bound_library_path(args))) return *refusal;
-  const Work work;
+  const Work work(context);
   LibraryBuild build(context, args);
   const bool cancelled = !build.mint_parts(progress, own_run);
   return build.bind_and_open(cancelled);

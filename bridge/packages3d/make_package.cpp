@@ -66,7 +66,7 @@ class Mint {
   void discard_design() {
     for (const Json& document : front_document(context_).documents)
       if (document["documentId"] == generator_ && document["isSaved"].is_false())
-        close_unless_work(document, context_.addin_call());
+        close_unless_work(context_, document, context_.addin_call());
   }
 
  private:
@@ -221,7 +221,7 @@ class Mint {
     } catch (Refusal& refusal) {
       reply = std::move(refusal.reply);
     }
-    close_unless_work(design_, context_.addin_call());
+    close_unless_work(context_, design_, context_.addin_call());
     return reply;
   }
 

@@ -93,7 +93,7 @@ Json in_package_environment(HandlerContext& context, const Json& generator, std:
   Json sent = Json(args).merge(Json::object({{"document", generator}}));
   if (const auto model = arg_path(args, "modelPath"))  // Fusion works in another folder
     sent.set("modelPath", path_text(absolute_path(*model)));
-  const ReleasedTab released;  // the generator comes forward by itself
+  const ReleasedTab released(context);  // the generator comes forward by itself
   return ask_module(context, "packages3d/package_environment.py", action, sent,
                     own_step ? Json::object({{"ownStepIn", generator}}) : Json::object());
 }

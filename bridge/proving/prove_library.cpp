@@ -182,7 +182,7 @@ class Proof {
 
   /// Until the next view brings its document forward. He gets it after any command while this thread doesn't hold it.
   void give_user_his_tab() {
-    const ReleasedTab released;
+    const ReleasedTab released(context_);
     context_.addin("get_app_state");
   }
 

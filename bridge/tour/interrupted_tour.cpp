@@ -32,9 +32,9 @@ void end_interrupted_tour(const std::shared_ptr<Program>& program) {
   tour->closing = true;
   context.send_addin_commands_with(ungated_addin(context, 30));  // nothing is started for it
   tour_panel_hide(*tour);
-  const Work work(kTourId);  // what has to stay open now, the next tour closes
-  for (const Json& id : (*record)["documents"].items()) note_opened(id);
-  close_leftovers(context, is_opened_here);
+  const Work work(context, kTourId);  // what has to stay open now, the next tour closes
+  for (const Json& id : (*record)["documents"].items()) note_opened(context, id);
+  close_leftovers(context);
   restore_fusion_windows(context, "leftovers");
   forget_running_tour(context);
   tour->closing = false;

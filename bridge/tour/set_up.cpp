@@ -70,7 +70,7 @@ std::string stage_sample(TourRun& run) {
 std::string tour_set_up(TourRun& run) {
   tour_record_set(run.tour, {{"bridgeVersion", kVersion}});
   tidy_desktop(run);
-  const std::size_t stale = close_leftovers(run.context, is_opened_here).size();
+  const std::size_t stale = close_leftovers(run.context).size();
   if (!run.tour.stop_requested) stage_window(run);
   const std::size_t open = list_open_documents(run.context.addin_call()).value_or(Json::Array()).size();
   tour_record_set(run.tour, {{"staleDocsClosed", stale}, {"docsBefore", open}});

@@ -75,7 +75,7 @@ void sum_up(TourRun& run, TourOutcome outcome) {
 /// Closes the tour's documents and gives the user their window back. Answers what the record says of it.
 Json tour_cleanup_keys(TourRun& run, TourOutcome outcome) {
   const double started = now_secs();
-  const std::vector<std::string> closed = close_leftovers(run.context, is_opened_here);
+  const std::vector<std::string> closed = close_leftovers(run.context);
   const int restored = restore_fusion_windows(run.context, outcome == TourOutcome::stopped ? "stop" : "end");
   palette_banner_hide(run.context);
   return Json::object(

@@ -47,9 +47,9 @@ void Beat::conclude(const Json& answer) {
 }
 
 void tour_supervisor(const std::shared_ptr<Tour>& tour, const TourDesign& design) {
-  // All tours are one piece of work, so that each can close what an earlier one had to leave open.
-  const Work work(kTourId);
   TourRun run(tour, design);
+  // All tours are one piece of work, so that each can close what an earlier one had to leave open.
+  const Work work(run.context, kTourId);
   std::jthread narrator;  // ends with the record's `done`
   const bool ended_well = survives("tour", [&] {
     narrator = std::jthread([&] { survives("tour's narrator", [&] { busy_narrator(*tour); }); });

@@ -269,7 +269,7 @@ class UsersTab {
   ~UsersTab() {
     const FrontDocument front = front_document(context_);
     const bool is_library = document_of_library(front.documents, library_)["documentId"] == Json(front.id);
-    const bool is_from_verb = is_library || is_opened_here(Json::object({{"documentId", front.id}}));
+    const bool is_from_verb = is_library || is_opened_here(context_, Json::object({{"documentId", front.id}}));
     if (is_from_verb && !id_.empty() && front.id != id_)
       context_.addin("activate_document", Json::object({{"name", id_}, {"comesBack", true}}));
   }
@@ -303,7 +303,7 @@ Json handle_capture_library_views(const Json& args, HandlerContext& context) {
   if (!builds.empty() && !args["ignoreBuildInProgress"].is_true()) return build_in_progress(builds);
 
   const EditorTurn turn;
-  const Work work;
+  const Work work(context);
   std::vector<View> views;
   for (const std::string& view : texts_or(args, "views", {"symbol", "footprint", "3d", "component"}))
     views.push_back(view_called(view));

@@ -35,16 +35,16 @@ Json still_open(const std::string& why) { return Json::object({{"closed", false}
 
 bool user_is_at_his_tab(HandlerContext& context) { return context.host().user_works_in_fusion(kAtWorkSeconds); }
 
-bool is_uploading(const AddinCall& addin) {
-  const ReleasedTab released;  // whoever waits for uploads does so for minutes
+bool is_uploading(HandlerContext& context, const AddinCall& addin) {
+  const ReleasedTab released(context);  // whoever waits for uploads does so for minutes
   const Json script = Json::object({{"script", trim_end(embedded_script("scripts/active_jobs.py"))}});
   const Json answer = addin("run_modeling_script", script);
   return answer["success"].is_true() && answer["data"]["result"]["jobs"].is_true();
 }
 
-bool wait_for_uploads(const std::string& what, const AddinCall& addin) {
+bool wait_for_uploads(HandlerContext& context, const std::string& what, const AddinCall& addin) {
   for (const double deadline = now_secs() + kUploadSeconds; now_secs() < deadline; sleep_secs(5)) {
-    if (!is_uploading(addin)) return true;
+    if (!is_uploading(context, addin)) return true;
     log_line(fill(kUploadLog, {what}));
   }
   return false;
@@ -73,8 +73,8 @@ Json document_opened_by(HandlerContext& context, const Json& answer) {
   return document == open->end() ? Json() : *document;
 }
 
-Json close_unless_work(const Json& document, const AddinCall& addin) {
-  const ReleasedTab released;
+Json close_unless_work(HandlerContext& context, const Json& document, const AddinCall& addin) {
+  const ReleasedTab released(context);
   if (holds_work(document)) return failure("unsaved_changes", kMayHoldWork);
   return addin("close_document", Json::object({{"documentId", document["documentId"]}}));
 }
@@ -84,9 +84,11 @@ Json close_documents_when_idle(HandlerContext& context, const Json& document, in
   const std::string name = without_change_mark(document["name"].as_text());
   if (name.empty()) return still_open("no name");
   if (holds_work(document)) return still_open(kMayHoldWork);
-  if (!wait_for_uploads(name, addin)) return Json::object({{"closed", false}, {"deferred", true}, {"why", kDeferred}});
+  if (!wait_for_uploads(context, name, addin))
+    return Json::object({{"closed", false}, {"deferred", true}, {"why", kDeferred}});
 
-  if (close_unless_work(document, addin)["errorCode"] == Json("unsaved_changes")) return still_open(kMayHoldWork);
+  if (close_unless_work(context, document, addin)["errorCode"] == Json("unsaved_changes"))
+    return still_open(kMayHoldWork);
   for (const double deadline = now_secs() + limit_seconds; now_secs() < deadline; sleep_secs(2)) {
     // An add-in that doesn't answer doesn't show that the document has gone.
     if (const auto open = list_open_documents(addin); open && !is_among(*open, document)) {

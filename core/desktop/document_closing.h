@@ -12,11 +12,11 @@
 bool user_is_at_his_tab(HandlerContext& context);
 
 /// Whether Fusion says that it has jobs running, which are uploads mostly.
-bool is_uploading(const AddinCall& addin);
+bool is_uploading(HandlerContext& context, const AddinCall& addin);
 
 /// Closing Fusion, or what it uploads, would lose that. False when it isn't done after two minutes. `what` waits for
 /// it, as the log tells.
-bool wait_for_uploads(const std::string& what, const AddinCall& addin);
+bool wait_for_uploads(HandlerContext& context, const std::string& what, const AddinCall& addin);
 
 /// Past the gates, as it starts nothing and a time-out is no reason for a diagnosis.
 AddinCall ungated_addin(HandlerContext& context, double timeout_seconds);
@@ -36,7 +36,7 @@ Json opens(std::string_view product_type, Whose whose, const std::string& file =
 Json document_opened_by(HandlerContext& context, const Json& answer);
 
 /// Closes that very document at once and without a question, unless it holds work. The add-in's answer.
-Json close_unless_work(const Json& document, const AddinCall& addin);
+Json close_unless_work(HandlerContext& context, const Json& document, const AddinCall& addin);
 
 /// The same at the right moment, and waits up to `limit_seconds` until it has gone: {"closed": true}, or
 /// {"closed": false, "why"}. While Fusion still uploads, closing would lose what is on its way: after two

@@ -7,8 +7,6 @@
 
 namespace {
 
-thread_local std::string current_work;  // empty for a verb by itself
-
 std::mutex mutex;
 std::map<std::string, std::string>& works_by_document() {
   static std::map<std::string, std::string> works;
@@ -17,26 +15,28 @@ std::map<std::string, std::string>& works_by_document() {
 
 }  // namespace
 
-Work::Work(const std::string& id) : is_part_(!current_work.empty()) {
-  if (!is_part_) current_work = id.empty() ? new_id() : id;
+Work::Work(HandlerContext& context, const std::string& id)
+    : context_(context), is_part_(!context.on_its_way.work.empty()) {
+  if (!is_part_) context_.on_its_way.work = id.empty() ? new_id() : id;
 }
 
 Work::~Work() {
-  if (!is_part_) current_work.clear();
+  if (!is_part_) context_.on_its_way.work.clear();
 }
 
 std::string Work::new_id() { return random_hex_id(); }
 
-void note_opened(const Json& document_id) {
+void note_opened(const HandlerContext& context, const Json& document_id) {
   if (!document_id.is_text()) return;
   const std::lock_guard lock(mutex);
-  works_by_document()[document_id.as_text()] = current_work;
+  works_by_document()[document_id.as_text()] = context.on_its_way.work;
 }
 
-bool is_opened_here(const Json& document) {
+bool is_opened_here(const HandlerContext& context, const Json& document) {
+  const std::string& own = context.on_its_way.work;
   const std::lock_guard lock(mutex);
   const auto work = works_by_document().find(document["documentId"].as_text());
-  return !current_work.empty() && work != works_by_document().end() && work->second == current_work;
+  return !own.empty() && work != works_by_document().end() && work->second == own;
 }
 
 std::vector<std::string> opened_by(const std::string& work) {

@@ -36,7 +36,7 @@ bool close_document(HandlerContext& context, const Json& document) {
     told.set("endsFusion", true);  // its caller goes on with it after the next start
     return ungated_addin(context, seconds)(command, told);
   };
-  return close_unless_work(document, addin)["success"].is_true();
+  return close_unless_work(context, document, addin)["success"].is_true();
 }
 
 }  // namespace

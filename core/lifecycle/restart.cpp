@@ -162,7 +162,7 @@ class Restart {
     return addin_post(context_, "close_all_documents", Json::object({{"save", true}, {"force", force_}}), kSaveSeconds);
   }
 
-  bool uploads_end() { return wait_for_uploads("restart", ungated_addin(context_, kAskSeconds)); }
+  bool uploads_end() { return wait_for_uploads(context_, "restart", ungated_addin(context_, kAskSeconds)); }
 
   std::optional<Json> save_documents() {
     if (!uploads_end() && !force_) return refuse_while_uploading();

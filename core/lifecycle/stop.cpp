@@ -241,7 +241,7 @@ std::optional<Stop> refuse_as_a_whole(HandlerContext& context, const Json& docum
   if (!names.empty())
     return Stop{StopOutcome::unsaved_work, failure("unsaved_work", fill(kNothingClosedError, {join(names, ", ")}),
                                                    kUnsavedHint, {{"unsavedWork", unsaved}})};
-  if (is_uploading(ungated_addin(context, kCompareSeconds)))
+  if (is_uploading(context, ungated_addin(context, kCompareSeconds)))
     return Stop{StopOutcome::unsaved_work, failure("upload_in_progress", kUploadingError, kUploadingHint)};
   return std::nullopt;
 }

@@ -3,6 +3,7 @@
 #include "bridge/common/leftover_documents.h"
 
 #include "bridge/chains/document_steps.h"
+#include "bridge/opening/open_library.h"
 #include "core/channels/addin_client.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/opened_by_work.h"
@@ -20,7 +21,7 @@ class LeftoverDocumentsTest : public TwoParts {
   void open_library(const std::string& name) {
     const std::string path = path_text(fusion.home() / (name + ".lbr"));
     ASSERT_EQ(write_file(path, kTwoParts), "");
-    ASSERT_TRUE(run("open_lbr", {{"filePath", path}})["success"].is_true());
+    ASSERT_TRUE(handle_open_lbr(Json::object({{"filePath", path}}), context)["success"].is_true());
   }
 
   HandlerContext context = program.context();
@@ -28,7 +29,7 @@ class LeftoverDocumentsTest : public TwoParts {
 
 TEST_F(LeftoverDocumentsTest, AreWhatTheRunItselfHasOpened) {
   open_library("zurn-test-theirs");
-  const Work work;
+  const Work work(context);
   for (const char* name : {"copy", "edited", "wanted"}) open_library(name);
   fusion.control("user_edits", Json::object({{"name", "edited"}}));
 
@@ -50,11 +51,11 @@ TEST_F(LeftoverDocumentsTest, OfARunThatDiedGoWithTheNextRun) {
 }
 
 TEST_F(LeftoverDocumentsTest, WaitsForUploads) {
-  const Work work;
+  const Work work(context);
   open_library("copy");
   const double began = now_secs();
   fusion.control("upload", Json::object({{"seconds", 150}}));
-  EXPECT_EQ(close_leftovers(context, is_opened_here), Names{"copy"});
+  EXPECT_EQ(close_leftovers(context), Names{"copy"});
   EXPECT_GE(now_secs() - began, 150);
 }
 

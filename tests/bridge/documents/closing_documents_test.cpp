@@ -236,7 +236,14 @@ class ClosingDocuments : public TwoParts {
            chain_sweep_orphans(Json::object(), context);
          },
          {}},
-        {"the end of a run or a tour", [&] { close_leftovers(context, is_opened_here); }, all},
+        {"the end of a run or a tour",
+         [&] {
+           const Work work(context);  // which has opened all of them, as it were
+           for (const Json& one : list_open_documents(context.addin_call()).value_or(Json::Array()))
+             note_opened(context, one["documentId"]);
+           close_leftovers(context);
+         },
+         all},
         {"the janitor",
          [&] {
            JanitorState state;
@@ -249,7 +256,6 @@ class ClosingDocuments : public TwoParts {
     };
   }
 
-  const Work work;  // which every closer ends, as it were
   HandlerContext context = program.context();
 };
 

@@ -102,8 +102,9 @@ TEST_F(WholeTour, PlaysEightBeatsAndLeavesTheUsersThingsAsTheyWere) {
   open_changed_document(fusion, "charger notes");
   open_scratch_document(fusion, program, "ZURN-TEST-parts");
   {
-    const Work earlier_tour(kTourId);
-    note_opened(open_scratch_document(fusion, program, "old")["documentId"]);
+    HandlerContext earlier = program.context();
+    const Work tour(earlier, kTourId);
+    note_opened(earlier, open_scratch_document(fusion, program, "old")["documentId"]);
   }
   // A folder with the title of the palette that the tour moves aside.
   fusion.control("open_window", Json::object({{"title", "Zurn"}, {"image", "explorer.exe"}}));
