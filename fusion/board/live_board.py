@@ -18,9 +18,10 @@ from callers_work import note_work
 from check_actions import CHECKS, run_erc
 from copper_actions import COPPER_ACTIONS
 from copy_routing import copy_routing
-from design_documents import refuse_to_change_other_version
+from design_documents import half_to_change
 from front_tab import in_front
 from net_class_actions import CLASS_ACTIONS
+from open_documents import BOARD
 from panel_board import board_of_panel
 from part_actions import PART_ACTIONS
 from pour_actions import POUR_ACTIONS
@@ -28,6 +29,7 @@ from refusals import Refused
 from route_net import route_net
 from rule_checks import drc_findings
 from silk_actions import SILK_ACTIONS
+from verb_steps import used_document
 
 _READS = {**READS, "board_dxf": write_dxf}
 _CHANGES = {
@@ -67,7 +69,7 @@ def _act(app, document, args, action):
         board = Board.read(app, document)
         return board.answer(_READS[action](board, args))
     if action in _CHANGES:
-        refuse_to_change_other_version(app, document)
+        half_to_change(app, used_document(app), BOARD)  # refuses another version's
         edit = BoardEdit(app, document, args)
         added = edit.carry_out(_CHANGES[action])
         answer = edit.board.answer({"mutated": True, **added})

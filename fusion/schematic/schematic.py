@@ -11,10 +11,11 @@ from contextlib import nullcontext
 
 from argument_values import telling_ignored
 from callers_work import DESIGN, note_work
-from design_documents import refuse_to_change_other_version
+from design_documents import half_to_change
 from front_tab import bring_forward, in_front
 from meant_without_name import handed_out, works_on
 from open_design import asked_name
+from open_documents import SCHEMATIC
 from refusals import Refused
 from rule_checks import erc_results
 from sch_arguments import pick_sheet
@@ -39,6 +40,7 @@ from sch_spice import export_spice
 from sch_swapping import SWAPPING_EDITS
 from sch_views import sch_render, sch_zoom
 from sch_wires import WIRE_EDITS
+from verb_steps import used_document
 
 EDITS = {
     **BUS_EDITS,
@@ -67,7 +69,7 @@ def handle(app, args, action):
             handed_out(app, args, document, DESIGN)
         stays, changes = args.get("stay") is True, _changes(action, args)
         if stays or changes:
-            refuse_to_change_other_version(app, document)
+            half_to_change(app, used_document(app), SCHEMATIC)  # refuses another version's
         if stays:
             bring_forward(app, document)
             note_work(app, document)

@@ -347,7 +347,13 @@ class OlderVersion(CommandsTest):
         self.app.executeTextCommand("Electron.run MOVE 'R1' (3 3);")
 
     def test_it_is_not_taken_for_the_newest(self):
-        for command, args in [("open_by_urn", {"urn": self.urn}), ("open_cloud_file", {"fileName": "amp"})]:
+        cases = [
+            ("open_by_urn", {"urn": self.urn}),
+            ("open_cloud_file", {"fileName": "amp"}),
+            ("open_design", {"name": "amp"}),
+            ("open_design", {"name": self.older}),
+        ]
+        for command, args in cases:
             with self.subTest(command):
                 refusal = self.refused(command, **args)
                 self.assertEqual((refusal["errorCode"], refusal["documentId"]), ("older_version_open", self.older))

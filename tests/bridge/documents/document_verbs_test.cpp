@@ -77,6 +77,7 @@ TEST_F(DocumentVerbs, CloseOnlyWhatNobodyWouldMissAndCopyWhatIsGivenUp) {
       program.run("close_document", Json::object({{"documentId", left[0]["documentId"]}, {"save", false}}));
   ASSERT_EQ(given_up["rescuedWork"].size(), 1u) << given_up;
   EXPECT_EQ(given_up["rescuedWork"][0]["documents"], Json::array({"drawn"}));
+  EXPECT_EQ(given_up["rescuedWork"][0]["copies"][0]["file"], Json("drawn.fsch"));
   EXPECT_TRUE(
       std::filesystem::exists(std::filesystem::path(given_up["rescuedWork"][0]["folder"].as_text()) / "drawn.fsch"));
   EXPECT_EQ(program.run("readiness")["rescuedWork"], given_up["rescuedWork"]);

@@ -156,8 +156,8 @@ def documents_of(app, note):
     return _still_open(app, note) or [
         tab
         for tab in open_tabs(app)
-        if note.place and place_of(tab) == note.place and kind(app, tab) == note.kind
-        and identity(tab) > max(note.documents)
+        if note.place and place_of(tab) == note.place and identity(tab) > max(note.documents)
+        if kind(app, tab) == note.kind
     ]
 
 

@@ -28,15 +28,15 @@ from .open_documents import (
     product_type,
 )
 from .refusals import Refused
-from .verb_steps import note_move, running_turn, used_document
+from .verb_steps import note_move, running_turn
 
 _known = kept_in_fusion("designs", designs=[])  # each {id of a document: its place in the cloud, as it was seen last}
 
 _NOT_ITS_OWN = "The {} that is open under the name '{}' belongs to another version of the design, which is open, too."
-_CLOSE = "close that design (fusion_close_document with this documentId; ask first where it may be a person's)"
-_KEEP = (
-    "keep the unsaved changes of that design, which may be a person's, as another one (fusion_save_to_cloud with this "
-    "documentId and another name)"
+_WAYS = (
+    "To work with the newest, close that design (fusion_close_document with this documentId; ask first where it may be "
+    "a person's), then post this again. If it has unsaved changes, fusion_save_to_cloud with this documentId and "
+    "another name keeps them, and it can stay open. To work with the older one, name it by this documentId."
 )
 
 
@@ -47,14 +47,12 @@ def design_of(app, document):
     return {product_type(document): document, **{product_type(tabs[one]): tabs[one] for one in design}}
 
 
-def join(app, document, member):
-    """It belongs to that one's design from now on, unless that has another one of its kind."""
-    if product_type(document) not in design_of(app, member):
-        home = next(design for design in _known.designs if identity(member) in design)
-        for design in _known.designs:
-            if identity(document) in design:
-                home[identity(document)] = design.pop(identity(document))
-                return
+def join(app, documents, member):
+    """Those that are still open belong to that one's design from now on, unless it has another one of their kind."""
+    for document in documents:
+        if document.isValid and product_type(document) not in design_of(app, member):
+            left, joined = (next(one for one in _known.designs if identity(it) in one) for it in (document, member))
+            joined[identity(document)] = left.pop(identity(document))
 
 
 def _designs(app, tabs):
@@ -147,8 +145,7 @@ def place_of(document):
 
 def is_electronics(app, document):
     """A schematic, a board, their project, or the 3D board of such a design."""
-    kind = product_type(document)
-    return kind in ELECTRONICS or kind == MODEL and any(other in ELECTRONICS for other in design_of(app, document))
+    return not design_of(app, document).keys().isdisjoint(ELECTRONICS)
 
 
 # 3D boards: Fusion makes them to look at, and links them with nothing
@@ -176,7 +173,7 @@ def is_view_of(app, document, start, kind):
 def note_view(app, document, start):
     """Fusion itself has come from one document to the other, so they are one design."""
     note_move(start, document)
-    join(app, document, start)
+    join(app, [document], start)
 
 
 # What a design lacks, and another version has
@@ -209,28 +206,20 @@ def half_to_change(app, document, kind):
         return found
     other = design_of(app, found)
     if own.keys().isdisjoint(other):  # they are halves of one design, each opened by itself
-        for one in other.values():
-            join(app, one, _asked(document))
+        join(app, other.values(), _asked(document))
         return found
     in_the_way = other.get(PROJECT) or next(other[one] for one in own if one in other)
     raise older_version_open(app, in_the_way, _NOT_ITS_OWN.format(KINDS[kind], plain_name(found)))
 
 
-def refuse_to_change_other_version(app, document):
-    """Of what a step has found for the design that it was asked for."""
-    half_to_change(app, used_document(app), product_type(document))
-
-
 def older_version_open(app, document, error):
     """The refusal. In the way is the document's whole design: without its project, the other half would stay behind."""
     design = design_of(app, document)
-    is_modified = any(one.isModified for one in design.values())
     return Refused(
         "older_version_open",
         error,
         documentName=plain_name(document),
         documentId=identity(design.get(PROJECT, document)),
-        isModified=is_modified,
-        _hint=f"To work with the newest, {_KEEP if is_modified else _CLOSE}, then post this again. To work with the "
-        "older one, name it by this documentId.",
+        isModified=any(one.isModified for one in design.values()),
+        _hint=_WAYS,
     )

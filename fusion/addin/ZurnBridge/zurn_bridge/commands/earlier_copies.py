@@ -85,19 +85,11 @@ def replace(app, document, path):
                 rename(app, [earlier, *others])
             staying.append({"documentId": identity(earlier), "name": plain_name(earlier)})
         else:
-            is_of_disk = not earlier.isSaved
+            halves = [] if earlier.isSaved else others
             warnings += close(app, earlier, others)
-            if is_of_disk:
-                take_place(app, document, others)
+            join(app, halves, document)
     bring_forward(app, document)
     return staying, warnings
-
-
-def take_place(app, document, others):
-    """What is left of the earlier one's design belongs to the document's from now on."""
-    for one in others:
-        if one.isValid:
-            join(app, one, document)
 
 
 def replace_versions(app, design, place):
@@ -116,7 +108,7 @@ def replace_versions(app, design, place):
                 for one in whole:
                     if one == earlier or is_view(one) and product_type(earlier) == BOARD:
                         closing.close(app, one)
-                take_place(app, document, whole)
+                join(app, whole, document)
     if not front.isValid:
         bring_forward(app, design[0])
 
