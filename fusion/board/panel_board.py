@@ -13,9 +13,10 @@ def board_of_panel(app, panel, args):
     of = args["of"]
     boards = [tab for tab in open_tabs(app) if product_type(tab) == BOARD and tab != panel]
     is_in_cloud = of.get("design", "").startswith("urn:")  # where it keeps its file: what is saved otherwise is a copy
-    found = [board for board in boards if is_in_cloud and design_key(board) == of["design"]]
-    found.sort(key=lambda board: (identity(board) != of["documentId"], newer_version(board) is not None))
-    found = found or [board for board in boards if identity(board) == of["documentId"]]
+    itself = [board for board in boards if identity(board) == of["documentId"]]
+    of_file = [board for board in boards if is_in_cloud and design_key(board) == of["design"]]
+    newest = [board for board in of_file if not newer_version(board)]  # a person may have an earlier version open
+    found = [board for board in of_file if board in itself] or newest or itself
     if not found and not is_in_cloud:
         found = [board for board in boards if design_key(board) in of["designs"]]
     if not found and not is_in_cloud:  # of two that are drawn alike, each may have a schematic of its own

@@ -162,6 +162,19 @@ class NextVersionsOtherwise(NextVersions):
 
     guesses = {"links_are_told": False, "designs_stay_together": True, "saves_over_names": False}
 
+    def test_a_second_file_of_the_board(self):
+        self.he_opens_his_design()
+        document = self.done("open_board", filePath=self.corrected["board"])["data"]["documentId"]
+        to = {"expectDocument": document, "name": "reg", "folderPath": "Boards"}
+        saved = self.done("save_to_cloud", **to, nextVersionOf=self.ask("save_to_cloud", **to)["nextVersionOf"])
+        self.assertIn("another file of that name", json.dumps(saved["warnings"]))
+        self.done("close_document", name="reg")
+        closed = self.refused("ambiguous_document", "move_parts", expectDocument="reg", **MOVE)["closed"]
+        self.done("open_design", **closed)
+        self.done("move_parts", expectDocument="reg", **MOVE)
+        self.done("save_document", expectDocument="reg")
+        self.assertRegex(self.in_cloud("fbrd"), f'(?s)x2="44".*{MOVED}')
+
 
 class Beside(WithHisDesign):
     def test_a_corrected_board_that_is_closed_again(self):
@@ -218,6 +231,9 @@ class Beside(WithHisDesign):
         panel = self.done("panelize", expectDocument="reg", separation="vscore")["documentName"]
         issues = self.done("jlcpcb_order", expectDocument=panel)["issues"]
         self.assertEqual({one["from"] for one in issues}, {"run_drc", "panel", "assembly_check"})
+        self.done("close_document", name="reg")
+        closed = self.done("jlcpcb_order", expectDocument=panel)["issues"]
+        self.assertEqual([one["what"] for one in closed], [one["what"] for one in issues], "his older one is another")
 
 
 if __name__ == "__main__":

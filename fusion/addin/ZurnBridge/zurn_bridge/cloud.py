@@ -39,6 +39,12 @@ def asked_version(urn):
     return number and int(number[1])
 
 
+def twins(file):
+    """Other files of its name and kind in its folder: Fusion may make them where a next version was meant."""
+    there = [one for one in file.parentFolder.dataFiles if one.id != file.id]
+    return [one for one in there if (one.name, one.fileExtension) == (file.name, file.fileExtension)]
+
+
 def own_name(name):
     """A file's name as Fusion keeps it: without the ending, which answers tell of it or its local file has."""
     stem, dot, ending = name.strip().rpartition(".")

@@ -125,6 +125,7 @@ def save_to_cloud(app, args):
     name, folder, new = place_to_save(app, args, document, old_file)
     covered = [covered_by_saving(one) for one in design if is_file(one, name, folder)]
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
+    joins_another = args.get("nextVersionOf") and not is_file(document, name, folder)
     save_design(document, design, name, folder, description)
     replace_versions(app, design, (folder.id, name))
 
@@ -132,9 +133,8 @@ def save_to_cloud(app, args):
     note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")))
     names = {"documentName": plain_name(document), "documentId": identity(document)}
     warnings += filter(None, covered)
-    earlier = arguments.text(args, "nextVersionOf", default=None)
-    if earlier and product_type(document) in LIBRARIES and saved["fileId"] != cloud.file_id(earlier):
-        warnings.append(SECOND_FILE.format(cloud.file_id(earlier)))
+    if joins_another and saved["fileId"]:
+        warnings += [SECOND_FILE.format(earlier.id) for earlier in cloud.twins(file_of(document))]
     more = {"warnings": warnings} if warnings else {}
     if old_file and (old_file.name, old_file.parentFolder.id) != (name, folder.id):
         more["_hint"] = MOVED.format(name, old_file.name)

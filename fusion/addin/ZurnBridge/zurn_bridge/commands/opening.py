@@ -109,9 +109,12 @@ def told_version(answer, files, args):
 
 
 def design_of(file):
-    """The files that open the design of a schematic, board or 3D model; the file itself without one."""
+    """The files that open the design of a schematic, board or 3D model; the file itself without one, or with a twin.
+
+    Its project knows only one of the twins.
+    """
     named_alike = [one for one in file.parentFolder.dataFiles if one.name == file.name]
-    return whole_design(named_alike, file) or [file]
+    return not cloud.twins(file) and whole_design(named_alike, file) or [file]
 
 
 def whole_design(files, in_front=None):
