@@ -182,7 +182,7 @@ def _hour():
 
 
 def _note(app, document, word):
-    design = [document, *design_of(app, document).values()]
+    design = design_of(app, document).values()
     name = plain_name(document)
     return _Note(
         hour=_hour(),
@@ -192,7 +192,7 @@ def _note(app, document, word):
         name=name,
         kind=kind(app, document),
         documents=[identity(one) for one in design],
-        **_whereabouts(map(_told, design)),
+        **_whereabouts([_told(one) for one in design]),
     )
 
 
@@ -248,5 +248,4 @@ def _opens(document):
 
 def _whereabouts(design):
     """Of a design whose documents are _told()."""
-    design = list(design)
     return {key: next((one[key] for one in design if one[key]), None) for key in ("place", "file")}

@@ -39,10 +39,10 @@ def asked_version(urn):
     return number and int(number[1])
 
 
-def twins(file):
-    """Other files of its name and kind in its folder: Fusion may make them where a next version was meant."""
-    there = [one for one in file.parentFolder.dataFiles if one.id != file.id]
-    return [one for one in there if (one.name, one.fileExtension) == (file.name, file.fileExtension)]
+def design_files(file, kind=None):
+    """Those of its design, which share its folder and name. Of one `kind` Fusion may have made several."""
+    there = [one for one in file.parentFolder.dataFiles if one.name == file.name]
+    return [one for one in there if kind in (None, one.fileExtension)]
 
 
 def own_name(name):

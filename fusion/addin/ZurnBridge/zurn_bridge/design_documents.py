@@ -28,7 +28,7 @@ from .open_documents import (
     product_type,
 )
 from .refusals import Refused
-from .verb_steps import note_move, running_turn
+from .verb_steps import running_turn
 
 _known = kept_in_fusion("designs", designs=[])  # each {id of a document: its place in the cloud, as it was seen last}
 
@@ -170,12 +170,6 @@ def is_view_of(app, document, start, kind):
     return product_type(document) == kind and design_of(app, document).get(product_type(start), start) == start
 
 
-def note_view(app, document, start):
-    """Fusion itself has come from one document to the other, so they are one design."""
-    note_move(start, document)
-    join(app, [document], start)
-
-
 # What a design lacks, and another version has
 
 
@@ -208,18 +202,19 @@ def half_to_change(app, document, kind):
     if own.keys().isdisjoint(other):  # they are halves of one design, each opened by itself
         join(app, other.values(), _asked(document))
         return found
-    in_the_way = other.get(PROJECT) or next(other[one] for one in own if one in other)
+    in_the_way = next(other[one] for one in own if one in other)
     raise older_version_open(app, in_the_way, _NOT_ITS_OWN.format(KINDS[kind], plain_name(found)))
 
 
 def older_version_open(app, document, error):
     """The refusal. In the way is the document's whole design: without its project, the other half would stay behind."""
     design = design_of(app, document)
+    document = design.get(PROJECT, document)
     return Refused(
         "older_version_open",
         error,
         documentName=plain_name(document),
-        documentId=identity(design.get(PROJECT, document)),
+        documentId=identity(document),
         isModified=any(one.isModified for one in design.values()),
         _hint=_WAYS,
     )

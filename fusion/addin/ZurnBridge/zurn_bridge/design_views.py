@@ -2,8 +2,8 @@
 
 import re
 
-from . import arguments, documents, verb_steps
-from .design_documents import design_of, design_to_read, half_to_change, is_view_of, note_view
+from . import arguments, cloud, documents, verb_steps
+from .design_documents import design_of, design_to_read, half_to_change, is_view_of, join
 from .front_tab import bring_forward, wait_until
 from .meant_by_name import verbs_design
 from .open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, file_of, open_tabs, plain_name, product_type
@@ -84,19 +84,13 @@ def require_drawing(app, start, kind):
     """Fusion's switch makes a drawing that the design lacks, which whoever only looks doesn't want."""
     code, extension, verb = DRAWINGS[kind]
     design = design_of(app, start)
-    if kind in design or any(lies_beside(file_of(document), extension) for document in design.values()):
+    files = filter(None, map(file_of, design.values()))
+    if kind in design or any(cloud.design_files(file, extension) for file in files):  # open or not
         return
     raise CommandFailed(
         f"'{plain_name(start)}' has no {NAMES[kind]}, and none was made.",
         code,
         f'{verb} with "make": true has Fusion make one.',
-    )
-
-
-def lies_beside(file, extension):
-    """Whether the cloud keeps such a file of the same design, open or not."""
-    return file and any(
-        other.name == file.name and other.fileExtension == extension for other in file.parentFolder.dataFiles
     )
 
 
@@ -107,7 +101,8 @@ def switch(app, start, kind, seconds):
     app.executeTextCommand(f"Commands.Start {command}")
     if not wait_until(lambda: is_view_of(app, app.activeDocument, start, kind), seconds):
         raise CommandFailed(f"Fusion did not show the {NAMES[kind]} within {seconds} seconds.", "view_not_shown")
-    note_view(app, app.activeDocument, start)
+    verb_steps.note_move(start, app.activeDocument)
+    join(app, [app.activeDocument], start)
 
 
 def refuse_in_users_command(app):

@@ -125,7 +125,6 @@ def save_to_cloud(app, args):
     name, folder, new = place_to_save(app, args, document, old_file)
     covered = [covered_by_saving(one) for one in design if is_file(one, name, folder)]
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
-    joins_another = args.get("nextVersionOf") and not is_file(document, name, folder)
     save_design(document, design, name, folder, description)
     replace_versions(app, design, (folder.id, name))
 
@@ -133,8 +132,10 @@ def save_to_cloud(app, args):
     note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")))
     names = {"documentName": plain_name(document), "documentId": identity(document)}
     warnings += filter(None, covered)
-    if joins_another and saved["fileId"]:
-        warnings += [SECOND_FILE.format(earlier.id) for earlier in cloud.twins(file_of(document))]
+    if args.get("nextVersionOf") and saved.get("versionNumber") == 1:
+        file = file_of(document)
+        there = cloud.design_files(file, file.fileExtension)
+        warnings += [SECOND_FILE.format(earlier.id) for earlier in there if earlier.id != file.id]
     more = {"warnings": warnings} if warnings else {}
     if old_file and (old_file.name, old_file.parentFolder.id) != (name, folder.id):
         more["_hint"] = MOVED.format(name, old_file.name)
@@ -236,7 +237,7 @@ def refuse_namesake(app, document, name):
     """Whoever asks for "amp" to be saved may mean the open design of that name, and not a new name for another."""
     asked = cloud.own_name(name).casefold()
     named = [tab for tab in open_tabs(app) if asked == plain_name(tab).casefold()]
-    if named and not any(tab in (document, *design_of(app, document).values()) for tab in named):
+    if named and not any(tab in design_of(app, document).values() for tab in named):
         raise Refused(
             "document_not_named",
             f"'{plain_name(document)}' is in front, and '{name}' is the name of another open document. Nothing was "

@@ -79,7 +79,7 @@ def replace(app, document, path):
     for earlier in documents.of_kind(app, product_type(document)):
         if earlier == document or opened_from(earlier) != path:
             continue
-        others = [one for one in design_of(app, earlier).values() if one not in (earlier, document)]
+        others = [one for one in design_of(app, earlier).values() if one != earlier]
         if unsaved_work.has_own_changes(app, earlier) or any(unsaved_work.holds_work(app, one) for one in others):
             if earlier.name == document.name:
                 rename(app, [earlier, *others])

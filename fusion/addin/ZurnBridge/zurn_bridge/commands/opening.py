@@ -113,8 +113,9 @@ def design_of(file):
 
     Its project knows only one of the twins.
     """
-    named_alike = [one for one in file.parentFolder.dataFiles if one.name == file.name]
-    return not cloud.twins(file) and whole_design(named_alike, file) or [file]
+    files = cloud.design_files(file)
+    has_twin = [one.fileExtension for one in files].count(file.fileExtension) > 1
+    return not has_twin and whole_design(files, file) or [file]
 
 
 def whole_design(files, in_front=None):
