@@ -207,6 +207,8 @@ Json Router::dispatch(const Verb& verb, const Json& args, HandlerContext& contex
     reply = in_its_turn(verb, args, context);
     if (const std::string& warning = context.on_its_way.version_warning; !warning.empty() && reply.is_object())
       reply.set("versionWarning", warning);
+    if (!context.on_its_way.panel_warning.empty() && reply.is_object())
+      reply.set("panelWarning", context.on_its_way.panel_warning);
   }
   check_dialogs(verb, started, reply, context);
   if (verb.lists_pictures) screenshot_list(reply);

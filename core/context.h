@@ -148,6 +148,8 @@ class HandlerContext {
     OnItsWay& operator=(OnItsWay&&) = default;
     /// That the cloud has a newer version of a design on which the verb works. Whoever tells it empties it.
     std::string version_warning;
+    /// That the board was changed since the verb's panel was made of it; see bridge/common/panel_board.h.
+    std::string panel_warning;
     int held_tabs = 0;  // core/held_tab.h
     std::string work;   // core/desktop/opened_by_work.h; empty for a verb by itself
     Json turn;          // how the add-in is told of begin_steps(): {"id", "keepsTab", "document"}

@@ -25,7 +25,7 @@ namespace {
 
 constexpr std::string_view kIdentifier = "logical_identifier";
 constexpr double kEdgeTolerance = 0.05;  // mm
-// fusion/board/panel_mark.py reads them.
+// The add-in's panel_mark.py reads them.
 constexpr std::string_view kMark = "ZURN_PANEL", kCopyOf = "ZURN_COPY_OF";
 
 struct Shift {

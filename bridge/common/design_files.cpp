@@ -198,6 +198,16 @@ std::string DesignFiles::path(const std::string& wanted) const {
   return path_text(chosen);
 }
 
+std::vector<std::string> DesignFiles::others_in(const std::string& folder) const {
+  const Json notes = read_notes(context_);
+  std::vector<std::string> names;
+  std::error_code ignored;
+  for (const fs::directory_entry& entry : fs::directory_iterator(folder, ignored))
+    if (is_others(notes[key_of(entry.path())])) names.push_back(path_text(entry.path().filename()));
+  std::ranges::sort(names);
+  return names;
+}
+
 void DesignFiles::clear(const std::vector<fs::path>& earlier) {
   const Json notes = read_notes(context_).merge(written_);
   for (const fs::path& path : earlier) {

@@ -44,6 +44,9 @@ class DesignFiles {
   /// `wanted`, with a number behind its stem where a file of another design is.
   std::string path(const std::string& wanted) const;
 
+  /// The names of the files there that are another design's.
+  std::vector<std::string> others_in(const std::string& folder) const;
+
   /// Takes these files away: what an earlier run has written goes, anything else to a copy.
   void clear(const std::vector<std::filesystem::path>& earlier);
   /// Takes the file away if it is another design's.

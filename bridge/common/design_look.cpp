@@ -15,9 +15,11 @@ DesignLook look_at_design(HandlerContext& context, const Json& expect_document, 
   DesignLook look{.board = std::move(answer.member("board")), .schematic = std::move(answer.member("schematic"))};
   const Json panel = Json::object({{"documentId", look.board["documentId"]}, {"panel", look.board["board"]["panel"]}});
   const bool has_errors = look.board["drc"]["errors"].as_int() > 0;  // which may be approved on its board
-  if (const Json of = board_of_panel(context, panel); !of.is_null())
+  if (const Json of = board_of_panel(context, panel); !of.is_null()) {
     look.of =
         std::make_shared<DesignLook>(look_at_design(context, of["documentId"], has_errors ? first : Json::object()));
+    warn_of_old_panel(context, panel["panel"]["of"], look.of->board);
+  }
   if (!look.of && look.has_no_schematic()) look.schematic.set("error", why_no_schematic(panel, look.schematic));
   if (look.board["success"].is_true()) mark_parts(parts_of(look), look.board.member("board"));
   return look;
@@ -40,6 +42,8 @@ Json ask_board(HandlerContext& context, std::string_view action, const Json& arg
     mark_parts({Json::object(), Json::object({{"parts", (*model)["parts"]}})}, *model);
     model->erase("parts");
   }
+  const Json& of = answer.contains("panelOf") ? answer["panelOf"] : answer["board"]["panel"]["of"];
+  warn_of_old_panel(context, Json::object({{"documentId", answer["documentId"]}, {"panelOf", of}}));
   return answer;
 }
 

@@ -36,6 +36,7 @@ DesignLook look_at_board(HandlerContext& context, const Json& expect_document);
 DesignLook look_at_poured_board(HandlerContext& context, const Json& expect_document);
 
 /// What the board module answers a verb. Its components are marked by what the board itself says.
+/// Of a panel, the verb's answer tells when it is older than its board.
 Json ask_board(HandlerContext& context, std::string_view action, const Json& args);
 
 /// What every answer about the board says of it.

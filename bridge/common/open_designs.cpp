@@ -2,6 +2,7 @@
 
 #include "bridge/common/design_files.h"
 #include "bridge/common/output_folders.h"
+#include "bridge/common/panel_board.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
@@ -30,9 +31,14 @@ Json write_design_file(HandlerContext& context, const Json& args, std::string_vi
   const Json design = board["success"].is_true() ? board : docs_script_call(context, "asked_design", args);
   if (!design["success"].is_true()) return design;
   DesignFiles files(context, design);
-  const std::string name = safe_file_stem(design["documentName"].as_text());
-  const std::string path = fill("{}/{}{}", {whole["outputDir"].as_text(), name, ending});
-  return files.let_write({path}, [&] { return write(whole); });
+  const std::string folder = whole["outputDir"].as_text(), name = safe_file_stem(design["documentName"].as_text());
+  Json answer = files.let_write({fill("{}/{}{}", {folder, name, ending})}, [&] { return write(whole); });
+  if (board["success"].is_true()) return answer;  // whoever has looked at the board tells the rest
+  const Json& told = answer["data"].is_object() ? answer["data"] : answer;
+  warn_of_old_panel(context, Json::object({{"documentId", design["documentId"]}, {"panelOf", told["panelOf"]}}));
+  if (const std::vector<std::string> others = files.others_in(folder); !others.empty())
+    answer.set("folderWarning", "The folder also holds files of another design: " + join(others, ", "));
+  return answer;
 }
 
 Json write_single_file(HandlerContext& context, const Json& args, std::string_view wanted,

@@ -8,6 +8,7 @@
 
 #include "bridge/checks/engine_checks.h"
 #include "bridge/common/design_look.h"
+#include "bridge/common/panel_board.h"
 #include "bridge/common/run_engine.h"
 #include "bridge/schematic/design_comparison.h"
 #include "core/base/json_copy.h"
@@ -26,7 +27,6 @@ constexpr std::int64_t kMostErrors = 2000;
 constexpr const char* kNewerFileHint =
     "To have it made as the file is now, open that again (with beside true where the open one has changes) and name "
     "it by its documentId. To have it made as it is open, write that to the file first: fusion_export_eagle_source.";
-constexpr const char* kPanelAnewHint = "fusion_panelize makes the panel anew.";
 constexpr const char* kSavedAsAnother =
     "This is a panel of {}, which was saved as {} since: it is bought with the order numbers that this has";
 constexpr const char* kBoardNotOpen =
@@ -114,8 +114,8 @@ void add_panel_change(const Json::Array& open, const DesignLook& look, BoardFaul
   if (now["success"].is_false()) found.add_failed("panel", now);
   if (made_of["design"].as_text().starts_with("urn:") && now["design"] != made_of["design"])
     found.notes.push_back(fill(kSavedAsAnother, {name, now["documentName"].as_text()}));
-  if (now["drawing"].is_text() && now["drawing"] != made_of["drawing"])
-    found.add_issue("panel", fill("{} was changed after this panel was made of it.", {name}), kPanelAnewHint);
+  if (const std::string why = why_panel_is_old(made_of, now); !why.empty())
+    found.add_issue("panel", why, kPanelAnewHint);
   else
     found.add(eda::copy_faults(look.board["board"], now["board"]));
 }

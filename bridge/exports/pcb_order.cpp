@@ -165,6 +165,12 @@ Json outer_copper_oz(const Json& args, const Json& stack) {
   return um.is_number() ? Json(std::round(um.as_double() / kOunceUm * 2) / 2) : Json();
 }
 
+/// To the tenth of a millimetre, as the form offers it.
+Json thickness_mm(const Json& stack) {
+  const Json& um = stack["totalUm"];
+  return um.is_number() ? Json(std::round(um.as_double() / 100) / 10) : Json();
+}
+
 /// A number, or nothing when it wasn't measured.
 Json measured_mm(const Json& measured, std::string_view key) {
   const Json& entry = measured[key];
@@ -181,6 +187,7 @@ Json order_form(const Json& args, const Json& board, const Json& stack, const Js
   return Json::object(
       {{"layers", board["copperLayers"].is_array() ? Json(board["copperLayers"].size()) : Json()},
        {"dimensionsMm", outline_size(board["outline"], 2)},
+       {"thicknessMm", thickness_mm(stack)},
        {"outerCopperOz", outer_copper_oz(args, stack)},
        {"minTrackSpaceMm", Json::array({measured_mm(measured, "track"), measured_mm(measured, "clearanceRule")})},
        {"minHoleMm", smaller(measured_mm(measured, "padHole"), measured_mm(measured, "viaDrill"))},

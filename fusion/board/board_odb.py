@@ -1,6 +1,7 @@
 """Exports the board as ODB++, which a CAM job of Fusion writes.
 
-    export_odb  outputDir, compression "tgz" -> path, format, compression, layers, files, nets, camJob
+    export_odb  outputDir, compression "tgz" -> path, format, compression, layers, files, nets, camJob, panelOf? (see
+                panel_mark.py)
 """
 
 import os
@@ -14,6 +15,7 @@ from board_arguments import bad_args
 from board_snapshot import Board
 from cam_job import BY_HAND, pour, run_cam_job
 from host_files import file_stem
+from panel_mark import told_panel
 from refusals import Refused
 
 _JOB = {
@@ -56,6 +58,7 @@ def export_odb(app, document, args):
             "nets": len(board.model["nets"]),
             "camJob": _JOB_NAME,
             "_hint": "One archive with layers, drills, nets and parts, which most fabs take in place of Gerbers.",
+            **told_panel(board),
         }
     )
 

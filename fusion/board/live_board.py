@@ -23,6 +23,7 @@ from front_tab import in_front
 from net_class_actions import CLASS_ACTIONS
 from open_documents import BOARD
 from panel_board import board_of_panel
+from panel_mark import told_panel
 from part_actions import PART_ACTIONS
 from pour_actions import POUR_ACTIONS
 from refusals import Refused
@@ -63,7 +64,7 @@ def _act(app, document, args, action):
     if action in CHECKS:
         found = drc_findings(app)  # which pours the board, so it comes before the reading
         board = Board.read(app, document)
-        return board.answer(CHECKS[action](board, found, args))
+        return board.answer({**CHECKS[action](board, found, args), **told_panel(board)})
     # net_classes reads, unless it gets a class to write.
     if action in _READS and not (action in _CHANGES and args.get("name")):
         board = Board.read(app, document)

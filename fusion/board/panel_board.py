@@ -1,7 +1,7 @@
 """Finds the board that a panel was made of, among those that are open. A name proves nothing: others may have it.
 
-    board_of_panel  expectDocument, which is the panel; of {documentId, design, designs, drawing}
-                    -> board {documentName, documentId}, or None
+    board_of_panel  expectDocument, which is the panel; of {documentId, design, designs, drawing}; withDrawing?
+                    -> board {documentName, documentId, drawing?}, or None
 """
 
 from board_snapshot import Board
@@ -22,4 +22,7 @@ def board_of_panel(app, panel, args):
     if not found and not is_in_cloud:  # of two that are drawn alike, each may have a schematic of its own
         alike = [board for board in boards if Board.read(app, board).drawing() == of["drawing"]]
         found = alike if len(alike) == 1 else []
-    return {"success": True, "mutated": False, "board": told(found[0]) if found else None}
+    if not found:
+        return {"success": True, "mutated": False, "board": None}
+    drawing = {"drawing": Board.read(app, found[0]).drawing()} if args.get("withDrawing") else {}
+    return {"success": True, "mutated": False, "board": {**told(found[0]), **drawing}}

@@ -219,6 +219,25 @@ TEST_F(PanelOfADesign, IsFittedWithWhatItsBillHas) {
   }
 }
 
+TEST_F(PanelOfADesign, IsOlderThanItsBoardWhateverIsMadeOfIt) {
+  const std::string folder = json_text(path_text(fusion.home() / "fab"));
+  const std::string into_folder = fill(R"({"outputDir": {}})", {folder});
+  const char* const verbs[] = {"export_gerbers", "export_odb",  "export_ipc2581", "export_gencad", "export_pos",
+                               "board_bom",      "bom",         "board_dxf",      "fab_check",     "assembly_check",
+                               "run_drc",        "jlcpcb_order"};
+  const auto expect_warning = [&](const Json& warning) {
+    for (const std::string_view verb : verbs) {
+      const Json answer = run_on_panel(verb, verb == "board_dxf" ? R"({"layers": ["F.Cu"]})" : into_folder);
+      EXPECT_TRUE(answer["success"].is_true()) << verb << answer;
+      EXPECT_EQ(answer["panelWarning"], warning) << verb;
+    }
+  };
+  expect_warning({});
+  ASSERT_TRUE(run("move_parts", R"({"parts": [{"ref": "J1", "x": 6}]})")["success"].is_true());
+  expect_warning("amp was changed after this panel was made of it. fusion_panelize makes the panel anew.");
+  EXPECT_FALSE(run("fab_check").contains("panelWarning")) << "of the board itself";
+}
+
 TEST_F(PanelOfADesign, HasItsBoardsIssues) {
   const Json fine = run_on_panel("jlcpcb_order", R"({"lcscMissing": []})");
   EXPECT_TRUE(fine["ready"].is_true()) << fine;

@@ -69,6 +69,13 @@ TEST_F(WriterExports, KeepWhatTheUserChangedInTheirFiles) {
   EXPECT_FALSE(std::filesystem::exists(folder + "/cpl.csv-2.bak"));
 }
 
+TEST_F(WriterExports, NameAnotherDesignsFilesInTheirFolder) {
+  EXPECT_FALSE(export_with("export_gerbers").contains("folderWarning"));
+  open("other.brd", design_board());
+  const Json answer = program.run("export_gerbers", Json::object({{"expectDocument", "other"}, {"outputDir", folder}}));
+  EXPECT_EQ(answer["folderWarning"], Json("The folder also holds files of another design: amp-gerbers.zip")) << answer;
+}
+
 TEST_F(WriterExports, WriteOneFileForIpc2581AndGencad) {
   const Json ipc = export_with("export_ipc2581");
   EXPECT_EQ(ipc["path"], Json(folder + "/amp.xml")) << ipc;

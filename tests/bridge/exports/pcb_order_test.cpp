@@ -37,6 +37,7 @@ TEST_F(PcbOrder, PutsAllFilesIntoAFolderOfItsOwn) {
   EXPECT_EQ(ready["bomFiles"].size(), 3u);
   EXPECT_EQ(ready["assemblyService"], Json("economic"));
   EXPECT_EQ(json_text(ready["orderForm"]["dimensionsMm"]), "[40.0,30.0]");
+  EXPECT_EQ(ready["orderForm"]["thicknessMm"], Json(1.6));
   EXPECT_EQ(ready["orderForm"]["outerCopperOz"], Json(1.0));
   EXPECT_EQ(ready["orderForm"]["minHoleMm"], Json(1.0));
 

@@ -1,6 +1,7 @@
 """Gerber and drill files of the board in front, or of the one that documentName or expectDocument names.
 
-    export_gerbers  outputDir, fromCaller? as in board.py -> zipPath, fileCount, files [name], camJob
+    export_gerbers  outputDir, fromCaller? as in board.py -> zipPath, fileCount, files [name], camJob, panelOf? (see
+                    panel_mark.py)
                     There is no zip unless the files are whole and hold the board's copper, its outline, its holes and
                     openings for its pads.
 """
@@ -22,6 +23,7 @@ from ..front_tab import in_front
 from ..host_files import file_stem, move_over
 from ..meant_without_name import handed_out
 from ..open_documents import plain_name
+from ..panel_mark import told_panel
 from ..replies import CommandFailed, success
 from .board import board_document, bundled, read
 
@@ -51,7 +53,8 @@ def export_gerbers(app, args):
         raise CommandFailed(f"Not all that a fab needs was written: {'; '.join(missing)}.", "export_failed", BY_HAND)
     pack(files, zip_path)
     names = sorted(files)
-    return success({"zipPath": zip_path, "fileCount": len(names), "files": names, "camJob": Path(job_path).name})
+    written = {"zipPath": zip_path, "fileCount": len(names), "files": names, "camJob": Path(job_path).name}
+    return success({**written, **told_panel(board)})
 
 
 def job_for(path, layers):
