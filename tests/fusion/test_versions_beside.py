@@ -1,5 +1,6 @@
 """A corrected design beside its earlier version: whose documents are read, changed, saved and closed."""
 
+import itertools
 import unittest
 
 from board_support import BOARD
@@ -75,8 +76,39 @@ class VersionsTest(ModulesTest):
         }[module]
         return self.act(module, action, expectDocument=name, **args).get("errorCode")
 
+    def save_named(self, name, folder):
+        """As its first version, or as the next one of what bears the name there."""
+        args = {"documentName": name, "folderPath": folder}
+        answer = self.run_command("save_to_cloud", **args)
+        if "nextVersionOf" in answer:
+            answer = self.run_command("save_to_cloud", **args, nextVersionOf=answer["nextVersionOf"])
+        self.assertTrue(answer["success"], answer)
+
 
 class Versions(VersionsTest):
+    def test_files_that_are_corrected_one_after_the_other_stay_one_design(self):
+        """Whichever half comes first, and whether each is saved at once, with the other one, or not at all."""
+        texts = {
+            "amp.sch": (SCHEMATIC_FILE, SCHEMATIC_FILE.replace("22k", "47k")),
+            "amp.brd": (BOARD, CORRECTED),
+        }
+        is_saved = (True, False)
+        cases = itertools.product(("A", ""), itertools.permutations(texts), is_saved, is_saved)
+        for number, (self.caller, order, *saves) in enumerate(cases):
+            with self.subTest(caller=self.caller, order=order, saves=saves):
+                for name in order:
+                    self.open_file(name, texts[name][0])
+                self.save_named("amp", f"Boards {number}")
+                corrected = []
+                for name, is_now_saved in zip(order, saves, strict=True):
+                    corrected.append(self.open_file(name, texts[name][1]))
+                    if is_now_saved:
+                        self.save_named("amp", f"Boards {number}")
+                self.assertCountEqual(design_of(self.app, corrected[0]).values(), corrected)
+                self.assertEqual(self.sheet_lacks("amp"), "R7")
+                self.ask("close_document", name="amp", save=False, fromCaller=True)
+                self.assertEqual(len(open_tabs(self.app)), 1)
+
     def test_what_verbs_have_opened_gives_way_to_the_next_version(self):
         earlier, corrected = self.correct_board(by_hand=False)
         self.assertEqual([one.isValid for one in earlier.values()], [True, True, False])

@@ -2,7 +2,8 @@
 
 In Fusion a design's project, schematic, 2D board and 3D board are documents of their own. Each open document is in
 exactly one design, which has one of each kind. It joins when it comes up, if that design lacks its kind, and Fusion
-links them, they lie in one folder under one name, or they stand unsaved behind one project's tab. There it stays until
+links them, they lie in one folder under one name, or they stand unsaved behind one project's tab. What was saved to the
+cloud still lies beside the file from which it was opened, for a half that isn't saved yet. There it stays until
 it is closed, or saved under another name or in another folder. So what comes up later under a design's name is another
 design, also as the next version of its board. A 3D design joins only as the 3D board that Fusion has shown for a board.
 
@@ -22,6 +23,7 @@ from .open_documents import (
     SCHEMATIC,
     file_of,
     identity,
+    loosely,
     open_tabs,
     opened_from,
     plain_name,
@@ -97,6 +99,8 @@ def _nearness(app, document, design):
     if kind not in ELECTRONICS:  # a person may have Fusion show the 3D board, too
         called_so = [tab for tab in open_tabs(app) if product_type(tab) == BOARD and plain_name(tab) == document.name]
         return int(called_so == [design.get(BOARD)] and _shows_a_board(document))
+    if any(_opened_beside(document, one) for one in design.values()):  # Fusion may link it with an earlier copy
+        return 4
     linked, place, places = _linked(document), place_of(document), {place_of(one) for one in design.values()} - {None}
     if any(one in linked for one in design.values()):
         return 3
@@ -139,8 +143,24 @@ def place_of(document):
             return file.parentFolder.id, file.name
     except RuntimeError:  # the cloud is out of reach
         return None
+    return _place_on_disk(document)
+
+
+def _place_on_disk(document):
     path = opened_from(document)
-    return path and (os.path.splitext(path)[0], document.name)
+    return path and (os.path.splitext(path)[0], loosely(plain_name(document)))
+
+
+def _opened_beside(one, other):
+    """Whether their files lie beside each other on the disk. Of two that are in the cloud, their places there tell."""
+    try:
+        return not (one.isSaved and other.isSaved) and _place_on_disk(one) == _place_on_disk(other) is not None
+    except RuntimeError:  # the cloud is out of reach
+        return False
+
+
+def _lie_together(one, other):
+    return _opened_beside(one, other) or place_of(one) == place_of(other) is not None
 
 
 def is_electronics(app, document):
@@ -177,10 +197,10 @@ def design_to_read(app, document):
     """design_of(), with halves from beside it in place of those that it lacks."""
     asked = _asked(document)
     design = design_of(app, asked)
-    places = {place_of(one) for kind, one in design.items() if kind in ELECTRONICS} - {None}
+    own = [one for kind, one in design.items() if kind in ELECTRONICS]
     for tab in reversed(open_tabs(app)):  # of several, the latest
         kind = product_type(tab)
-        if kind in (SCHEMATIC, BOARD) and kind not in design and place_of(tab) in places:
+        if kind in (SCHEMATIC, BOARD) and kind not in design and any(_lie_together(tab, one) for one in own):
             design[kind] = tab
             if turn := running_turn():  # whose later steps may go by that half's id
                 vars(turn).setdefault("read_for", {})[identity(tab)] = asked
