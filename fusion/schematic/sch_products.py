@@ -122,10 +122,14 @@ class Product(NamedTuple):
 
     @property
     def names(self):
-        """All that tells it from others, in one text: its names, its rating, and its footprint, however written."""
-        footprint = re.findall(r"\d+|[^\W\d_]+", self.footprint)
-        names = [self.component, self.full_name, self.device, self.footprint, "".join(footprint), *footprint]
-        return " ".join([*names, *_ways_to_write(self.rating)])
+        """All that tells it from others, in one text: its names, its rating, and its footprint."""
+        return " ".join([self.component, self.full_name, self.device, self.form, *_ways_to_write(self.rating)])
+
+    @property
+    def form(self):
+        """Its footprint, however written."""
+        words = re.findall(r"\d+|[^\W\d_]+", self.footprint)
+        return "; ".join([self.footprint, "".join(words), *words])  # 0402 M isn't 402 megohms
 
     @property
     def is_generic(self):
@@ -158,8 +162,11 @@ class Product(NamedTuple):
 
     def says_nothing(self, value):
         """Whether a part is what it was when it is called so: DNP, or what a connector is for."""
-        is_its_own = self.is_called(value) or same_value(value, self.bought_value or self.full_name)
-        return same_value(self.telling_words(value), "") and not is_its_own
+        return same_value(self.telling_words(value), "") and not self.is_its_own(value)
+
+    def is_its_own(self, value):
+        """Whether that is exactly what the product is called, or its value; none is, too."""
+        return not value or self.is_called(value) or same_value(value, self.bought_value or self.full_name)
 
     def stands_for(self, other, by_variant):
         """Whether a part that was the `other` one keeps its rating, and its value unless a variant is named."""
@@ -352,7 +359,8 @@ def meant_value(component, text):
 def attributes_after(lib, part, wanted):
     """{name: text} of a part that is given these attributes; VALUE among them is its value, and no attribute.
 
-    Order numbers hold as long as that says nothing new of the part. Called as its product again, it has the library's.
+    Order numbers hold as long as that says nothing new of the part. Else it has the library's if it is called exactly
+    as its product, and none if not.
     """
     product, has, own = _product_of(lib, part), lib.attributes(part), attributes_of(part)
     numbers, of_product = order_numbers(has), order_numbers(product.attributes)
@@ -360,18 +368,21 @@ def attributes_after(lib, part, wanted):
     new = wanted.get("VALUE", value)
     if new and product.says_nothing(new):
         new = value
-    was_product, left = product.is_itself(value, own), numbers
-    if product.is_itself(new, own | wanted):
-        # The library's numbers buy its product, whatever somebody has called the part.
-        are_of_library = bool(numbers) and numbers.items() <= of_product.items()
-        left = numbers if was_product or are_of_library else of_product
-        lost = numbers_lost(left, order_numbers(wanted), "")
+    was_product = product.is_itself(value, own) and (bool(numbers) or product.is_its_own(value))
+    is_product = product.is_itself(new, own | wanted)
+    if is_product and (was_product or numbers and numbers.items() <= of_product.items()):
+        lost = numbers_lost(numbers, order_numbers(wanted), "")
     else:
-        was = product.telling_words(value) or product.full_name
+        was, known, called = product.telling_words(value), own | numbers, product.form
+        if was_product or not was:
+            was, known, called = product.full_name, has, product.names
         if was_product:
-            was = product.bought_value or ("" if product.is_generic else product.full_name)
-        says = wanted | {"VALUE": "" if new == value else product.telling_words(new)}
-        lost = numbers_lost(has | {"VALUE": was}, says, product.names)
+            was = product.bought_value or ("" if product.is_generic else was)
+        says = wanted | {"VALUE": "" if new == value else product.telling_words(new) or product.full_name}
+        lost = numbers_lost(known | {"VALUE": was}, says, called)
+    left = numbers
+    if is_product and not was_product and (lost or not numbers) and product.is_its_own(new):
+        left, lost = of_product, numbers_lost(of_product, order_numbers(wanted), "")
     left = {name: number for name, number in left.items() if name not in lost}
     return has | dict.fromkeys(numbers, "") | left | {name: text for name, text in wanted.items() if name != "VALUE"}
 

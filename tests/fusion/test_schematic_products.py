@@ -309,6 +309,7 @@ class Ordering(ProductsTest):
             ("R1", "10k 1%", {}, mpn),
             ("U5", "REG", {"PROD_ID": "IC-50"}, None),
             ("U5", "REG 3.3V", {}, {"PROD_ID": "IC-50"}),
+            ("U5", "REG SOT223", {}, None),  # not exactly what its product is called
             ("U5", "5V", {"PROD_ID": "IC-50"}, {}),  # the library's is right again
             ("U12", "12V", {"MPN": "L7812"}, None),
             ("U12", "15V", {}, {"MPN": "L7812"}),
@@ -381,17 +382,27 @@ class Ordering(ProductsTest):
                 self.verb("sch_edit", edits=[{"designator": name, "action": "comment", "text": value}])
                 self.assertEqual(self.bought_as(name)[1], {"MPN": "OWN"} if keeps else {})
 
-    def test_a_part_that_is_called_its_product_again_has_the_librarys_numbers_and_no_others(self):
+    def test_a_part_that_is_called_exactly_its_product_again_has_the_librarys_numbers_and_no_others(self):
         self.verb("sch_place_part", library="supplies", symbol="REG", device="-5", designator="U9", y=4000)
-        for values in ["5V"], ["REG"], [""], ["DNP", "5V"], ["3V3", "5V"]:
-            with self.subTest(values):
-                own = {"MPN": "OWN", "PROD_ID": "IC-33"}
-                self.verb("sheet_params", designators="U9", params={"VALUE": "3.3V", **own})
+        own, librarys = {"MPN": "OWN", "PROD_ID": "IC-33"}, {"PROD_ID": "IC-50"}
+        cases = [  # what a part that got its own numbers is called one after the other; the numbers that it has then
+            (["3.3V", "5V"], librarys),
+            (["3.3V", "REG"], librarys),
+            (["3.3V", ""], librarys),
+            (["3.3V", "DNP", "5V"], librarys),
+            (["3.3V", "3V3", "5V"], librarys),
+            (["REG 3.3V", "REG"], own),  # nothing new
+            (["ADJ", "REG SOT223"], {}),
+        ]
+        for (first, *values), numbers in cases:
+            with self.subTest([first, *values]):
+                self.verb("sheet_params", designators="U9", params={"VALUE": first, **own})
                 for value in values:
                     self.assertEqual(self.bought_as("U9")[1], own)
                     answer = self.verb("sheet_params", designators="U9", params={"VALUE": value})
-                self.assertEqual(self.bought_as("U9")[1], {"PROD_ID": "IC-50"})
-                self.assertEqual(answer["orderedAnew"], [{"designator": "U9", "numbersDropped": own}])
+                self.assertEqual(self.bought_as("U9")[1], numbers)
+                told = None if numbers == own else [{"designator": "U9", "numbersDropped": own}]
+                self.assertEqual(answer.get("orderedAnew"), told)
 
     def test_a_part_that_stays_its_product_keeps_the_numbers_of_its_value_alone(self):
         part = {"library": "supplies", "symbol": "ANY_C", "designator": "C9"}
