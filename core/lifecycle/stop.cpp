@@ -346,8 +346,10 @@ Stop stop_fusion(HandlerContext& context, const Json& args, Questions questions)
   const MainWindows main = fusion_main_windows(context);
   if (main.windows.empty()) return nothing_to_close(context, main, is_known);
   Closing windows;
-  for (const MainWindow& window : main.windows)
+  for (const MainWindow& window : main.windows) {
     (asks_user ? let_user_close_window : close_window)(context, window, timeout, windows);
+    if (!windows.unsaved.empty() || windows.uploading) break;  // the refusal says that nothing more was closed
+  }
 
   if (!windows.unsaved.empty()) return stopped_for_unsaved_work(windows.unsaved);
   if (windows.uploading)

@@ -256,6 +256,25 @@ TEST(fusion_stop, LosesNothingThatIsStillUploading) {
   EXPECT_TRUE(runs(program));
 }
 
+TEST(fusion_stop, ClosesNoOtherFusionAfterAPromptWasCancelled) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const auto started = [&] { return fusion.control("fusion_started")["started"].is_true(); };
+  fusion.control("start_fusion", Json::object({{"start_seconds", 0}}));
+  HandlerContext context = program.context();
+  std::vector<Json> main;
+  ASSERT_TRUE(eventually([&] {
+    main = list_fusion_windows(context).windows;
+    return main.size() == 2 && started();
+  }));
+  // Only the one that is asked first has work, of which the other one's add-in knows nothing.
+  fusion.control("change_window", Json::object({{"hwnd", main[0]["hwnd"]}, {"stubborn", true}}));
+  fusion.shows_dialog("save_changes");
+  const Json stopped = program.run("fusion_stop", Json::object({{"skipCleanClose", true}}));
+  EXPECT_EQ(stopped["errorCode"], Json("unsaved_work")) << stopped;
+  EXPECT_EQ(program.program()->host->fusion_pids().size(), 2u);
+}
+
 TEST(fusion_kill, EndsAFrozenFusionOnly) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
