@@ -127,7 +127,7 @@ std::vector<std::int64_t> ghost_window_hwnds(const std::vector<Json>& desktop,
   return ghosts;
 }
 
-Json hang_gate(HandlerContext& context) {
+Json hang_verdict(HandlerContext& context) {
   if (std::optional<Json> operation = check_long_operation(context)) return *std::move(operation);
   const Suspects suspects = find_suspects(context);
   const Json signals = suspects.signals();

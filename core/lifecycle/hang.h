@@ -14,16 +14,16 @@ class HandlerContext;
 /// {"hung", "phase", "pids", ...}. `hung` is true only in the phase "confirmed"; the
 /// others are "long-op-in-flight", "pumping", "busy-not-hung" and "suspect".
 /// May take 20 seconds while Fusion doesn't answer.
-Json hang_gate(HandlerContext& context);
+Json hang_verdict(HandlerContext& context);
 
 /// Whether Fusion most likely works, or nobody can tell yet.
 bool hang_may_be_work(const Json& verdict);
 
-/// Whether the Fusion that `hang_gate` found hung has answered since then, or does so now, which may take 20 seconds to
-/// see.
+/// Whether the Fusion that `hang_verdict` found hung has answered since then, or does so now, which may take 20 seconds
+/// to see.
 bool hung_fusion_came_back(HandlerContext& context, const Json& verdict, double since);
 
-/// Ends the processes that `hang_gate` found hung, and starts Fusion again unless another one runs. Their unsaved
+/// Ends the processes that `hang_verdict` found hung, and starts Fusion again unless another one runs. Their unsaved
 /// changes go with them: hung_fusion.h decides about that. Empty on success, else what went wrong.
 std::string restart_hung_fusion(HandlerContext& context, const Json& verdict);
 

@@ -60,6 +60,10 @@ constexpr const char* kWaitButton = "Keep waiting";
 constexpr const char* kCameBackTitle = "Fusion has responded again";
 constexpr const char* kCameBack =
     "So it was not ended, and your documents are as they were. If it hangs again, you will be asked again.";
+constexpr const char* kNotRestartedHint =
+    "Nothing reaches Fusion until it runs again, and the bridge tried to restart it in vain. fusion_readiness tells "
+    "how "
+    "it stands; call fusion_start once it is closed. Why the restart failed: {}";
 constexpr const char* kNotRestartedTitle = "Fusion could not be restarted";
 
 /// He has said so, and Fusion hasn't answered since.
@@ -141,7 +145,7 @@ Json answer_for_working_fusion(const Json& verdict, const Texts& texts) {
 Json answer_for_hung_fusion(HandlerContext& context, const Json& verdict, const Texts& texts) {
   if (!may_restart(context)) return leave_to_user(context, verdict);
   const std::vector<std::string> unsaved = unsaved_documents(context);
-  restart(context, verdict);
+  const std::string problem = restart(context, verdict);
   return plain_failure(fill(texts.hung_error, {json_text(verdict["heldSeconds"])}),
                        {{"errorCode", "fusion_host_hung"},
                         {"hungSignals", verdict["signals"]},
@@ -149,14 +153,14 @@ Json answer_for_hung_fusion(HandlerContext& context, const Json& verdict, const 
                         {"restartAttempted", true},
                         {"unsavedDocuments", unsaved.size()},
                         {"unsavedDocumentNames", unsaved},
-                        {"_hint", texts.hung_hint}});
+                        {"_hint", problem.empty() ? texts.hung_hint : fill(kNotRestartedHint, {problem})}});
 }
 
 }  // namespace
 
 std::optional<Json> refuse_silent_fusion(HandlerContext& context, Met met) {
   const Texts& texts = met == Met::before_command ? kBeforeCommand : kAfterTimeout;
-  const Json verdict = hang_gate(context);
+  const Json verdict = hang_verdict(context);
   if (verdict["hung"].is_true()) return answer_for_hung_fusion(context, verdict, texts);
   return hang_may_be_work(verdict) ? std::optional(answer_for_working_fusion(verdict, texts)) : std::nullopt;
 }

@@ -247,6 +247,22 @@ TEST(addin_gates, RestartAHungFusionButNoBusyOne) {
   expect_others_untouched(desktop);
 }
 
+TEST(addin_gates, SayThatAHungFusionCouldNotBeRestarted) {
+  const Simulator desktop(Simulator::Fusion::running, 100);
+  const StartedProgram program(desktop);
+  EXPECT_TRUE(program.run("fusion_document_info")["success"].is_true());
+  // The launcher stays, and finds nothing to start.
+  for (const auto& build :
+       std::filesystem::directory_iterator(program.context().launcher()->parent_path().parent_path()))
+    std::filesystem::remove(build.path() / "Fusion360.exe");
+  desktop.control("hang_fusion");
+  (void)program.ask();
+  sleep_secs(180);
+  Json answer;
+  EXPECT_EQ(code_after_waiting([&] { return answer = program.ask(); }), "fusion_host_hung");
+  EXPECT_TRUE(contains(answer["_hint"].as_text(), "It has ended, and did not start again")) << answer;
+}
+
 TEST(addin_gates, ClearDialogsWithoutDecidingAnything) {
   const Simulator fusion(Simulator::Fusion::running, 60);
   const StartedProgram program(fusion);

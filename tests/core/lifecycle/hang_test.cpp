@@ -25,32 +25,32 @@ void move_clock(double seconds) {
 
 }  // namespace
 
-TEST(hang_gate, DoesNotCountTimeAsleep) {
+TEST(hang_verdict, DoesNotCountTimeAsleep) {
   const Simulator fusion(Simulator::Fusion::running, 20);
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();
   fusion.control("hang_fusion");
-  EXPECT_EQ(hang_gate(context)["phase"], Json("suspect"));
+  EXPECT_EQ(hang_verdict(context)["phase"], Json("suspect"));
   move_clock(300);
-  const Json awake = hang_gate(context);
+  const Json awake = hang_verdict(context);
   EXPECT_EQ(awake["phase"], Json("suspect")) << awake;
   EXPECT_GT(awake["heldSeconds"].as_double(), 0) << "the count goes on";
 }
 
-TEST(hang_gate, WaitsThreeMinutesBeforeItCallsFusionHung) {
+TEST(hang_verdict, WaitsThreeMinutesBeforeItCallsFusionHung) {
   const Simulator fusion(Simulator::Fusion::running, 100);
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();
-  EXPECT_EQ(hang_gate(context)["phase"], Json("pumping"));
+  EXPECT_EQ(hang_verdict(context)["phase"], Json("pumping"));
 
   fusion.control("hang_fusion");
-  const Json first = hang_gate(context);
+  const Json first = hang_verdict(context);
   EXPECT_EQ(first["phase"], Json("suspect")) << first;
   EXPECT_TRUE(first["hung"].is_false());
   sleep_secs(170);
-  Json second = hang_gate(context);
+  Json second = hang_verdict(context);
   // On a busy machine the program itself may stand still for a while.
-  for (int look = 0; look < 20 && !second["hung"].is_true(); ++look) second = hang_gate(context);
+  for (int look = 0; look < 20 && !second["hung"].is_true(); ++look) second = hang_verdict(context);
   EXPECT_GE(second["heldSeconds"].as_double(), 180);
   EXPECT_EQ(second["phase"], Json("confirmed")) << second;
   EXPECT_TRUE(second["hung"].is_true());
@@ -59,12 +59,12 @@ TEST(hang_gate, WaitsThreeMinutesBeforeItCallsFusionHung) {
   fusion.control("resume_fusion");
   addin_status_get(context, 100);
   fusion.control("hang_fusion");
-  EXPECT_EQ(hang_gate(context)["phase"], Json("suspect"));
+  EXPECT_EQ(hang_verdict(context)["phase"], Json("suspect"));
   sleep_secs(700);
-  EXPECT_EQ(hang_gate(context)["phase"], Json("confirmed")) << "it was silent, though nobody posted a verb";
+  EXPECT_EQ(hang_verdict(context)["phase"], Json("confirmed")) << "it was silent, though nobody posted a verb";
 }
 
-TEST(hang_gate, TakesWhatWasSentIntoTheSilenceForNoWork) {
+TEST(hang_verdict, TakesWhatWasSentIntoTheSilenceForNoWork) {
   const Simulator fusion(Simulator::Fusion::running, 50);
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();
@@ -76,7 +76,7 @@ TEST(hang_gate, TakesWhatWasSentIntoTheSilenceForNoWork) {
   });
   const LongOperation operation("fusion_autoroute");
   sleep_secs(10);
-  EXPECT_EQ(hang_gate(context)["phase"], Json("suspect"));
+  EXPECT_EQ(hang_verdict(context)["phase"], Json("suspect"));
   const Json readiness = program.run("fusion_readiness");
   EXPECT_FALSE(readiness.contains("addinBusy")) << readiness;
   EXPECT_FALSE(contains(readiness["_hint"].as_text(), "It is working")) << readiness;
@@ -88,21 +88,21 @@ TEST(restart_hung_fusion, SparesASecondFusionThatWorks) {
   HandlerContext context = program.context();
   fusion.control("hang_fusion");
   const Json second = fusion.control("start_fusion", Json::object({{"start_seconds", 0}}))["pid"];
-  Json verdict = hang_gate(context);
-  for (int look = 0; look < 40 && !verdict["hung"].is_true(); ++look, sleep_secs(10)) verdict = hang_gate(context);
+  Json verdict = hang_verdict(context);
+  for (int look = 0; look < 40 && !verdict["hung"].is_true(); ++look, sleep_secs(10)) verdict = hang_verdict(context);
   ASSERT_TRUE(verdict["hung"].is_true()) << verdict;
   restart_hung_fusion(context, verdict);
   EXPECT_EQ(Json(context.host().fusion_pids()), Json::array({second}));
 }
 
-TEST(hang_gate, LetsFusionWork) {
+TEST(hang_verdict, LetsFusionWork) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();
   fusion.control("hang_fusion", Json::object({{"how", "busy"}, {"seconds", 1000}}));
-  EXPECT_EQ(hang_gate(context)["phase"], Json("busy-not-hung"));
+  EXPECT_EQ(hang_verdict(context)["phase"], Json("busy-not-hung"));
   const LongOperation operation("fusion_bind_library_3d");
-  EXPECT_EQ(hang_gate(context)["longOp"], Json("fusion_bind_library_3d"));
+  EXPECT_EQ(hang_verdict(context)["longOp"], Json("fusion_bind_library_3d"));
 }
 
 TEST(ghost_window_hwnds, KnowsFusionsGhostsByTheirTitle) {
