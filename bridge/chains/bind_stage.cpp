@@ -34,10 +34,10 @@ void wait_until_fusion_is_free(ChainRunContext& run) {
   }
 }
 
-/// The add-in's code may be lost on the way: the steps between quote its answer in errors of their own.
+/// A sidecar's build may tell it only in words.
 bool tells_of_a_busy_main_thread(const Json& outcome) {
-  const std::string why = ascii_lower(text_member(outcome, "error") + " " + text_member(outcome, "errorCode"));
-  return contains(why, "main thread busy") || contains(why, "main_thread_busy");
+  return outcome["errorCode"] == Json("main_thread_busy") ||
+         contains(ascii_lower(text_member(outcome, "error")), "main thread busy");
 }
 
 /// A build in which every part failed has its reasons in the parts.

@@ -14,6 +14,7 @@
 #include "bridge/common/refusal.h"
 #include "core/answer_due.h"
 #include "core/base/arguments.h"
+#include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -186,8 +187,8 @@ struct Opening {
     return {};
   }
 
-  /// Empty when it is open, else why not.
-  std::string open(const std::string& path) {
+  /// Throws Refusal when it doesn't open.
+  void open(const std::string& path) {
     const std::string file = path_text(absolute_path(library.path));
     const Json answer = context.addin(
         "execute_text_command", Json::object({{"command", "Document.newDesignFromLocal " + path},
@@ -195,7 +196,7 @@ struct Opening {
     document_id = answer["data"]["openedId"];
     if (!document_id.is_null()) {
       steps.push_back("Document.newDesignFromLocal: ok");
-      return {};
+      return;
     }
     if (answer["commandRan"].is_false()) throw Refusal{answer};
     // Fusion may be slow. It reports success for a file that it can't read, too, and shows an empty design instead.
@@ -206,9 +207,13 @@ struct Opening {
       note_opened(context, document_id);
       context.addin("note_opened", Json::object({{"documentId", document_id}}));
       steps.push_back("Document.newDesignFromLocal: ok (verified by app state after slow open)");
-      return {};
+      return;
     }
-    return "Document.newDesignFromLocal failed: " + text_member(answer, "error", "no library came up");
+    Json reply =
+        plain_failure("Document.newDesignFromLocal failed: " + text_member(answer, "error", "no library came up"),
+                      {{"_hint", kNotOpenedHint}, {"data", Json::object({{"filePath", library.path}})}});
+    copy_known(answer, {"errorCode"}, reply);
+    throw Refusal{std::move(reply)};
   }
 
   void show_symbol(const std::string& wanted) {
@@ -242,16 +247,15 @@ struct Opening {
 };
 
 /// Opens the library and does what `args` ask for beyond that; notes it in `data`.
-/// Empty on success, else what went wrong.
-std::string open_in_fusion(HandlerContext& context, const LibraryFile& library, const std::string& staged_path,
-                           const Json& args, Json& data) {
+/// What the answer tells of it.
+Json open_in_fusion(HandlerContext& context, const LibraryFile& library, const std::string& staged_path,
+                    const Json& args) {
   const ActivityBanner banner(context, "Opening library " + library.name,
                               "Fusion's Electronics Library editor, in the background",
                               timing_eta_known(context.settings_dir(), "open_lbr"));
   Opening opening{context, library, close_stale_copies(context, library.path)};
-  const std::string problem = opening.open(staged_path);
-  if (!problem.empty()) return problem;
-  data.set("documentId", opening.document_id);
+  opening.open(staged_path);
+  Json data = Json::object({{"results", nullptr}, {"filePath", library.path}, {"documentId", opening.document_id}});
 
   const std::string symbol = text_arg(args, "symbolName");
   if (!symbol.empty()) {
@@ -260,7 +264,7 @@ std::string open_in_fusion(HandlerContext& context, const LibraryFile& library, 
   }
   if (args["verify"].is_true()) data.set("verification", opening.verify(symbol));
   data.set("results", opening.steps);
-  return {};
+  return data;
 }
 
 /// Notes the library that was opened last, by whatever verb. Captures take it when their caller names none.
@@ -278,10 +282,7 @@ Json open_library(const Json& args, HandlerContext& context) {
   if (!staged) return failure("stage_failed", staged.problem);
 
   const EditorTurn turn;
-  Json data = Json::object({{"results", nullptr}, {"filePath", library.path}});
-  const std::string problem = open_in_fusion(context, library, staged.path, args, data);
-  if (!problem.empty())
-    return plain_failure(problem, {{"_hint", kNotOpenedHint}, {"data", Json::object({{"filePath", library.path}})}});
+  Json data = open_in_fusion(context, library, staged.path, args);
   note_opened_library(context, library.path);
   const Json coverage = bom_metadata_coverage(library.path);
   data.set("postOpenScreenshot", screenshot_with_dialogs(context, 2));

@@ -36,11 +36,9 @@ std::optional<Json> other_footprint_meant(const std::string& library, const std:
                  text("not_first_hint"));
 }
 
-Json stage_failed(const std::string& error, const Json& steps, std::string_view hint = {}) {
-  Json reply = plain_failure(error);
-  if (!hint.empty()) reply.set("_hint", hint);
-  reply.set("data", Json::object({{"steps", steps}}));
-  return reply;
+Json after_steps(Json failure, const Json& steps) {
+  failure.set("data", Json::object({{"steps", steps}}));
+  return failure;
 }
 
 void note_import(const Json& result, Json& steps) {
@@ -62,15 +60,16 @@ Json attach_package(const Json& args, HandlerContext& context) {
   Json steps = Json::array();
   const Json opened = handle_open_lbr(Json::object({{"filePath", *library}}), context);
   if (opened["commandRan"].is_false()) return opened;
-  if (!opened["success"].is_true()) return stage_failed(stage_error("open_lbr", opened), steps);
+  if (!opened["success"].is_true()) return after_steps(stage_failure("open_lbr", opened), steps);
   steps.push_back("open_lbr: ok (library active)");
   sleep_secs(1);
 
   const Json entered = require_library_active(context, *library, opened["data"]["documentId"]);
   if (!entered["success"].is_true())
-    return stage_failed(stage_error("Create3DPackage", entered), steps, text("not_entered_hint"));
+    return after_steps(stage_failure("Create3DPackage", entered, text("not_entered_hint")), steps);
   const Json& generator = generator_of(entered);
-  if (generator.is_null()) return stage_failed(kNoGenerator, steps, text("not_entered_hint"));
+  if (generator.is_null())
+    return after_steps(plain_failure(kNoGenerator, {{"_hint", text("not_entered_hint")}}), steps);
   sleep_secs(2);
   steps.push_back("Create3DPackage: ok (Package3DEnvironment)");
 
@@ -82,14 +81,14 @@ Json attach_package(const Json& args, HandlerContext& context) {
                                                              {"orient", !args["orient"].is_false()},
                                                              {"pads", pads_under_model(footprint)},
                                                              {"layersOff", layers_off(args)}}));
-  if (!imported["success"].is_true()) return stage_failed(stage_error("import/orient", imported), steps);
+  if (!imported["success"].is_true()) return after_steps(stage_failure("import/orient", imported), steps);
   refuse_misfit(imported["data"]["result"]["standing"]);
   note_import(imported["data"]["result"], steps);
   sleep_secs(1);
 
   // The Save dialog may hold up the answer, so only a plain "no" is a failure.
   if (in_package_environment(context, generator, "finish")["data"]["result"]["finished"].is_false())
-    return stage_failed("FINISH (Package3DStop) failed: Fusion did not run the command", steps);
+    return after_steps(plain_failure("FINISH (Package3DStop) failed: Fusion did not run the command"), steps);
   steps.push_back("FINISH (Package3DStop): executed");
   return success({{"output", fill(text("attached"), {name})},
                   {"data", Json::object({{"steps", steps}, {"package", name}})},

@@ -14,6 +14,7 @@
 #include "bridge/packages3d/texts.h"
 #include "bridge/packages3d/work_folder.h"
 #include "core/base/arguments.h"
+#include "core/base/json_copy.h"
 #include "core/base/text.h"
 #include "core/desktop/open_documents.h"
 #include "core/desktop/opened_by_work.h"
@@ -25,8 +26,11 @@
 
 namespace {
 
-Json failed_part(const std::string& package, const Json& error) {
-  return Json::object({{"package", package}, {"success", false}, {"error", error}});
+/// `why` is the failure of the step that ended it.
+Json failed_part(const std::string& package, const Json& why) {
+  Json part = Json::object({{"package", package}, {"success", false}, {"error", why["error"]}});
+  copy_known(why, {"errorCode"}, part);
+  return part;
 }
 
 class LibraryBuild {
@@ -90,15 +94,15 @@ class LibraryBuild {
   Json build_part(const PartToBuild& part, const lbr::LbrElement& combined) {
     const std::string& package = part.package;
     if (package.empty() || part.library.empty() || part.model.empty())
-      return failed_part(package, "package, lbrPath (per-part .lbr) and modelPath (.step) all required");
+      return failed_part(package, plain_failure("package, lbrPath (per-part .lbr) and modelPath (.step) all required"));
     // Its 3D package would count as bound, and belong to nothing.
     if (!combined.tag.empty() && !find_footprint(combined, package))
-      return failed_part(package, fill("no package {} in {}", {package, source()}));
+      return failed_part(package, plain_failure(fill("no package {} in {}", {package, source()})));
 
     const EditorTurn turn;
     const Json::Array open_before = list_open_documents(context_.addin_call()).value_or(Json::Array());
     const Json minted = mint_with_second_try(part);
-    Json result = minted["success"].is_true() ? note_binding(part, minted) : failed_part(package, minted["error"]);
+    Json result = minted["success"].is_true() ? note_binding(part, minted) : failed_part(package, minted);
     for (const char* stage : {"before", "after"})
       if (!minted[stage].is_null())
         screenshots_.push_back(Json::object({{"package", package}, {"stage", stage}, {"path", minted[stage]}}));

@@ -96,12 +96,12 @@ class Mint {
 
   void start_generator() {
     const Json opened = handle_open_lbr(Json::object({{"filePath", request_.library}}), context_);
-    if (!opened["success"].is_true()) refuse_plainly(stage_error("open_lbr", opened));
+    if (!opened["success"].is_true()) throw Refusal{stage_failure("open_lbr", opened)};
     sleep_secs(1);
     const FrontDocument earlier = front_document(context_);
     const Json started = require_library_active(context_, request_.library, opened["data"]["documentId"]);
     if (!started["success"].is_true())
-      refuse_plainly(stage_error("Create3DPackage", started), {{"_hint", text("not_generated_hint")}});
+      throw Refusal{stage_failure("Create3DPackage", started, text("not_generated_hint"))};
     generator_ = generator_of(started);
     if (generator_.is_null()) refuse_plainly(kNoGenerator, {{"_hint", text("not_generated_hint")}});
     sleep_secs(2);
@@ -253,7 +253,9 @@ class Mint {
     std::string error = "f3d saveAs did not produce a .f3d path: " + py_literal(result);
     if (const std::string& of_addin = answer["error"].as_text(); !of_addin.empty())
       error += " | addin: " + first_chars(of_addin, 200);
-    return with_pictures(plain_failure(error), "not_saved_hint");
+    Json reply = plain_failure(error);
+    copy_known(answer, {"errorCode"}, reply);
+    return with_pictures(std::move(reply), "not_saved_hint");
   }
 
   Json with_pictures(Json reply, std::string_view hint) const {

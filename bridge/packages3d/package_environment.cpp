@@ -8,6 +8,7 @@
 #include "bridge/common/refusal.h"
 #include "bridge/packages3d/texts.h"
 #include "core/base/arguments.h"
+#include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
@@ -19,8 +20,11 @@
 #include "lbr/xml.h"
 #include "os-win/os_host.h"
 
-std::string stage_error(std::string_view stage, const Json& answer) {
-  return fill("{} failed: {}", {stage, text_member(answer, "error", "None")});
+Json stage_failure(std::string_view stage, const Json& answer, std::string_view hint) {
+  Json reply = plain_failure(fill("{} failed: {}", {stage, text_member(answer, "error", "None")}));
+  copy_known(answer, {"errorCode"}, reply);
+  if (!hint.empty()) reply.set("_hint", hint);
+  return reply;
 }
 
 std::string name_before_extension(std::string_view path) {

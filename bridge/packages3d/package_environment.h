@@ -12,8 +12,8 @@
 
 class HandlerContext;
 
-/// "open_lbr failed: " and the error of that stage's answer.
-std::string stage_error(std::string_view stage, const Json& answer);
+/// The answer of a verb whose stage failed: "open_lbr failed: " and that stage's error, with its code if it has one.
+Json stage_failure(std::string_view stage, const Json& answer, std::string_view hint = {});
 
 /// "R_4k7" of "C:/parts/R_4k7.step"; empty for a file without an extension.
 std::string name_before_extension(std::string_view path);

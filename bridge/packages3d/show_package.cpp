@@ -101,11 +101,10 @@ Json show(HandlerContext& context, const Wanted& wanted) try {
   const std::string source = bound ? library_beginning_with(context, wanted.library, *bound) : wanted.library;
   const Json opened = handle_open_lbr(Json::object({{"filePath", source}}), context);
   if (opened["commandRan"].is_false()) return opened;
-  if (!opened["success"].is_true()) return plain_failure(stage_error("open_lbr", opened));
+  if (!opened["success"].is_true()) return stage_failure("open_lbr", opened);
   if (!bound) return not_bound(wanted, root, meant);
   const Json entered = require_library_active(context, source, opened["data"]["documentId"]);
-  if (!entered["success"].is_true())
-    return plain_failure(stage_error("Create3DPackage", entered), {{"_hint", text("not_entered_hint")}});
+  if (!entered["success"].is_true()) return stage_failure("Create3DPackage", entered, text("not_entered_hint"));
 
   Json reply = success({{"view", kView}, {"name", wanted.name}, {"libraryPath", wanted.library}});
   add_picture(context, generator_of(entered), reply);

@@ -70,7 +70,9 @@ constexpr const char* kExpiredError =
 constexpr const char* kExpiredHint =
     "Re-run the verb in a few seconds. Nothing was restarted and nothing will be: the add-in was blocked by that "
     "dialog, not missing.";
-constexpr const char* kOthersError = "'{}' cannot run now: another verb is at work in a dialog of Fusion ({}).";
+/// Who quotes an error in one of his own loses its code, and knows by "main thread busy" that it will pass.
+constexpr const char* kOthersError =
+    "'{}' cannot run now (main thread busy): another verb is at work in a dialog of Fusion ({}).";
 constexpr const char* kStartingStep = "Fusion is up - waiting for the Zurn add-in to serve";
 constexpr const char* kStartingError = "Fusion is starting and its add-in does not serve yet, so '{}' was not run.";
 constexpr const char* kStartingHint =

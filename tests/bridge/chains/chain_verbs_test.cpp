@@ -117,7 +117,7 @@ TEST(chain_verbs, ABindThatMeetsABusyMainThreadIsTriedAgain) {
   // Both tries of the first build get the add-in's answer.
   desk.fusion.control("fault", *parse_json(R"({"where": "addin", "command": "execute_text_command", "times": 2,
       "answer": {"success": false, "errorCode": "main_thread_busy",
-                 "error": "Fusion main thread busy — export_step running for 31.0s."}})"));
+                 "error": "Another verb is at work in a dialog."}})"));
   const Json run = desk.last_record(desk.post("fusion_create_library", args));
   EXPECT_EQ(run["verdict"], Json("bound_not_proven")) << run["error"];
   EXPECT_EQ(bound_footprints(run), Names{"R0603"});

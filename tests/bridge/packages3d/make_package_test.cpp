@@ -45,7 +45,8 @@ TEST(make_3d_package, RefusesWhatItCannotFollow) {
       {R"({"placement":{"scale":"1"}})", "unsupported_scale", "placement.scale must be 1"},
       {R"({"placement":{"units":"MM"}})", "invalid_placement", "placement.units must be mm (got MM)"},
       {R"({"placement":{"rotationUnits":"rad"}})", "invalid_placement", "placement.rotationUnits must be deg"},
-      {R"({"placement":{"scale":[1,1.0,1],"units":null,"rotationUnits":"degrees"}})", "", "open_lbr failed: "},
+      {R"({"placement":{"scale":[1,1.0,1],"units":null,"rotationUnits":"degrees"}})", "lbr_invalid",
+       "open_lbr failed: "},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.args);
