@@ -118,7 +118,7 @@ Json driving_badge(HandlerContext& context) {
   return Json::object({{"active", driving_badge_shown(context)},
                        {"lastDrivingVerbAt", last_driving_at(context)},
                        {"idleShedSeconds", kBadgeIdleSeconds},
-                       {"enabled", pref_default_on(context.settings_dir(), "showDrivingBadge")},
+                       {"enabled", driving_badge_is_on(context.settings_dir())},
                        {"lastError", nullptr}});
 }
 
@@ -184,7 +184,7 @@ void capture_window(Json& reply, const Json& args, HandlerContext& context) {
   if (!png) return;
   report_pixels(reply, png.text);
   if (word_arg(args, "imageAs", {"path", "base64"}) != "base64") return;
-  if (png.text.size() > kInlineBytes)
+  if (png.text.size() > kInlineBytes)  // nothing here scales pictures: the agent does, when it is asked to
     reply.set("screenshotNote", fill("capture is {}KB (>4MB inline cap) and could not be downscaled - pull "
                                      "result.screenshot via read_file.",
                                      {std::to_string(png.text.size() / 1024)}));

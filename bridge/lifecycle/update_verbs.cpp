@@ -32,7 +32,7 @@ constexpr const char* kIncompleteHint =
     "Whether an update is offered is unknown: not all of Fusion's windows could be searched. Call again in a moment.";
 
 Json read_auto_update(HandlerContext& context) {
-  const bool on = prefs_flag(context.settings_dir(), kAutoUpdate, true);
+  const bool on = auto_update_is_on(context.settings_dir());
   return success(
       {{kAutoUpdate, on}, {"_hint", fill(kCurrentHint, {on ? "ON" : "OFF"})}, {"statusVerb", "fusion_readiness"}});
 }
@@ -69,7 +69,7 @@ Json look_for_update(HandlerContext& context, const Json& version) {
                   {"offered", offered ? found["button"] : Json()},
                   {"complete", complete},
                   {"updateOffered", offered},
-                  {"auto", pref_default_on(context.settings_dir(), kAutoUpdate)},
+                  {"auto", auto_update_is_on(context.settings_dir())},
                   {"applied", false},
                   {"needsRestart", false},
                   {"_hint", offered    ? kOfferedHint

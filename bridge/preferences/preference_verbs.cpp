@@ -34,9 +34,9 @@ Json get_preferences(const Json&, HandlerContext& context) {
   return success({{"mutated", false},
                   {"modelingOrientation", modeling_orientation(context.host(), user_id)},
                   {"mcpServer", mcp_is_on(context)},
-                  {"showDrivingBadge", pref_default_on(dir, "showDrivingBadge")},
-                  {"sizeFusionWindow", pref_default_on(dir, "sizeFusionWindow")},
-                  {"autoUpdateFusion", pref_default_on(dir, "autoUpdateFusion")}});
+                  {"showDrivingBadge", driving_badge_is_on(dir)},
+                  {"sizeFusionWindow", window_sizing_is_on(dir)},
+                  {"autoUpdateFusion", auto_update_is_on(dir)}});
 }
 
 Json set_preference(const Json& args, HandlerContext& context) {

@@ -80,7 +80,7 @@ std::string notify_through_tool(HandlerContext& context, const Notice& notice) {
   payload.set("durationLong", true);
   payload.set("buttons", Json::array({Json::object({{"label", "Got it"}})}));
   std::vector<std::string> command = {tool->string()};
-  if (prefs_flag(context.settings_dir(), "notifyBroadcast", false)) command.insert(command.end(), {"--target", "all"});
+  if (notices_go_to_all_computers(context.settings_dir())) command.insert(command.end(), {"--target", "all"});
   command.insert(command.end(), {"notify_user", json_text(payload)});
 
   const ProgramResult result = run_program(command, kToolSeconds);

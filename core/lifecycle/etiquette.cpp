@@ -68,7 +68,7 @@ struct Driven {
 bool asks_for_foreground(const Json& args) { return json_truthy(args["foreground"]); }
 
 void show_driving_badge(HandlerContext& context) {
-  if (!pref_default_on(context.settings_dir(), "showDrivingBadge")) return;
+  if (!driving_badge_is_on(context.settings_dir())) return;
   if (const auto main = fusion_windows(context).main) taskbar_badge_on(context, *main);
 }
 

@@ -37,14 +37,14 @@ constexpr double kLeftAlone = 600;
 void size_main_window(HandlerContext& context, const FusionWindows& fusion) {
   // A minimised window has only the size of its icon.
   const bool has_size = fusion.main && !main_window(fusion)["minimized"].is_true();
-  if (!has_size || !pref_default_on(context.settings_dir(), "sizeFusionWindow")) return;
+  if (!has_size || !window_sizing_is_on(context.settings_dir())) return;
   const Json outcome = size_window_on_sweep(context, fusion);
   if (outcome["sized"].is_true()) log_line("window sized on sweep: " + text_member(outcome, "why"));
 }
 
 void tend_driving_badge(HandlerContext& context, const FusionWindows& fusion) {
   const std::optional<double> driven_at = last_driving_at(context);
-  if (!driven_at || !pref_default_on(context.settings_dir(), "showDrivingBadge")) return;
+  if (!driven_at || !driving_badge_is_on(context.settings_dir())) return;
   const bool is_driven = now_secs() - *driven_at <= kBadgeStaysFor;
   const bool shown = driving_badge_shown(context);
   if (shown && !is_driven && taskbar_badge_off(context))
@@ -123,7 +123,7 @@ void close_crash_reporter(HandlerContext& context) {
 }
 
 void take_update(HandlerContext& context, JanitorState& state) {
-  if (!pref_default_on(context.settings_dir(), "autoUpdateFusion")) return;
+  if (!auto_update_is_on(context.settings_dir())) return;
   if (now_secs() - state.last_auto_update_at <= kUpdateEvery) return;
   state.last_auto_update_at = now_secs();
   if (why_fusion_is_in_use(context)) return;

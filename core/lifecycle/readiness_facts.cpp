@@ -49,7 +49,7 @@ bool has_library_converter() {
 
 void read_records(const std::filesystem::path& settings_dir, ReadinessFacts& facts) {
   facts.prefs = prefs_all(settings_dir);
-  facts.auto_update = prefs_flag(facts.prefs, "autoUpdateFusion", true);
+  facts.auto_update = auto_update_is_on(settings_dir);
   const Json timings = timings_load(settings_dir);
   facts.launch_stats = timing_stats(timings, "launch", "cold");
   const Json launches = timing_entry_stats(timings)["launch"];

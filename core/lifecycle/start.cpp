@@ -269,7 +269,7 @@ ReadyWait wait_until_ready(HandlerContext& context, double deadline) {
 }
 
 void size_window(HandlerContext& context) {
-  if (!pref_default_on(context.settings_dir(), "sizeFusionWindow")) return;
+  if (!window_sizing_is_on(context.settings_dir())) return;
   const Json result = size_fusion_window(context);
   if (result["sized"].is_true()) log_line("window sized: " + text_member(result, "why"));
 }

@@ -126,7 +126,7 @@ Json check_fusion_update(HandlerContext& context, bool bounded) {
 }
 
 Json handle_apply_fusion_update(HandlerContext& context) {
-  const bool enabled = pref_default_on(context.settings_dir(), "autoUpdateFusion");
+  const bool enabled = auto_update_is_on(context.settings_dir());
   const Json outcome =
       enabled ? take_offer(context)
               : Json::object({{"applied", false}, {"why", "user opted out (sticky pref autoUpdateFusion=false)"}});

@@ -6,6 +6,10 @@ namespace {
 
 constexpr const char* kFile = "prefs.json";
 
+bool is_off(const std::filesystem::path& settings_dir, std::string_view key) {
+  return prefs_get(settings_dir, key) == Json(false);
+}
+
 }  // namespace
 
 Json prefs_all(const std::filesystem::path& settings_dir) {
@@ -33,19 +37,16 @@ std::string prefs_merge(const std::filesystem::path& settings_dir, const Json& m
   return update_json_file(settings_dir / kFile, [&](Json& prefs) { prefs.merge(members); });
 }
 
-bool prefs_flag(const std::filesystem::path& settings_dir, std::string_view key, bool fallback) {
-  return prefs_flag(prefs_all(settings_dir), key, fallback);
+bool auto_update_is_on(const std::filesystem::path& settings_dir) { return !is_off(settings_dir, "autoUpdateFusion"); }
+bool driving_badge_is_on(const std::filesystem::path& settings_dir) {
+  return !is_off(settings_dir, "showDrivingBadge");
+}
+bool window_sizing_is_on(const std::filesystem::path& settings_dir) {
+  return !is_off(settings_dir, "sizeFusionWindow");
 }
 
-bool prefs_flag(const Json& prefs, std::string_view key, bool fallback) {
-  const Json& value = prefs[key];
-  if (value.is_null()) return fallback;
-  if (value.is_bool()) return value.as_bool();
-  return !(value == Json(0) || value == Json(""));
-}
-
-bool pref_default_on(const std::filesystem::path& settings_dir, std::string_view key) {
-  return !prefs_get(settings_dir, key).value_or(Json()).is_false();
+bool notices_go_to_all_computers(const std::filesystem::path& settings_dir) {
+  return json_truthy(prefs_get(settings_dir, "notifyBroadcast").value_or(Json()));
 }
 
 bool owned_by_sidecar(const std::filesystem::path& settings_dir, std::string_view owner_key) {

@@ -21,11 +21,15 @@ std::string prefs_change(const std::filesystem::path& settings_dir, std::string_
                          const std::function<void(Json& value)>& change);
 /// Sets all these keys in one step; no keys, no writing.
 std::string prefs_merge(const std::filesystem::path& settings_dir, const Json& members);
-/// Missing and null give the fallback; 0 and "" are false, other values true.
-bool prefs_flag(const std::filesystem::path& settings_dir, std::string_view key, bool fallback);
-/// The same for settings that are loaded already.
-bool prefs_flag(const Json& prefs, std::string_view key, bool fallback);
-/// For switches that are on unless somebody turned them off: false only for the JSON value false.
-bool pref_default_on(const std::filesystem::path& settings_dir, std::string_view key);
+
+// The user's switches, each with its default.
+
+/// On unless its key holds the JSON value false, as the next two.
+bool auto_update_is_on(const std::filesystem::path& settings_dir);
+bool driving_badge_is_on(const std::filesystem::path& settings_dir);
+bool window_sizing_is_on(const std::filesystem::path& settings_dir);
+/// Off unless somebody turned it on.
+bool notices_go_to_all_computers(const std::filesystem::path& settings_dir);
+
 /// Whether an owner preference hands its verbs to the sidecar.
 bool owned_by_sidecar(const std::filesystem::path& settings_dir, std::string_view owner_key);

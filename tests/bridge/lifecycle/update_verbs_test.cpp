@@ -4,6 +4,7 @@
 
 #include "core/desktop/driving.h"
 #include "core/desktop/windows.h"
+#include "core/records/settings.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -18,6 +19,9 @@ TEST(fusion_set_auto_update, Remembers) {
   }
   EXPECT_EQ(set(Json::object({{"enabled", 0}})), Json(false));
   EXPECT_EQ(set(Json::object({{"enabled", nullptr}})), Json(false));
+  // Updates are taken unless it is `false`, so that is what the verb tells.
+  ASSERT_EQ(prefs_set(program.settings_dir(), "autoUpdateFusion", 0), "");
+  EXPECT_EQ(set(Json::object()), Json(true));
   std::filesystem::remove(program.settings_dir() / "prefs.json");
   std::filesystem::create_directory(program.settings_dir() / "prefs.json");
   EXPECT_EQ(program.run("fusion_set_auto_update", Json::object({{"enabled", true}}))["errorCode"],
