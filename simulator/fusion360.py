@@ -14,7 +14,6 @@ from adsk.events import EventArgs
 from desktop_requests import DesktopRequests
 from link import DesktopLink
 from main_thread import MainThread
-from managed_libraries import ManagedLibraries
 from mcp_server import McpSwitch
 from preferences import Preferences
 from session import Session, UserInfo
@@ -54,15 +53,14 @@ def main():
     signed_out = os.environ.get("ZURN_SIM_FUSION_SIGNED_OUT") == "1"
     session = Session(main_thread, windows, None if signed_out else UserInfo())
     use_session(session)
+    mcp = McpSwitch(session, link)
+    session.preferences = Preferences(windows, session.options, mcp.follow)
     if link:
         requests = DesktopRequests(session)
         link.on_request(requests.answer)
         link.on_input(requests.input)
         stand_before_addin(link, session.company)
-    mcp = McpSwitch(session, link)
     mcp.follow(session.options.read())
-    session.preferences = Preferences(windows, session.options, mcp.follow)
-    session.managed_libraries = ManagedLibraries(session)
     threading.Thread(target=end_when_told, args=[session], daemon=True).start()
     running = start_up(session)
     main_thread.run_until_ended()

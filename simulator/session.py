@@ -24,6 +24,7 @@ from editor.editor import Editor, Guesses
 from editor.libraries import LibrariesInUse
 from fusion_faults import carry_out
 from history import Transactions
+from managed_libraries import ManagedLibraries
 from options import USER_ID, Options
 
 
@@ -88,6 +89,8 @@ class Session:
         self.changed_under_command = False  # whether a design was changed while the user was in another command
         self.listeners = []  # told (event, document): "opened", "activated", "changed", "saved", "closed"
         self.company = Company(self)
+        self.managed_libraries = ManagedLibraries(self)
+        self.preferences = None  # their dialog, which fusion360.py sets: it also switches the MCP server
         self._cloud = cloud_from_env()
         self.active_project = self._cloud.first_project()
 

@@ -34,6 +34,7 @@ def read(path, name):
 def parse(text, name):
     try:
         model = _Reader(text).model(name)
+        model.components()  # never ends in one that contains itself
     except (LookupError, TypeError, ValueError, RecursionError) as error:
         raise UnreadableModel(f"{name} is damaged: {type(error).__name__} {error}") from None
     if next(model.walk(), None) is None:
@@ -59,7 +60,9 @@ class _Reader:
             outer, part = self._references(usage)[:2]
             parts[outer].place(parts[part], placements.get(usage, matrices.IDENTITY), self._name(usage, 1))
             inner.add(part)
-        root = next(part for number, part in parts.items() if number not in inner and part.occurrences)
+        root = next((part for number, part in parts.items() if number not in inner and part.occurrences), None)
+        if root is None:
+            raise ValueError("each of its assemblies is part of another one")
         root.name = name
         return root
 

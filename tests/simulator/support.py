@@ -69,6 +69,7 @@ class Desk:
 
     def __init__(self):
         self.title = ""
+        self.main = None  # no window, and so nothing on its ribbon
         self.faults = {}
         self.dialogs = []  # what hears of the input to each open dialog
         self.palette = None

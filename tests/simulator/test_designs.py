@@ -1,6 +1,7 @@
 """3D designs: models come in, stand where they are put, and go out again."""
 
 import math
+import re
 import struct
 import time
 import zlib
@@ -167,6 +168,18 @@ class Designs(FusionTest):
             [circle] = filter(None, curves)
             self.assertTrue(circle.center.isEqualTo(adsk.core.Point3D.create(*centre)))
             self.assertAlmostEqual(circle.radius, 0.02)
+
+    def test_an_assembly_that_contains_itself_is_damaged(self):
+        board, chip, lead = map(solids.Component, ["board", "chip", "lead"])
+        chip.bodies.append(solids.Body("Body", (0, 0, 0), (0.4, 0.2, 0.1)))
+        chip.place(lead)
+        board.place(chip)
+        step_files.write(self.model, board)
+        text = self.model.read_text()
+        for usages in [1, 2]:  # the chip in itself, then the board, too
+            looped = re.sub(r"('',#(\d+),)#\d+,\$\)", r"\1#\2,$)", text, count=usages)
+            with self.assertRaises(step_files.UnreadableModel):
+                step_files.parse(looped, "board")
 
     def test_a_taken_name_is_refused_for_a_design_and_shared_by_libraries(self):
         folder = self.app.data.activeFolder
