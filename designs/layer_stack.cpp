@@ -49,4 +49,10 @@ std::vector<StackLayer> layer_stack(std::string_view board_text) {
   return layers;
 }
 
+std::string design_rule(std::string_view text, std::string_view name) {
+  for (auto param = find_markup(text, "param"); param; param = find_markup(text, "param", param->end))
+    if (markup_attr(param->start_tag, "name") == name) return markup_attr(param->start_tag, "value");
+  return {};
+}
+
 }  // namespace designs

@@ -1,4 +1,4 @@
-// The stack that Fusion keeps in a board's `layerstackup`.
+// The layers of a board as its file has them: Fusion's own stack in `layerstackup`, and EAGLE's design rules.
 #pragma once
 
 #include <optional>
@@ -20,5 +20,9 @@ std::optional<double> length_mm(std::string_view text);
 
 /// From top to bottom; empty for a board without such a stack, as EAGLE writes them.
 std::vector<StackLayer> layer_stack(std::string_view board_text);
+
+/// The value of a design rule, such as "layerSetup", in the text of a board or of a file of rules. Empty when it is
+/// missing.
+std::string design_rule(std::string_view text, std::string_view name);
 
 }  // namespace designs

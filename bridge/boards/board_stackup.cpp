@@ -124,26 +124,16 @@ Json handle_board_stackup(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-std::optional<std::string> brd_design_param(std::string_view board, std::string_view name) {
-  const std::string start = fill(R"(<param name="{}" value=")", {name});
-  const std::size_t found = board.find(start);
-  if (found == std::string_view::npos) return std::nullopt;
-  const std::string_view value = board.substr(found + start.size());
-  const std::size_t end = value.find('"');
-  return end == std::string_view::npos ? std::nullopt : std::optional<std::string>(value.substr(0, end));
-}
-
 Json stackup_of_board(std::string_view board) {
-  const std::string setup = brd_design_param(board, "layerSetup").value_or("");
+  const std::string setup = designs::design_rule(board, "layerSetup");
   const Json layers = copper_layers(setup);
-  const auto copper = split_words(brd_design_param(board, "mtCopper").value_or(""));
-  Json stackup =
-      Json::object({{"layerSetup", setup},
-                    {"copperLayers", layers},
-                    {"copperCount", layers.size()},
-                    {"copperThickness_mm", copper_thicknesses(copper, layers)},
-                    {"dielectricBonds", dielectric_bonds(setup)},
-                    {"dielectricThickness_raw", split_words(brd_design_param(board, "mtIsolate").value_or(""))}});
+  const auto copper = split_words(designs::design_rule(board, "mtCopper"));
+  Json stackup = Json::object({{"layerSetup", setup},
+                               {"copperLayers", layers},
+                               {"copperCount", layers.size()},
+                               {"copperThickness_mm", copper_thicknesses(copper, layers)},
+                               {"dielectricBonds", dielectric_bonds(setup)},
+                               {"dielectricThickness_raw", split_words(designs::design_rule(board, "mtIsolate"))}});
   if (const std::vector<designs::StackLayer> stack = designs::layer_stack(board); !stack.empty())
     stackup.merge(stack_members(stack));
   return stackup;

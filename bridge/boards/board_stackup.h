@@ -1,14 +1,9 @@
 // What EAGLE's design rules say about the layers of a board.
 #pragma once
 
-#include <optional>
-#include <string>
 #include <string_view>
 
 #include "core/base/json.h"
-
-/// A design rule's value in the text of a board file.
-std::optional<std::string> brd_design_param(std::string_view board, std::string_view name);
 
 /// `layerSetup`, `copperLayers`, `copperCount`, `copperThickness_mm`, `dielectricBonds`, `dielectricThickness_raw`, and
 /// `dielectricThickness_mm` where the board has Fusion's own stack.

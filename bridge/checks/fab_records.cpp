@@ -1,13 +1,12 @@
 #include "bridge/checks/fab_records.h"
 
-#include <re2/re2.h>
-
 #include <algorithm>
 
 #include "bridge/checks/rule_packs.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/http.h"
+#include "designs/layer_stack.h"
 
 namespace {
 
@@ -71,9 +70,7 @@ Json fab_layer_setup(const HandlerContext& context, std::string_view vendor, con
   const auto pack = std::ranges::find_if(index["vendors"].items(), is_beside);
   if (pack == index["vendors"].items().end()) return {};
   const std::string address = design_rules_file(context, "/" + (*pack)["files"]["fusionEdru"].as_text());
-  static const RE2 setup(R"re(<param\s+name="layerSetup"\s+value="([^"]*)")re");
-  std::string value;
   const HttpAnswer rules = http_get(address, kTimeoutSeconds);
-  if (rules.status != 200 || !RE2::PartialMatch(rules.body, setup, &value)) return {};
-  return Json::object({{"value", value}, {"url", address}});
+  const std::string setup = rules.status == 200 ? designs::design_rule(rules.body, "layerSetup") : "";
+  return setup.empty() ? Json() : Json::object({{"value", setup}, {"url", address}});
 }
