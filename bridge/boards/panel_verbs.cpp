@@ -120,7 +120,7 @@ void add_warnings(const designs::BuiltPanel& built, Json& reply) {
 
 Json handle_panelize(const Json& args, HandlerContext& context) {
   // A pour that has no copper yet counts as drawn, which may be up to the edge.
-  const Json plan = run_native_check("panelize", args, look_at_poured_board(context, args["expectDocument"]), context);
+  const Json plan = run_engine_check("panelize", args, look_at_poured_board(context, args["expectDocument"]), context);
   if (!plan["success"].is_true() || args["dryRun"].is_true()) return plan;
   const Json board = read_open_board(plan, context);
   const std::string path = panel_path(args, board, plan, context);

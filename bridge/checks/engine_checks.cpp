@@ -65,7 +65,7 @@ const EngineCheck& find_check(std::string_view name) {
 /// What needs a schematic is checked on the board that a panel was made of.
 Json check_board_of_panel(const CheckRun& run, Json failure) {
   if (failure["errorCode"] != Json("no_schematic") || !run.look.of) return failure;
-  return run_native_check(run.check, run.args, *run.look.of, run.context);
+  return run_engine_check(run.check, run.args, *run.look.of, run.context);
 }
 
 DesignLook look_for(Reads reads, const Json& args, HandlerContext& context) {
@@ -76,17 +76,17 @@ DesignLook look_for(Reads reads, const Json& args, HandlerContext& context) {
 }
 
 Json engine_check(const Json& args, HandlerContext& context) {
-  return handle_native_check(context.verb, args, context);
+  return handle_engine_check(context.verb, args, context);
 }
 
 }  // namespace
 
-Json handle_native_check(std::string_view check, const Json& args, HandlerContext& context) {
+Json handle_engine_check(std::string_view check, const Json& args, HandlerContext& context) {
   const DesignLook look = look_for(find_check(check).reads, args, context);
-  return run_native_check(check, args, look, context);
+  return run_engine_check(check, args, look, context);
 }
 
-Json run_native_check(std::string_view check, const Json& args, const DesignLook& look, HandlerContext& context) {
+Json run_engine_check(std::string_view check, const Json& args, const DesignLook& look, HandlerContext& context) {
   if (!look.board["success"].is_true()) return look.board;
   CheckRun run{context, check, args, look, engine_input(look, args)};
   run.args.set("expectDocument", look.board["documentId"]);

@@ -9,10 +9,10 @@ struct DesignLook;
 
 /// Reads the board and what else the check needs, runs it, and carries its plan out
 /// or makes it ready for the next verb. `check` is the engine's name for it.
-Json handle_native_check(std::string_view check, const Json& args, HandlerContext& context);
+Json handle_engine_check(std::string_view check, const Json& args, HandlerContext& context);
 
 /// The same for a design that is read already, whatever `args` name.
-Json run_native_check(std::string_view check, const Json& args, const DesignLook& look, HandlerContext& context);
+Json run_engine_check(std::string_view check, const Json& args, const DesignLook& look, HandlerContext& context);
 
 /// The checks that are verbs of their own, under the engine's names.
 VerbTable engine_check_verbs();

@@ -22,7 +22,7 @@ constexpr std::string_view kOfPanel =
 Json move_those_on_pads(HandlerContext& context, const DesignLook& look, Json args, bool only_plans) {
   args.set("onlyOnPads", true);
   args.set("dryRun", only_plans);
-  return run_native_check("silk_designators", args, look, context);
+  return run_engine_check("silk_designators", args, look, context);
 }
 
 Json designators_on_pads_count(const Json& plan) {

@@ -159,7 +159,7 @@ void add_edge_of_copies(HandlerContext& context, const DesignLook& look, const J
   if (!look.of || !look.board["board"]["panel"]["onePlate"].is_true()) return;
   const auto is_at_edge = [](const Json& finding) { return finding["limit"] == Json("minEdgeClearance"); };
   if (std::ranges::any_of(fab["outsideLimits"].items(), is_at_edge)) return;
-  const Json of_board = run_native_check("fab_check", fab_args, *look.of, context);
+  const Json of_board = run_engine_check("fab_check", fab_args, *look.of, context);
   for (const Json& finding : of_board["outsideLimits"].items())
     if (is_at_edge(finding))
       fab.member("outsideLimits").push_back(eda::on_first_copy(finding, look.board["board"]["panel"]));
@@ -207,8 +207,8 @@ DesignLook look_for_order(HandlerContext& context, const Json& expect_document) 
 Json check_board(HandlerContext& context, const DesignLook& look, const Json& fab_args, BoardFaults& found) {
   const Json& board = look.board["board"];
   const Json compared = compare_designs(look);
-  const Json review = run_native_check("schematic_review", {}, look, context);
-  Json fab = run_native_check("fab_check", fab_args, look, context);
+  const Json review = run_engine_check("schematic_review", {}, look, context);
+  Json fab = run_engine_check("fab_check", fab_args, look, context);
   add_edge_of_copies(context, look, fab_args, fab);
 
   const bool is_alone = look.has_no_schematic();
@@ -236,7 +236,7 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& fa
   found.add(eda::rule_faults(drc, fab["limits"]));
   found.add(eda::connection_faults(board));
   // Those need no fab's limits.
-  found.add((fab["success"].is_false() ? run_native_check("fab_check", {}, look, context) : fab)["faults"].items());
+  found.add((fab["success"].is_false() ? run_engine_check("fab_check", {}, look, context) : fab)["faults"].items());
   // Parts that a panel's copies bring close to each other were told when it was planned.
   const Json& placed = look.drawn().board["board"];
   const Json placement = run_engine("placement_check", Json::object({{"board", placed}}));

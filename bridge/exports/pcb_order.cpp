@@ -121,7 +121,7 @@ Json way_out(const Json& assembly, std::string_view rule) {
 }
 
 Json check_assembly(HandlerContext& context, const DesignLook& look, const Json& args, BoardFaults& found) {
-  Json assembly = run_native_check("assembly_check", args, look, context);
+  Json assembly = run_engine_check("assembly_check", args, look, context);
   if (!assembly["service"].is_null()) return assembly;
   if (assembly["success"].is_false()) found.add_failed("assembly_check", assembly);
   for (const Json& rule : assembly["economic"]["rules"].items()) {
