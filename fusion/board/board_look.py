@@ -8,10 +8,10 @@ Both pour the board, which may have had no planes before.
 """
 
 from board_snapshot import Board
-from cam_job import pour
 from check_actions import run_drc
 from refusals import Refused
 from rule_checks import drc_findings
+from run_cam_job import pour
 
 
 def board_look(app, document, args):

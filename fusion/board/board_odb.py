@@ -13,10 +13,10 @@ from pathlib import Path
 
 from board_arguments import bad_args
 from board_snapshot import Board
-from cam_job import BY_HAND, pour, run_cam_job
 from host_files import file_stem
 from panel_mark import told_panel
 from refusals import Refused
+from run_cam_job import BY_HAND, pour, run_cam_job
 
 _JOB = {
     "type": "EAGLE CAM job",

@@ -26,7 +26,7 @@ from sch_connections import CONNECTION_EDITS
 from sch_design_edits import DESIGN_EDITS
 from sch_design_reads import DESIGN_READS
 from sch_engine import Edit, carry_out, refuse_file
-from sch_labels import LABEL_EDITS
+from sch_label_edits import LABEL_EDITS
 from sch_library_plan import PLAN_READS
 from sch_part_edits import PART_EDITS
 from sch_part_texts import PART_TEXT_EDITS

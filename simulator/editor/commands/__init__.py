@@ -9,25 +9,25 @@ a guess that isn't said to be seen in Fusion, and so is the wording of every que
 from editor.command_line import CommandError
 from editor.commands import (
     board,
+    board_items,
     changing,
     classes,
     copper,
     drawing,
     exporting,
     library,
-    moving,
+    nets,
     parts,
-    placing,
     replacing,
+    sheet_items,
     view,
-    wires,
 )
 
 _EVERYWHERE = drawing.COMMANDS | exporting.COMMANDS | view.COMMANDS
 _DESIGN = _EVERYWHERE | changing.COMMANDS | classes.COMMANDS
 _BY_KIND = {
-    "sch": _DESIGN | moving.COMMANDS | parts.COMMANDS | replacing.COMMANDS | wires.COMMANDS,
-    "brd": _DESIGN | board.COMMANDS | copper.COMMANDS | placing.COMMANDS,
+    "sch": _DESIGN | nets.COMMANDS | parts.COMMANDS | replacing.COMMANDS | sheet_items.COMMANDS,
+    "brd": _DESIGN | board.COMMANDS | board_items.COMMANDS | copper.COMMANDS,
     "lbr": _EVERYWHERE | library.COMMANDS,
 }
 

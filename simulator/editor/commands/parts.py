@@ -4,7 +4,7 @@ import re
 from xml.etree.ElementTree import SubElement
 
 from editor.command_line import CommandError, capitals
-from editor.commands.moving import connect_pins
+from editor.commands.sheet_items import connect_pins
 from editor.geometry import Turn, put, set_or_remove
 from editor.libraries import copy_device, find_device
 from editor.picking import pick

@@ -15,7 +15,7 @@ import threading
 from collections import OrderedDict
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 
-from . import callers
+from . import allowed_callers
 from .main_thread import CallerGone
 from .replies import to_json
 
@@ -107,7 +107,7 @@ class Request(BaseHTTPRequestHandler):
             self.close_connection = True
 
     def refusal(self):
-        why = callers.refusal(self.client_address[0], self.headers)
+        why = allowed_callers.refusal(self.client_address[0], self.headers)
         return why and failure(why)
 
     def body_length(self):

@@ -16,7 +16,6 @@ from pathlib import Path
 
 from .. import arguments
 from ..board_geometry import bounds, contains, grown
-from ..cam_job import BY_HAND, pour, run_cam_job
 from ..callers_work import DESIGN
 from ..eagle_form import is_copper
 from ..front_tab import in_front
@@ -25,6 +24,7 @@ from ..meant_without_name import handed_out
 from ..open_documents import plain_name
 from ..panel_mark import told_panel
 from ..replies import CommandFailed, success
+from ..run_cam_job import BY_HAND, pour, run_cam_job
 from .board import board_document, bundled, read
 
 _DECIMALS = re.compile(rb"%FSLAX\d(\d)")
