@@ -121,6 +121,8 @@ struct SideFile {
   }
 };
 
+/// In whole degrees, as callers know this file. An order's list has thousandths:
+/// eda-checks/fabrication/order_files.cpp.
 std::string jlcpcb_list(const std::vector<Placement>& rows) {
   std::string text = "Designator,Mid X,Mid Y,Layer,Rotation\n";
   for (const Placement& row : rows)

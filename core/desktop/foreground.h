@@ -1,4 +1,4 @@
-// Bringing Fusion to the front, and the log of every request for that.
+// Bringing Fusion to the front, and the log of what callers asked for. Tours raise windows themselves.
 #pragma once
 
 #include <cstdint>
