@@ -1,5 +1,6 @@
 """Which document a caller's name means, which documents are one design, and that a verb's steps stay with it."""
 
+import itertools
 import pathlib
 import unittest
 from unittest import mock
@@ -188,6 +189,46 @@ class Names(OpenDocumentsTest):
         self.assertEqual(shows(), "library")
         self.ask("set_design_rules", documentName="amp")  # a library has none
         self.assertEqual(shows(), "board")
+
+    def test_the_name_of_a_closed_design_means_nobodys_enclosure_or_library(self):
+        """Else his half-done work is saved or closed."""
+
+        def enclosure():
+            self.app.documents.add(0)
+            folders = self.app.data.activeProject.rootFolder.dataFolders
+            self.app.activeDocument.saveAs("amp", folders.add(f"Cases {folders.count}"), "", "")
+
+        def by_agent(board):
+            self.ask("close_document", documentId=board, save=False, fromCaller=True)
+
+        def by_person(board):
+            open_documents.identified(self.app, board).close(False)
+
+        steps = (
+            ("save_to_cloud", {"documentName": "amp"}),
+            ("export_step", {"documentName": "amp", "outputPath": f"{self.home}/amp.step"}),
+            ("close_document", {"name": "amp", "save": True, "fromCaller": True}),
+        )
+        cases = itertools.product(("A", ""), (enclosure, lambda: self.open_by_hand("amp.lbr", LIBRARY_FILE)), (0, 1))
+        for self.caller, opens_his, is_there_before in cases:
+            for closes in (by_agent, by_person):
+                with self.subTest(caller=self.caller, his=opens_his, first=is_there_before, closed=closes):
+                    callers_work._noted.notes.clear()
+                    if is_there_before:
+                        opens_his()
+                    closes(open_documents.identity(self.open_from("old", "amp.brd", BOARD_FILE)))
+                    if not is_there_before:
+                        opens_his()
+                    self.session.mark_modified(self.session.active)
+                    his = self.app.activeDocument
+                    for command, args in steps:
+                        refusal = self.refused(command, **args)
+                        told = [one["documentId"] for one in refusal["candidates"]]
+                        self.assertEqual((refusal["errorCode"], told), (AMBIGUOUS, [open_documents.identity(his)]))
+                    self.assertTrue(his.isModified)
+                    self.ask("activate_document", name=open_documents.identity(his))
+                    self.ask("activate_document", name="amp")  # which means his from then on
+                    his.close(False)
 
     def test_saving_by_the_name_of_another_open_design_is_asked_about(self):
         """His board in front doesn't become the "amp" that the caller means."""

@@ -41,6 +41,7 @@ class _Note:
     place: tuple | None  # as place_of() tells
     file: dict | None  # what opens it again
     is_over: bool = False  # he has closed it himself
+    is_given_up: bool = False  # so that its name may mean somebody's other design, though no library or enclosure
     is_coming: bool = False  # a verb opens it in the background
 
 
@@ -71,10 +72,13 @@ def closed_by_caller(app, documents):
     for note in _own_notes():
         if (note.place in places or _has_any(note, ids)) and not documents_of(app, note):
             note.is_over = True
-    # Libraries come and go under one name, and of several agents another one may mean the namesake. But nobody means
-    # the older version that lay open beside the closed one.
+    _forget(lambda note: note.is_over and note.kind != DESIGN)  # libraries come and go under one name
+    # Of several agents another one may mean the namesake. But nobody means the older version that lay open beside the
+    # closed one.
     beside = {place_of(tab) for tab in open_tabs(app)} - {None}
-    _forget(lambda note: note.is_over and not (note.kind == DESIGN and (caller_is_one() or note.place in beside)))
+    for note in _own_notes():
+        if note.is_over and not (caller_is_one() or note.place in beside):
+            note.is_given_up = True
 
 
 def is_others(documents):
@@ -129,7 +133,7 @@ def last_work(app, document, only=None):
     return own[-1] if own else None
 
 
-def last_called(name, kind, is_exact):
+def last_called(name, kind, is_exact, or_given_up=False):
     """The last note of a document of that kind under this name: what the caller has said, or of his work its own.
 
     A similar name counts unless a document is called exactly so, as `is_exact` tells. What he has closed himself, or
@@ -139,7 +143,8 @@ def last_called(name, kind, is_exact):
     def is_called_so_still(note):
         return not note.is_over and (note.word is None or note.name == note.first_name)
 
-    own = sorted((note for note in _own_notes() if note.kind == kind), key=is_called_so_still)
+    of_kind = [note for note in _own_notes() if note.kind == kind and (or_given_up or not note.is_given_up)]
+    own = sorted(of_kind, key=is_called_so_still)
     exactly = [note for note in own if name == (note.word or note.name)]
     similar = [note for note in own if not is_exact and loosely(name) == loosely(note.word or note.name)]
     return next(reversed(exactly or similar), None)

@@ -9,7 +9,7 @@ import re
 from .callers_work import DESIGN, caller_is_one, documents_of, kind, last_called, note_word
 from .design_documents import design_of, is_electronics
 from .meant_without_name import told_apart, told_closed
-from .open_documents import MODEL, PROJECT, file_of, identity, loosely, open_tabs, plain_name, product_type
+from .open_documents import LIBRARIES, MODEL, PROJECT, file_of, identity, loosely, open_tabs, plain_name, product_type
 from .refusals import Refused, several_fit
 from .verb_steps import same_in_all_steps
 
@@ -42,7 +42,7 @@ def verbs_design(app, name=None, or_model=False, or_only=None):
 
 def find_document(app, name, kind=None):
     """The open document that a caller wants to see; only one of the product type `kind`, if there is any. Or None."""
-    of_kind = _of_one_design(app, name, lambda document: product_type(document) == kind)
+    of_kind = _of_one_design(app, name, lambda document: product_type(document) == kind, kind in LIBRARIES)
     found = of_kind or _of_one_design(app, name)
     return app.activeDocument if app.activeDocument in found else next(iter(found), None)
 
@@ -58,7 +58,7 @@ def verbs_document(app, name, kinds=None):
         return not kinds or product_type(document) in kinds
 
     def find(asked):
-        found = _of_one_design(app, asked, may_be)
+        found = _of_one_design(app, asked, may_be, bool(kinds) and set(kinds) <= set(LIBRARIES))
         if not found and (others := _of_one_design(app, asked)):  # such as the project that was opened
             found = list(filter(may_be, design_of(app, others[0]).values()))
         if len(found) > 1 and app.activeDocument not in found:
@@ -94,14 +94,14 @@ def _is_called_otherwise(document, word):
     return is_its_id or word == document.name or loosely(stem) == loosely(plain_name(document))
 
 
-def _of_one_design(app, name, may_be=lambda document: True):
+def _of_one_design(app, name, may_be=lambda document: True, only_libraries=False):
     """The open documents that the caller means by a name, of those that `may_be` meant; all are of one design."""
     name = name.strip()
     documents = [document for document in open_tabs(app) if may_be(document)]
     if with_id := [document for document in documents if identity(document) == name]:
         return with_id
     found = _without_rivals(app, name, _called(documents, name))
-    found = _callers_own(app, name, documents, found) or found
+    found = _callers_own(app, name, documents, found, only_libraries) or found
     if not found:
         return []
     design = design_of(app, found[0]).values()
@@ -133,20 +133,26 @@ def _without_rivals(app, name, found):
     return others
 
 
-def _callers_own(app, name, documents, found):
+def _callers_own(app, name, documents, found, only_libraries):
     """Those of `documents` that he has called so before; none when he hasn't. `found` are called so now.
 
     Refuses where the name fits another design by now, which he can't know, and where several agents may be the caller:
-    then nobody knows whose the one is.
+    then nobody knows whose the one is. A library or an enclosure that he has never called so is such another one, too.
     """
-    noted = last_called(name, kind(app, found[0]) if found else DESIGN, bool(found) and plain_name(found[0]) == name)
+    found_kind, is_exact = kind(app, found[0]) if found else DESIGN, bool(found) and plain_name(found[0]) == name
+    noted = last_called(name, found_kind, is_exact)
+    if not noted and found_kind != DESIGN and not only_libraries:
+        noted = last_called(name, DESIGN, is_exact, or_given_up=True)
     if not noted:
         return []
     still_open = documents_of(app, noted)
     design = design_of(app, still_open[0]).values() if still_open else []
     names = {loosely(name), loosely(noted.first_name)}  # not what it was saved as since
-    own = [document for document in documents if document in design and loosely(plain_name(document)) in names]
+    called_so = [document for document in design if loosely(plain_name(document)) in names]
+    own = [document for document in documents if document in called_so]
     others = [document for document in found if document not in own]
+    if called_so and not own and noted.kind != found_kind:  # the verb is for what the design doesn't have
+        return []
     if others and not own:
         candidates = [told_apart(app, document) for document in others]
         closed = told_closed(None if still_open else noted, _HINT)
