@@ -421,19 +421,20 @@ class Ordering(ProductsTest):
         self.assertEqual(self.bought_as("C9"), ("10uF", {"MPN": "C-25"}))
 
     def test_the_bills_column_for_the_value_orders_nothing_by_the_old_ones_number(self):
-        cases = [  # what R1, a 10k, is given; the numbers that it has then
-            ({"Comment": "10 kOhm"}, {"MPN": "OWN"}),
-            ({"Comment": "see note 3"}, {"MPN": "OWN"}),
-            ({"Comment": "16V"}, {"MPN": "OWN"}),  # of which nothing was known
-            ({"Comment": "22k"}, {}),
-            ({"Comment": "22k", "LCSC": "C22"}, {"LCSC": "C22"}),
+        cases = [  # what R1, a 10k, is given; its value and numbers then
+            ({"Comment": "10 kOhm"}, "10k", {"MPN": "OWN"}),
+            ({"Comment": "see note 3"}, "10k", {"MPN": "OWN"}),
+            ({"Comment": "16V"}, "10k", {"MPN": "OWN"}),  # of which nothing was known
+            ({"Comment": "22k"}, "10k", {}),
+            ({"Comment": "22k", "LCSC": "C22"}, "10k", {"LCSC": "C22"}),
+            ({"Comment": "22k", "LCSC Part #": "C22"}, "22k", {"LCSC PART #": "C22"}),  # the bill's own columns
         ]
-        for given, numbers in cases:
+        for given, value, numbers in cases:
             with self.subTest(given):
                 own = {"VALUE": "10k", "MPN": "OWN", "LCSC": "", "COMMENT": ""}
                 self.verb("sheet_params", designators="R1", params=own)
                 self.verb("sheet_params", designators="R1", params=given)
-                self.assertEqual(self.bought_as("R1"), ("10k", numbers))
+                self.assertEqual(self.bought_as("R1"), (value, numbers))
         self.verb("sch_place_part", library="supplies", symbol="RES", designator="R9", comment="4.7k", x=4000, y=4000)
         self.verb("sheet_params", designators="R9", params={"Comment": "1k"})  # the library's
         self.assertEqual(self.bought_as("R9"), ("4.7k", {}))
