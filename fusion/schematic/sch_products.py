@@ -146,8 +146,11 @@ class Product(NamedTuple):
         return not is_other(self.attributes | {"VALUE": self.bought_value or self.full_name}, said, self.names)
 
     def is_itself(self, value, attributes):
-        """Whether a part that is called so is this product. With DNP, its numbers are for what it was called before."""
-        return (not value or not same_value(value, "")) and self.is_meant_by(value, attributes)
+        """Whether a part that is called so is this product. One called DNP is, while it has the library's numbers."""
+        if value and same_value(value, ""):
+            numbers = order_numbers(self.attributes)
+            return bool(numbers) and numbers.items() <= (self.attributes | attributes).items()
+        return self.is_meant_by(value, attributes)
 
     def bought_as(self, value):
         """What the order numbers of a part of that value buy."""

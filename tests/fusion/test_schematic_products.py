@@ -384,18 +384,21 @@ class Ordering(ProductsTest):
 
     def test_a_part_that_is_called_exactly_its_product_again_has_the_librarys_numbers_and_no_others(self):
         self.verb("sch_place_part", library="supplies", symbol="REG", device="-5", designator="U9", y=4000)
-        own, librarys = {"MPN": "OWN", "PROD_ID": "IC-33"}, {"PROD_ID": "IC-50"}
-        cases = [  # what a part that got its own numbers is called one after the other; the numbers that it has then
-            (["3.3V", "5V"], librarys),
-            (["3.3V", "REG"], librarys),
-            (["3.3V", ""], librarys),
-            (["3.3V", "DNP", "5V"], librarys),
-            (["3.3V", "3V3", "5V"], librarys),
-            (["REG 3.3V", "REG"], own),  # nothing new
-            (["ADJ", "REG SOT223"], {}),
+        librarys = {"PROD_ID": "IC-50"}
+        replaced, added = {"MPN": "OWN", "PROD_ID": "IC-33"}, {"MPN": "OWN", **librarys}
+        cases = [  # the numbers that a part is given; what it is called one after the other; its numbers then
+            (replaced, ["3.3V", "5V"], librarys),
+            (replaced, ["3.3V", "REG"], librarys),
+            (replaced, ["3.3V", ""], librarys),
+            (replaced, ["3.3V", "DNP", "5V"], librarys),
+            (replaced, ["3.3V", "3V3", "5V"], librarys),
+            (replaced, ["REG 3.3V", "REG"], replaced),  # nothing new
+            (replaced, ["ADJ", "REG SOT223"], {}),
+            (added, ["5V", "DNP", "5V"], added),
+            (added, ["5V", "DNP", "3.3V"], {}),
         ]
-        for (first, *values), numbers in cases:
-            with self.subTest([first, *values]):
+        for own, (first, *values), numbers in cases:
+            with self.subTest(own=own, values=[first, *values]):
                 self.verb("sheet_params", designators="U9", params={"VALUE": first, **own})
                 for value in values:
                     self.assertEqual(self.bought_as("U9")[1], own)
