@@ -152,8 +152,8 @@ class Device:
         symbol = symbol.removesuffix(f"@{source.name}")
         if symbol.lower() != self.name.lower() and args.get("device") is None:
             args = {**args, "device": symbol}
-        if part is not None and not self.is_component_of(part):
-            part = None
+        if part is not None and part.get("deviceset", "").lower() != self.name.lower():
+            part = None  # one of that name in another library has the same products
         self.product, self.for_other_volts = the_product(self.deviceset, args, value, part)
         self._typed = self._product_to_type()
 

@@ -114,7 +114,7 @@ SUPPLIES = f"""<library name="supplies">
 
 
 class ProductsTest(PartsTest):
-    source = SCHEMATIC.replace("<libraries>", f"<libraries>{SUPPLIES}")
+    source = SCHEMATIC.replace("<libraries>", "<libraries>" + SUPPLIES + SUPPLIES.replace("supplies", "copies"))
 
     def bought_as(self, name):
         """A part's value as the board and its bill have it, and its order numbers that aren't empty."""
@@ -237,6 +237,8 @@ class Choosing(ProductsTest):
             ("10UF-25V", "", {"footprint": "DPAK"}, ("10UF-DPAK-50V-20%", "10uF")),
             ("10UF-50V-5%", "", {"footprint": "DPAK"}, ("10UF-DPAK-50V-5%", "10uF")),
             ("10UF-50V-5%", "", {"footprint": "SOT23"}, "ambiguous_part"),
+            ("10UF-25V", "", {"footprint": "SOT23", "library": "copies"}, ("10UF-25V", "10uF")),
+            ("10UF-25V", "", {"library": "copies"}, ("10UF-25V", "10uF")),
         ]
         for row, (device, value, args, expected) in enumerate(cases):
             with self.subTest(device=device, value=value, args=args):
@@ -244,7 +246,7 @@ class Choosing(ProductsTest):
                 component = next((one for one in components if device.startswith(one.strip("*"))), "78*")
                 part = {"library": "supplies", "symbol": component, "designator": f"U{row + 20}"}
                 self.verb("sch_place_part", **part, device=device, comment=value, x=1000 * row, y=4000)
-                answer = self.run_verb("sch_swap_part", **part, **args)
+                answer = self.run_verb("sch_swap_part", **{**part, **args})
                 now = self.part(part["designator"])
                 self.assertEqual(answer.get("errorCode") or (now["product"], now["value"]), expected)
                 if "footprint" in args and expected == "ambiguous_part":
