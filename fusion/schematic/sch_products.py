@@ -138,7 +138,7 @@ class Product(NamedTuple):
 
     def is_meant_by(self, value, attributes=None):
         """Whether its order numbers hold for a part of that value, with these attributes of its own."""
-        if not value or self.is_called(value):
+        if self.is_its_own(value):
             value = ""
         elif self.is_generic:
             return False

@@ -92,6 +92,9 @@ SUPPLIES = f"""<library name="supplies">
 {_device("", "SOT23", ("", {"MPN": "PINS-3"}))}
 {_device("-DNP", "SOT23", ("", {}))}
 </devices></deviceset>
+<deviceset name="JACK" prefix="J"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("", "SOT23", ("", {"VALUE": "5.5x2.1mm Barrel", "MPN": "PJ"}))}
+</devices></deviceset>
 <deviceset name="ZENER" prefix="D"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("3V3", "SOT23", ("", {"VALUE": "3.3V", "MPN": "BZT52C3V3-7-F"}))}
 {_device("5V1", "SOT23", ("", {"VALUE": "5.1V", "MPN": "BZT52C5V1-7-F"}))}
@@ -487,6 +490,7 @@ class Ordering(ProductsTest):
             ("78*", "7812T", ["7812", "12V"], None),
             ("LDO", "LDO-3.3V", ["LDO 3.3V", "68uH"], None),
             ("PINS", "PINS", ["5V", "I2C"], None),
+            ("JACK", "JACK", ["5.5x2.1mm Barrel"], None),
         ]
         for row, (component, product, values, bought) in enumerate(cases):
             part = {"library": "supplies", "symbol": component, "device": product, "designator": f"X{row}"}
