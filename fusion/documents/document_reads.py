@@ -12,7 +12,7 @@ handle(app, args, action), by action:
 from board_picture import render_board_3d
 from design_documents import is_electronics
 from design_files import open_row, project_files
-from meant_by_name import verbs_document
+from meant_by_name import find_document
 from meant_without_name import handed_out
 from open_design import asked_design, asked_name, design_key
 from open_documents import file_of, identity, plain_name
@@ -38,8 +38,10 @@ def document_info(app, args):
 
 def design_to_save(app, args):
     name = asked_name(args)
-    document = verbs_document(app, name) if name else app.activeDocument
-    return design_name(app, args) if document and is_electronics(app, document) else {"design": None}
+    document = find_document(app, name) if name else app.activeDocument  # as the add-in's save_to_cloud finds it
+    if not document or not is_electronics(app, document):
+        return {"design": None}
+    return design_name(app, {"documentId": identity(document)})
 
 
 def design_name(app, args):

@@ -73,25 +73,34 @@ TEST_F(PcbOrder, IsReplacedAlsoOnceTheDesignIsSaved) {
   ASSERT_TRUE(run("save_to_cloud")["success"].is_true());
   EXPECT_TRUE(order()["success"].is_true()) << "the user had opened it";
 
-  const Json file = Json::object({{"filePath", path_text(fusion.home() / "built/power.brd")}});
-  ASSERT_EQ(write_file(file["filePath"].as_text(), routed_board()), "");
+  const auto written = [&](const char* name, std::string_view text) {
+    const std::string path = path_text(fusion.home() / "built" / name);
+    EXPECT_EQ(write_file(path, text), "");
+    return Json::object({{"filePath", path}});
+  };
+  const Json file = written("power.brd", routed_board());
   const Json power = Json::object({{"expectDocument", "power"}});
   Json ordered = power;
   ordered.set("outputDir", path_text(fusion.home() / "power"));
   const Json close = *parse_json(R"({"expectDocument": "power", "save": true})");
   // After each of these the order is made anew, and must know its own files again.
   const std::pair<std::string_view, Json> verbs[] = {
-      {"open_board", file},      {"save_to_cloud", power},
-      {"close_document", close}, {"open_cloud_file", Json::object({{"fileName", "power"}})},
-      {"close_document", close}, {"open_board", file},
+      {"open_schematic", written("power.sch", design_schematic())},
+      {"open_board", file},
+      {"open_board", written("in front.brd", routed_board())},
+      {"save_to_cloud", power},
+      {"close_document", close},
+      {"open_cloud_file", Json::object({{"fileName", "power"}})},
+      {"close_document", close},
+      {"open_board", file},
   };
   for (const auto& [verb, args] : verbs) {
     SCOPED_TRACE(verb);
     const Json done = program.run(verb, args);
     ASSERT_TRUE(done["success"].is_true()) << done;
-    if (verb == "close_document") continue;
+    if (verb == "close_document" || verb == "open_schematic") continue;
     const Json answer = program.run("jlcpcb_order", ordered);
-    EXPECT_TRUE(answer["success"].is_true()) << answer;
+    EXPECT_TRUE(answer["success"].is_true() && !answer.contains("keptCopies")) << answer;
   }
 }
 
