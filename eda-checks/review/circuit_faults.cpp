@@ -3,11 +3,13 @@
 #include <re2/re2.h>
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <set>
 
 #include "core/base/one_of.h"
 #include "core/base/text.h"
+#include "eda-checks/base/answers.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/fabrication/board_faults.h"
@@ -20,6 +22,8 @@ namespace {
 constexpr std::size_t kPinsNamed = 40;
 constexpr std::string_view kNeededHint =
     "The part does nothing without it: join it in the schematic, or mark the part as not fitted.";
+constexpr std::string_view kPinlessHint =
+    "Its datasheet tells whether it may be: an exposed pad is often the only ground.";
 
 // ---- polarity
 
@@ -77,11 +81,12 @@ bool is_named_like_supply(std::string_view pin) {
   return RE2::FullMatch(pin, names) && !contains(ascii_upper(pin), "OUT");
 }
 
+bool is_chip(const SchPart& part) { return part.role == PartRole::ic || part.role == PartRole::regulator; }
+
 /// Whatever type its symbol gives it.
 bool is_supply_pin(const SchPart& part, const SchPin& pin) {
-  const bool is_chip = part.role == PartRole::ic || part.role == PartRole::regulator;
   const bool gives = is_one_of(pin.type, {"supply", "output", "not_connected"});
-  return pin.type == "power" || (is_chip && !gives && is_named_like_supply(pin.name));
+  return pin.type == "power" || (is_chip(part) && !gives && is_named_like_supply(pin.name));
 }
 
 /// Modules have supply pins that are called after their voltage, as 3V3; those of chips are VDD and the like.
@@ -137,6 +142,29 @@ std::set<std::string> pads_joined_on(const BoardModel& board) {
   return joined;
 }
 
+/// Pads of chips that the sheets can't join. First come those that are large beside the chip's others: an exposed pad
+/// is often its only ground.
+std::vector<std::string> open_pads_without_pin(const Schematic& schematic, const BoardModel& board,
+                                               const std::set<std::string>& not_fitted) {
+  const auto area = [](const Pad* pad) { return pad->size_x * pad->size_y; };
+  std::vector<std::pair<double, std::string>> open;
+  for (const std::vector<const Pad*>& pads : pads_by_ref(board)) {
+    const auto part = pads.empty() ? schematic.parts().end() : schematic.parts().find(board.ref(*pads[0]));
+    if (part == schematic.parts().end() || !is_chip(part->second) || not_fitted.contains(part->first)) continue;
+    std::vector<double> areas;
+    std::ranges::transform(pads, std::back_inserter(areas), area);
+    const double usual = std::max(median_value(std::move(areas)).value_or(0), 0.01);
+    for (const Pad* pad : pads)
+      if (const std::string label = pad_label(board, *pad);
+          pad->net <= 0 && !schematic.pins().contains(ascii_upper(label)))
+        open.emplace_back(area(pad) / usual, label);
+  }
+  std::ranges::stable_sort(open, std::greater(), &std::pair<double, std::string>::first);
+  std::vector<std::string> labels;
+  for (const auto& [size, label] : open) labels.push_back(label);
+  return labels;
+}
+
 void add_open_pins(const Schematic& schematic, const BoardModel* board, Json::Array& faults) {
   const std::set<std::string> joined = board ? pads_joined_on(*board) : std::set<std::string>();
   std::set<std::string> not_fitted;
@@ -168,6 +196,9 @@ void add_open_pins(const Schematic& schematic, const BoardModel* board, Json::Ar
   add("One end of a part is joined to nothing: {}", ends, kNeededHint);
   add(kAloneOnNet, alone, {});
   add("On no net: {}", others, {});  // one of them may be a net that was forgotten
+  if (!board) return;
+  if (const auto pads = open_pads_without_pin(schematic, *board, not_fitted); !pads.empty())
+    add("On no net, since the symbol has no pin for it: {}", {some_of(pads, ", ")}, kPinlessHint);
 }
 
 }  // namespace

@@ -258,6 +258,17 @@ TEST(schematic_review, ASupplyMayBeJoinedOnTheBoardAlone) {
   EXPECT_EQ(run("schematic_review", input)["faults"].size(), 0u);
 }
 
+TEST(schematic_review, TellsWhichPadsOfChipsHaveNeitherAPinNorANet) {
+  Json input = schematic({"U1 | 1 A io, 2 NC io", "U2 | 1 A io", "J1 | 1 A io"}, {"N: U1.1 U2.1 J1.1"});
+  input.set("board", json(R"({'pads': [{'ref': 'U1', 'name': '1', 'net': 'N', 'sizeX': 1, 'sizeY': 1},
+      {'ref': 'U1', 'name': '2', 'sizeX': 1, 'sizeY': 1}, {'ref': 'U1', 'name': '3', 'sizeX': 1, 'sizeY': 1},
+      {'ref': 'U1', 'name': 'EP', 'sizeX': 2, 'sizeY': 2}, {'ref': 'U2', 'name': 'EP', 'net': 'N'},
+      {'ref': 'J1', 'name': 'MP1'}]})"));
+  const Json faults = run("schematic_review", input)["faults"];
+  ASSERT_EQ(faults.size(), 1u) << faults;
+  EXPECT_EQ(faults[0]["message"], Json("On no net, since the symbol has no pin for it: U1.EP, U1.3"));
+}
+
 TEST(schematic_review, CountsTheUnitsOfAPart) {
   const Json answer =
       run("schematic_review", json("{'netlist': {}, 'sheetParts': ["
