@@ -15,7 +15,7 @@ from design_documents import design_of
 from front_tab import wait_until
 from meant_without_name import works_on
 from open_design import asked_design, asked_name
-from open_documents import covered_by_saving, identity, plain_name
+from open_documents import covered_by_saving, identity, kept_from_covering, newer_version, plain_name
 from refusals import Refused
 from verb_steps import used_document
 
@@ -27,13 +27,13 @@ def handle(app, args, action):
     try:
         design = asked_design(app, args, design_of)
         with works_on(app, used_document(app), asked_name(args), DESIGN):
-            return save_design(app, design, args.get("comment") or DEFAULT_COMMENT)
+            return save_design(app, design, args.get("comment") or DEFAULT_COMMENT, asked_name(args))
     except Refused as refused:
         return refused.answer
 
 
-def save_design(app, design, comment):
-    """`design` is {kind: document}."""
+def save_design(app, design, comment, asked=None):
+    """`design` is {kind: document}, of which the caller may have `asked` for one by its id."""
     view = design.get("model")
     is_view = view and not view.isSaved and len(design) > 1  # Fusion makes a 3D board when somebody shows it
     documents = {kind: document for kind, document in design.items() if not (is_view and document == view)}
@@ -45,14 +45,19 @@ def save_design(app, design, comment):
             _hint="fusion_save_to_cloud {documentId, name, projectName} gives it one.",
         )
     changed = [kind for kind, document in documents.items() if document.isModified]
+    older = older_halves(documents, changed, asked)
+    changed = [kind for kind in changed if kind not in older]
     before = {kind: version(document) for kind, document in documents.items()}
     covered = [warning for kind in changed if (warning := covered_by_saving(documents[kind]))]
+    if_covered = {kind: covered_by_saving(documents[kind]) for kind in older}
     for kind in changed:
         if documents[kind].isModified:  # saving one document can save the others with it
             save(documents[kind], kind, comment)
     # Fusion uploads after it has answered; the new version shows when that is done.
     wait_until(lambda: all(version(documents[kind]) > before[kind] for kind in changed), UPLOAD_SECONDS)
     after = {kind: version(document) for kind, document in documents.items()}
+    for kind, warning in if_covered.items():  # Fusion may have saved it all the same
+        covered.append(kept_from_covering(documents[kind]) if documents[kind].isModified else warning)
     answer = {
         "success": True,
         "saved": bool(changed),
@@ -72,9 +77,16 @@ def save_design(app, design, comment):
         answer["_hint"] = "Fusion may still be uploading: look at the versions again before closing the design."
     elif is_view and view.isModified:
         answer["_hint"] = "All but the 3D board is saved. fusion_save_to_cloud with its documentId gives that a file."
-    elif not changed:
+    elif not (changed or older):
         answer["_hint"] = "Fusion reports nothing unsaved in this design."
     return answer
+
+
+def older_halves(documents, changed, asked):
+    """The kinds that stay unsaved: whoever saves the sheet doesn't mean the old board over the corrected one."""
+    older = [kind for kind in changed if newer_version(documents[kind]) and identity(documents[kind]) != asked]
+    is_one_asked = asked in map(identity, documents.values())
+    return older if is_one_asked or len(older) < len(changed) else []
 
 
 def save(document, kind, comment):

@@ -188,6 +188,27 @@ class Versions(VersionsTest):
         self.assertTrue(enclosure.isModified)
 
 
+class Saving(VersionsTest):
+    def test_saving_the_sheet_puts_no_old_board_over_the_corrected_one(self):
+        earlier, corrected = self.correct_board()
+        file = corrected.dataFile
+        newest = file.latestVersionNumber
+        sheet = identity(earlier["schematic"])
+        for saves in (
+            lambda: self.act("documents/save_document.py", "save", documentId=sheet),
+            lambda: self.run_command("save_to_cloud", documentId=sheet),
+        ):
+            for half in ("schematic", "board"):
+                self.mark_modified(earlier[half])
+            answer = saves()
+            self.assertTrue(answer["success"], answer)
+            self.assertFalse(earlier["schematic"].isModified)
+            self.assertEqual((file.latestVersionNumber, earlier["board"].isModified), (newest, True))
+            self.assertIn("newer", str(answer["warnings"]))
+        board = identity(earlier["board"])
+        self.assertTrue(self.act("documents/save_document.py", "save", documentId=board)["saved"])
+
+
 class LinksAreUntold(Versions):
     fusion = {"links_are_told": False}
 

@@ -130,6 +130,14 @@ def covered_by_saving(document):
     )
 
 
+def kept_from_covering(document):
+    """For whoever saves another half of its design: that this changed one stays unsaved, beside a newer version."""
+    return (
+        f"The {kind_of(document)} '{plain_name(document)}' was not saved with it: version {newer_version(document)} of "
+        f"its file is newer. To make this one the newest, save its documentId {identity(document)}."
+    )
+
+
 def note_file(document, path, state):
     """`state` is file_state() as it was before Fusion read the file."""
     _known.files[identity(document)] = full_path(path), state

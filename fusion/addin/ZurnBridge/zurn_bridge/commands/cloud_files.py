@@ -40,6 +40,7 @@ from ..open_documents import (
     file_of,
     identity,
     is_older_than_file,
+    kept_from_covering,
     open_tabs,
     opened_from,
     plain_name,
@@ -123,15 +124,17 @@ def save_to_cloud(app, args):
     description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
     old_file = next(filter(None, map(file_of, design)), None)
     name, folder, new = place_to_save(app, args, document, old_file)
-    covered = [covered_by_saving(one) for one in design if is_file(one, name, folder)]
+    covered = {identity(one): covered_by_saving(one) for one in design if is_file(one, name, folder)}
+    older = [one for one in design if one != document and one.isModified and covered.get(identity(one))]
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
-    save_design(document, design, name, folder, description)
+    save_design(document, [one for one in design if one not in older], name, folder, description)
+    covered.update({identity(one): kept_from_covering(one) for one in older if one.isModified})
     replace_versions(app, design, (folder.id, name))
 
     saved = {**cloud_places.told(folder), **new, **saved_file(document)}
     note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")))
     names = {"documentName": plain_name(document), "documentId": identity(document)}
-    warnings += filter(None, covered)
+    warnings += filter(None, covered.values())
     if args.get("nextVersionOf") and saved.get("versionNumber") == 1:
         file = file_of(document)
         there = cloud.design_files(file, file.fileExtension)

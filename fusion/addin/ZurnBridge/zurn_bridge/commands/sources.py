@@ -18,6 +18,7 @@ from ..meant_without_name import handed_out
 from ..open_documents import BOARD, LIBRARIES, SCHEMATIC, file_state, full_path, opened_from, plain_name, product_type
 from ..replies import CommandFailed, success
 from ..safe_opening import note_own_file
+from ..verb_steps import work_on
 
 PREVIEW_LETTERS = 20000
 
@@ -37,7 +38,7 @@ def source_document(app, args, extension):
     if extension in (".sch", ".brd"):
         return design_views.view(app, args, SCHEMATIC if extension == ".sch" else BOARD)
     name = arguments.text(args, "documentName", "expectDocument", default=None)
-    document = documents.find(app, name) if name else documents.active(app)
+    document = work_on(documents.find(app, name) if name else documents.active(app))
     if product_type(document) not in FORMS:
         raise CommandFailed(f"'{plain_name(document)}' is no schematic, board or library.", "no_eagle_source")
     return document
