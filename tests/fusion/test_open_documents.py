@@ -230,6 +230,26 @@ class Names(OpenDocumentsTest):
                     self.ask("activate_document", name="amp")  # which means his from then on
                     his.close(False)
 
+    def test_a_refused_opening_gives_the_caller_nobodys_board(self):
+        self.caller = "Ann"
+        anns = self.open_from("x", "amp.brd", BOARD_FILE)
+        self.ask("electron_run", command="MOVE 'R1' (3 3);")
+        corrected = self.home / "x/amp.brd"
+        corrected.write_text(BOARD_FILE.replace("22k", "47k"))
+        self.caller = "Bob"
+        refusal = self.refused("open_board", filePath=str(corrected), calledAs="amp")
+        self.assertEqual(refusal["documentId"], open_documents.identity(anns))
+        bobs = self.ask("open_board", filePath=str(corrected), calledAs="amp", beside=True)["documentId"]
+        self.ask("close_document", documentId=bobs, save=False, fromCaller=True)
+        self.assertEqual(self.refused("set_design_rules", documentName="amp")["errorCode"], AMBIGUOUS)
+
+    def test_an_export_tells_the_document_that_it_wrote(self):
+        amp = open_documents.identity(self.open_from("old", "amp.brd", BOARD_FILE))
+        self.open_by_hand("his.brd", BOARD_FILE)
+        for name in ("amp.brd", "amp.xml"):
+            answer = self.run_command("export_eagle_source", documentName="amp", outputPath=f"{self.home}/{name}")
+            self.assertEqual(answer["documentId"], amp, name)
+
     def test_saving_by_the_name_of_another_open_design_is_asked_about(self):
         """His board in front doesn't become the "amp" that the caller means."""
         amp = self.open_saved("amp", "Audio")
@@ -271,7 +291,13 @@ class Callers(OpenDocumentsTest):
         # Files, which Fusion may call otherwise
         ("agent loads Boards/amp v2, he opens Old/amp v2", "amp v2", "Boards/amp_v2", AMBIGUOUS),
         ("agent loads Boards/amp v2, agent reads amp v2, agent loads Old/amp v2", "amp v2", "Old/amp_v2", AMBIGUOUS),
-        ("agent loads Boards/amp, agent edits amp, agent loads Old/amp, agent loads Boards/amp", "amp", *REOPENED),
+        # The last one is refused, for what was changed in the copy that is open.
+        (
+            "agent loads Boards/amp, agent edits amp, agent loads Old/amp, agent loads Boards/amp",
+            "amp",
+            "Old/amp",
+            AMBIGUOUS,
+        ),
         ("agent loads Boards/amp v2, agent opens Old/amp v2, agent edits amp_v2", "amp v2", *["Old/amp v2"] * 2),
         ("agent loads Boards/amp, agent saves amp as amp 2, agent loads Old/amp, agent edits amp 2", "amp", *OLD),
         ("agent loads Old/amp, agent edits amp, agent saves amp as amp 3, agent loads Old/amp", "amp", *OLD),

@@ -18,7 +18,6 @@ import hashlib
 import os
 
 from . import arguments, documents, unsaved_work
-from .callers_work import note_work
 from .design_documents import design_of
 from .front_tab import bring_forward, wait_until
 from .meant_by_name import told_apart
@@ -29,7 +28,6 @@ from .open_documents import (
     full_path,
     identity,
     is_older_than_file,
-    loosely,
     note_file,
     open_tabs,
     opened_from,
@@ -56,7 +54,7 @@ def opening(app, opens):
         return
     kind, file = arguments.text(opens, "productType"), arguments.text(opens, "file", default=None)
     if file and kind not in LIBRARIES and True not in (opens.get("replaces"), opens.get("beside")):
-        refuse_to_hide_changes(app, kind, file, opens.get("calledAs"))
+        refuse_to_hide_changes(app, kind, file)
     before, state = open_tabs(app), file and file_state(file)
 
     def opened(of=kind):
@@ -112,7 +110,7 @@ def _hash_of(file, state):
         return None
 
 
-def refuse_to_hide_changes(app, kind, file, called_as):
+def refuse_to_hide_changes(app, kind, file):
     """A second document of a file would stand beside the first one, without what was done there."""
     drawings = documents.of_kind(app, kind)
     copies = [document for document in drawings if opened_from(document) == full_path(file)]
@@ -120,8 +118,6 @@ def refuse_to_hide_changes(app, kind, file, called_as):
     changed = next((document for document in latest if _is_changed_copy(app, document)), None)
     if changed:
         bring_forward(app, changed)
-        is_called_so = called_as and loosely(plain_name(changed)) == loosely(called_as)
-        note_work(app, changed, called_as if is_called_so else None)
         hint = "Go on with the open document, by its documentId. With beside true the file is opened all the same."
         if is_older_than_file(changed):
             hint = (
