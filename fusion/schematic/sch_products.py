@@ -145,12 +145,13 @@ class Product(NamedTuple):
         said = {**(attributes or {}), "VALUE": self.telling_words(value)}
         return not is_other(self.attributes | {"VALUE": self.bought_value or self.full_name}, said, self.names)
 
-    def is_itself(self, value, attributes):
-        """Whether a part that is called so is this product. One called DNP is, while it has the library's numbers."""
-        if value and same_value(value, ""):
-            numbers = order_numbers(self.attributes)
-            return bool(numbers) and numbers.items() <= (self.attributes | attributes).items()
-        return self.is_meant_by(value, attributes)
+    def is_told_by(self, value, numbers):
+        """Whether a part so called, with these order numbers, is no other product: DNP and REG don't say which."""
+        if not numbers:
+            return self.is_its_own(value)
+        librarys = order_numbers(self.attributes)
+        has_librarys = bool(librarys) and librarys.items() <= numbers.items()
+        return has_librarys or not value or says_all_of(value, self.bought_value or self.full_name)
 
     def bought_as(self, value):
         """What the order numbers of a part of that value buy."""
@@ -371,8 +372,8 @@ def attributes_after(lib, part, wanted):
     new = wanted.get("VALUE", value)
     if new and product.says_nothing(new):
         new = value
-    was_product = product.is_itself(value, own) and (bool(numbers) or product.is_its_own(value))
-    is_product = product.is_itself(new, own | wanted)
+    was_product = product.is_meant_by(value, own) and product.is_told_by(value, numbers)
+    is_product = product.is_meant_by(new, own | wanted)
     if is_product and (was_product or numbers and numbers.items() <= of_product.items()):
         lost = numbers_lost(numbers, order_numbers(wanted), "")
     else:

@@ -398,6 +398,8 @@ class Ordering(ProductsTest):
             (replaced, ["3.3V", "DNP", "5V"], librarys),
             (replaced, ["3.3V", "3V3", "5V"], librarys),
             (replaced, ["REG 3.3V", "REG"], replaced),  # nothing new
+            (replaced, ["REG 5V", "5V"], replaced),
+            (replaced, ["REG 3.3V", "REG", "5V"], librarys),
             (replaced, ["ADJ", "REG SOT223"], {}),
             (added, ["5V", "DNP", "5V"], added),
             (added, ["5V", "DNP", "3.3V"], {}),
