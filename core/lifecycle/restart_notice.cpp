@@ -50,6 +50,8 @@ constexpr const char* kTwoFusions = "Two of it are running, and the other one wo
 constexpr const char* kUploading = "It still uploads to the cloud, and closing it now would lose that.";
 constexpr const char* kStillOpen = "It is still open: a question about saving was cancelled, or it is at work.";
 constexpr const char* kNotStarted = "Fusion was closed, and did not start again. Please start it yourself.";
+constexpr const char* kNotNeededTitle = "Fusion needs no restart any more";
+constexpr const char* kNotNeeded = "It has loaded the Zurn add-in meanwhile, so it was left as it is.";
 constexpr const char* kNoticeAboutUnsaved =
     "Fusion needs a quick restart to finish setting up the Zurn add-in. Blocked only by {} unsaved document(s) that "
     "look like YOURS: {}. Everything else open is Zurn's own scratch and is handled automatically. We will save yours "
@@ -145,7 +147,17 @@ Json offer_restart(HandlerContext& context, const std::string& text, double sinc
                   restart_choice_watch);
 }
 
+void tell_user(HandlerContext& context, const char* title, const char* text) {
+  (void)handle_notify_owner(Json::object({{"title", title}, {"body", text}}), context);
+}
+
+/// Several notices may stand, and he may have restarted Fusion himself.
+bool has_loaded_addin(HandlerContext& context) {
+  return addin_app_state_quick(context) || addin_busy_status(context);
+}
+
 void restart(HandlerContext& context) {
+  if (has_loaded_addin(context)) return tell_user(context, kNotNeededTitle, kNotNeeded);
   const FusionProcesses fusion = fusion_processes(context);
   const Json answer = restart_for_user(context);
   ledger_append(
@@ -153,7 +165,7 @@ void restart(HandlerContext& context) {
       Json::object({{"success", answer["success"]}, {"errorCode", answer["errorCode"]}, {"error", answer["error"]}}));
   if (answer["success"].is_true() || answer["errorCode"] == Json("restart_under_way")) return;
   if (!fusion_is_running(context))
-    (void)handle_notify_owner(Json::object({{"title", "Fusion did not start"}, {"body", kNotStarted}}), context);
+    tell_user(context, "Fusion did not start", kNotStarted);
   else if (!still_running(context, fusion).empty())
     offer_restart(context, fill(kNotRestarted, {why_not_restarted(answer)}), now_secs());
 }

@@ -31,8 +31,9 @@ class NoticeButtons : public testing::Test {
   std::vector<std::uint32_t> pids() const { return program.program()->host->fusion_pids(); }
   std::size_t notices() const { return fusion.control("state")["notices"].size(); }
   std::string last_notice() const { return json_text(fusion.control("state")["notices"].items().back()); }
-  void press(const char* button) const {
-    EXPECT_TRUE(fusion.control("answer_notice", Json::object({{"button", button}}))["answered"].is_true());
+  /// Of the latest notice that stands, or of the one with that id.
+  void press(const char* button, const Json& id = {}) const {
+    EXPECT_TRUE(fusion.control("answer_notice", Json::object({{"button", button}, {"id", id}}))["answered"].is_true());
   }
 
   const Simulator fusion;
@@ -123,8 +124,16 @@ TEST_F(FusionWithoutAddin, AsksTheUserAboutWhatWasNeverSavedAndIsRestarted) {
   EXPECT_TRUE(eventually([&] { return contains(last_notice(), "Fusion was not restarted"); }));
   EXPECT_EQ(pids(), first);
 
+  const Json older = fusion.control("state")["notices"].items().back()["id"];
+  std::filesystem::remove(program.settings_dir() / "addin_restart_toast.json");  // as if that were long ago
+  EXPECT_EQ(ask()["errorCode"], Json("addin_restart_required"));
   press("Save and restart");
   answer(question_for_user(), "Save");
   EXPECT_TRUE(eventually([&] { return ask()["success"].is_true(); }));
   EXPECT_NE(pids(), first);
+
+  const std::vector<std::uint32_t> restarted = pids();
+  press("Save and restart", older);
+  EXPECT_TRUE(eventually([&] { return contains(last_notice(), "Fusion needs no restart any more"); }));
+  EXPECT_EQ(pids(), restarted);
 }
