@@ -16,7 +16,9 @@
 #include "core/channels/sidecar.h"
 #include "core/context.h"
 #include "core/lifecycle/addin_gates.h"
+#include "core/lifecycle/hung_fusion.h"
 #include "core/lifecycle/janitor.h"
+#include "core/lifecycle/restart_notice.h"
 #include "core/log.h"
 #include "core/records/ledger.h"
 #include "core/records/run_registry.h"
@@ -83,6 +85,9 @@ int serve(const Options& options) {
                 Json::object({{"orphanedRunsFailed", orphans}, {"shell", kShell}}));
   deploy_addin(*program->host);
   program->gates = addin_gates();
+  HandlerContext context(program);
+  await_restart_choices(context);
+  await_hang_choices(context);
   in_background("end of an interrupted tour", [program] { end_interrupted_tour(program); });
   in_background("janitor", [program] { janitor_loop(program); });
   in_background("sign-in janitor", [program] { signin_janitor(program); });

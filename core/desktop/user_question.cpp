@@ -1,6 +1,8 @@
 #include "core/desktop/user_question.h"
 
+#include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "core/background.h"
 #include "core/channels/agent_client.h"
@@ -41,11 +43,12 @@ Json pressed_button(const Json& answer) {
   return {};
 }
 
-/// The answer to the notice with that id, as `UserAnswered` gets it; nothing when it stays open for hours.
-std::optional<Json> wait_for_answer(HandlerContext& context, const std::string& notice) {
+/// The button that was pressed on the notice with that id, null when it was only closed; nothing when it stays open for
+/// hours.
+std::optional<Json> wait_for_choice(HandlerContext& context, const std::string& notice, double asked_at) {
   if (!kelo_client_from_env()) return std::nullopt;
   const Json question = Json::object({{"id", notice}, {"target", "all"}});
-  for (const double deadline = now_secs() + kPatienceSeconds; now_secs() < deadline; sleep_secs(5)) {
+  for (const double deadline = asked_at + kPatienceSeconds; now_secs() < deadline; sleep_secs(5)) {
     const Json answer = kelo_post("notify_response", question, context.caller(), 30).value_or_null();
     const Json& told = answer["data"].is_object() ? answer["data"] : answer;
     const Json choice = pressed_button(told);
@@ -54,31 +57,69 @@ std::optional<Json> wait_for_answer(HandlerContext& context, const std::string& 
   return std::nullopt;
 }
 
+// A question's record: {"at", "id"} of the last notice, and those that stand as {"standing": {id: {"at", "about"}}}.
+// Without it the user is only asked again sooner.
+
+void note_question(const std::filesystem::path& record, const Json& id, const Json& about) {
+  (void)update_json_file(record, [&](Json& noted) {
+    noted.set("at", now_secs());
+    noted.set("id", id);
+    if (id.is_text()) noted.member("standing").set(id.as_text(), Json::object({{"at", now_secs()}, {"about", about}}));
+  });
+}
+
+void note_answer(const std::filesystem::path& record, const Json& choice) {
+  if (choice.is_text()) (void)update_json_file(record, [](Json& noted) { noted.set("at", now_secs()); });
+}
+
+void forget_notice(const std::filesystem::path& record, const std::string& notice) {
+  (void)update_json_file(record, [&](Json& noted) { noted.member("standing").erase(notice); });
+}
+
+/// Nobody waits for the thread: it ends when the user has answered or the notice is too old.
+void await_answer(const HandlerContext& context, const std::filesystem::path& record, UserAnswer answer,
+                  UserAnswered answered) {
+  in_background("wait for the user's answer", [own = HandlerContext(context.program_pointer(), context.caller()),
+                                               record, answer = std::move(answer), answered]() mutable {
+    if (std::optional<Json> choice = wait_for_choice(own, answer.notice, answer.asked_at)) {
+      answer.choice = *std::move(choice);
+      note_answer(record, answer.choice);
+      answered(own, answer);
+    }
+    forget_notice(record, answer.notice);  // only now: what he has chosen is done, even if the program ends meanwhile
+  });
+}
+
 }  // namespace
 
-Json ask_user(HandlerContext& context, const UserQuestion& question, const UserAnswered& answered) {
+Json ask_user(HandlerContext& context, const UserQuestion& question, UserAnswered answered) {
   const auto record = context.settings_dir() / question.record;
   const double last = read_json_file(record).value_or(Json())["at"].as_double();
   if (last >= question.since && now_secs() - last <= kQuietSeconds)
     return Json::object({{"delivered", false}, {"suppressed", "already toasted recently"}});
   const Json answer = send_notice(context, question);
   const Json id = notification_id(answer);
-  const auto note = [record, id] {
-    (void)write_file(record, json_text(Json::object({{"at", now_secs()}, {"id", id}})));
-  };
-  // Without the record the user is asked again sooner, as he must be when this one didn't reach him.
-  if (notice_was_delivered(answer)) note();
-  if (id.is_text()) {
-    // Nobody waits for the thread: it ends when the user has answered or the notice is too old.
-    in_background("wait for the user's answer", [own = HandlerContext(context.program_pointer(), context.caller()),
-                                                 notice = id.as_text(), answered, note]() mutable {
-      const std::optional<Json> choice = wait_for_answer(own, notice);
-      if (choice && choice->is_text()) note();
-      if (choice) answered(own, notice, *choice);
-    });
-  }
+  // One that didn't reach him is no reason to keep quiet.
+  if (notice_was_delivered(answer)) note_question(record, id, question.about);
+  if (id.is_text())
+    await_answer(context, record, {.notice = id.as_text(), .about = question.about, .asked_at = now_secs()}, answered);
   Json::Array choices;
   for (const UserQuestion::Button& button : question.buttons) choices.push_back(button.label);
   return Json::object(
       {{"delivered", notice_was_delivered(answer)}, {"id", id}, {"error", answer["error"]}, {"choices", choices}});
+}
+
+void await_standing_questions(HandlerContext& context, const std::string& record, UserAnswered answered) {
+  const auto path = context.settings_dir() / record;
+  const Json noted = read_json_file(path).value_or(Json());
+  for (const auto& [notice, asked] : noted["standing"].members())
+    await_answer(context, path, {.notice = notice, .about = asked["about"], .asked_at = asked["at"].as_double()},
+                 answered);
+}
+
+bool question_stands(HandlerContext& context, const std::string& record) {
+  const Json noted = read_json_file(context.settings_dir() / record).value_or(Json());
+  return std::ranges::any_of(noted["standing"].members(), [](const auto& notice) {
+    return now_secs() - notice.second["at"].as_double() < kPatienceSeconds;
+  });
 }

@@ -1,7 +1,7 @@
-// A question to the person at the desk: a notice with buttons, whose answer is waited for in the background.
+// A question to the person at the desk: a notice with buttons, whose answer is waited for in the background, also by
+// the program that is started after this one.
 #pragma once
 
-#include <functional>
 #include <string>
 #include <vector>
 
@@ -17,12 +17,23 @@ struct UserQuestion {
   std::string title, text;
   std::vector<Button> buttons;
   double since = 0;  // what was asked before that was about something else
+  Json about = {};   // comes back with the answer
 };
 
-/// Gets the notice's id, and the pressed button as the agent names it, by its id or its label; null when the notice was
-/// only closed.
-using UserAnswered = std::function<void(HandlerContext& context, const std::string& notice, const Json& choice)>;
+struct UserAnswer {
+  std::string notice;  // its id
+  Json choice = {};    // the pressed button as the agent names it, by its id or its label; null when it was only closed
+  Json about = {};
+  double asked_at = 0;
+};
+using UserAnswered = void (*)(HandlerContext& context, const UserAnswer& answer);
 
 /// Asks, unless the user was asked a short while ago. What became of the notice: {"delivered", "id", "error",
 /// "choices"}, or {"delivered": false, "suppressed"}.
-Json ask_user(HandlerContext& context, const UserQuestion& question, const UserAnswered& answered);
+Json ask_user(HandlerContext& context, const UserQuestion& question, UserAnswered answered);
+
+/// When the program starts: waits again for the answers to the notices of that record that still stand.
+void await_standing_questions(HandlerContext& context, const std::string& record, UserAnswered answered);
+
+/// Whether the user may still answer a notice of that record.
+bool question_stands(HandlerContext& context, const std::string& record);

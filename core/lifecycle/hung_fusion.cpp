@@ -53,6 +53,7 @@ constexpr const char* kUsersHint =
 constexpr const char* kUnknown = "Fusion has not told which";
 constexpr const char* kQuestion =
     "Fusion hasn't responded for {} minutes. It may still come back. Ending it may lose unsaved changes: {}.";
+constexpr const char* kRecord = "hung_fusion_notice.json";
 constexpr const char* kRestartId = "restart";
 constexpr const char* kRestartButton = "End and restart Fusion";
 constexpr const char* kWaitId = "wait";
@@ -99,11 +100,12 @@ void tell_user(HandlerContext& context, const char* title, const std::string& te
 }
 
 /// Done as he says, whatever else waits for Fusion, unless it has come back since he was asked.
-void carry_out(HandlerContext& context, const Json& verdict, double asked_at, const Json& choice) {
+void carry_out(HandlerContext& context, const UserAnswer& answer) {
+  const Json &choice = answer.choice, &verdict = answer.about;
   ledger_append(context.settings_dir(), "hung_fusion_choice", Json::object({{"choice", choice}}));
   if (choice == Json(kWaitId) || choice == Json(kWaitButton)) return let_user_wait(context);
   if (choice != Json(kRestartId) && choice != Json(kRestartButton)) return;
-  if (hung_fusion_came_back(context, verdict, asked_at)) return tell_user(context, kCameBackTitle, kCameBack);
+  if (hung_fusion_came_back(context, verdict, answer.asked_at)) return tell_user(context, kCameBackTitle, kCameBack);
   if (const std::string problem = restart(context, verdict); !problem.empty())
     tell_user(context, kNotRestartedTitle, problem);
 }
@@ -116,15 +118,13 @@ Json leave_to_user(HandlerContext& context, const Json& verdict) {
   const std::vector<std::string> unsaved = unsaved_documents(context);
   const std::string names = unsaved.empty() ? kUnknown : join(unsaved, ", ");
   const std::string minutes = std::to_string(static_cast<int>(verdict["heldSeconds"].as_double() / 60));
-  const UserQuestion question = {.record = "hung_fusion_notice.json",
+  const UserQuestion question = {.record = kRecord,
                                  .title = "Fusion doesn't respond",
                                  .text = fill(kQuestion, {minutes, names}),
                                  .buttons = {{kRestartId, kRestartButton}, {kWaitId, kWaitButton}},
-                                 .since = now_secs() - verdict["heldSeconds"].as_double()};
-  const Json notice = ask_user(context, question,
-                               [verdict, at = now_secs()](HandlerContext& own, const std::string&, const Json& choice) {
-                                 carry_out(own, verdict, at, choice);
-                               });
+                                 .since = now_secs() - verdict["heldSeconds"].as_double(),
+                                 .about = verdict};
+  const Json notice = ask_user(context, question, carry_out);
   return failure("fusion_host_hung", fill(kUsersError, {json_text(verdict["heldSeconds"]), names}), kUsersHint,
                  {{"hungSignals", verdict["signals"]},
                   {"ghostWindow", has_ghost_window(verdict)},
@@ -164,3 +164,5 @@ std::optional<Json> refuse_silent_fusion(HandlerContext& context, Met met) {
   if (verdict["hung"].is_true()) return answer_for_hung_fusion(context, verdict, texts);
   return hang_may_be_work(verdict) ? std::optional(answer_for_working_fusion(verdict, texts)) : std::nullopt;
 }
+
+void await_hang_choices(HandlerContext& context) { await_standing_questions(context, kRecord, carry_out); }

@@ -13,3 +13,6 @@ enum class Met { before_command, after_timeout };
 /// For a caller whose command meets a silent Fusion. Hung: it is restarted, or the user is asked. Working, most likely:
 /// the caller is told to wait. Nothing when Fusion itself answers, so that only its add-in is silent.
 std::optional<Json> refuse_silent_fusion(HandlerContext& context, Met met);
+
+/// When the program starts: the buttons of notices about a hung Fusion that still stand go on doing what they say.
+void await_hang_choices(HandlerContext& context);

@@ -23,6 +23,7 @@ namespace {
 constexpr double kAtWorkSeconds = 600;
 constexpr std::size_t kNamesInAnswer = 20;
 constexpr std::size_t kNamesInNotice = 5;
+constexpr const char* kRecord = "addin_restart_toast.json";
 constexpr const char* kRestartButton = "Save and restart";
 constexpr const char* kLaterButton = "I'll handle it";
 
@@ -135,16 +136,16 @@ const char* why_not_restarted(const Json& answer) {
   return code == "upload_in_progress" ? kUploading : kStillOpen;
 }
 
-void restart_choice_watch(HandlerContext& context, const std::string& notification, const Json& choice);
+void carry_out(HandlerContext& context, const UserAnswer& answer);
 
 Json offer_restart(HandlerContext& context, const std::string& text, double since = 0) {
   return ask_user(context,
-                  {.record = "addin_restart_toast.json",
+                  {.record = kRecord,
                    .title = "Fusion needs a restart",
                    .text = text,
                    .buttons = {{"restart", kRestartButton}, {"later", kLaterButton}},
                    .since = since},
-                  restart_choice_watch);
+                  carry_out);
 }
 
 void tell_user(HandlerContext& context, const char* title, const char* text) {
@@ -152,9 +153,7 @@ void tell_user(HandlerContext& context, const char* title, const char* text) {
 }
 
 /// Several notices may stand, and he may have restarted Fusion himself.
-bool has_loaded_addin(HandlerContext& context) {
-  return addin_app_state_quick(context) || addin_busy_status(context);
-}
+bool has_loaded_addin(HandlerContext& context) { return addin_app_state_quick(context) || addin_busy_status(context); }
 
 void restart(HandlerContext& context) {
   if (has_loaded_addin(context)) return tell_user(context, kNotNeededTitle, kNotNeeded);
@@ -171,7 +170,9 @@ void restart(HandlerContext& context) {
 }
 
 /// Does as the user has answered, whenever that is.
-void restart_choice_watch(HandlerContext& context, const std::string& notification, const Json& choice) {
+void carry_out(HandlerContext& context, const UserAnswer& answer) {
+  const std::string& notification = answer.notice;
+  const Json& choice = answer.choice;
   const auto note = [&](const char* action, const Json& what) { ledger_append(context.settings_dir(), action, what); };
   note("restart_choice_seen",
        Json::object({{"raw", first_chars(choice.as_text(), 40)}, {"notification", notification}}));
@@ -185,6 +186,8 @@ void restart_choice_watch(HandlerContext& context, const std::string& notificati
 }
 
 }  // namespace
+
+void await_restart_choices(HandlerContext& context) { await_standing_questions(context, kRecord, carry_out); }
 
 Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCall& addin) {
   const std::optional<Json::Array> documents = list_documents(addin);

@@ -10,3 +10,6 @@
 /// once in 15 minutes, unless args.fireToast is false. args.userDecides true is for
 /// a caller that won't restart by itself, though it may.
 Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCall& addin);
+
+/// When the program starts: the buttons of notices that still stand go on doing what they say.
+void await_restart_choices(HandlerContext& context);

@@ -10,6 +10,8 @@
 #include "core/desktop/save_prompts.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/lifecycle/janitor.h"
+#include "core/lifecycle/restart_notice.h"
+#include "core/lifecycle/restart_policy.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
@@ -136,4 +138,17 @@ TEST_F(FusionWithoutAddin, AsksTheUserAboutWhatWasNeverSavedAndIsRestarted) {
   press("Save and restart", older);
   EXPECT_TRUE(eventually([&] { return contains(last_notice(), "Fusion needs no restart any more"); }));
   EXPECT_EQ(pids(), restarted);
+}
+
+TEST_F(FusionWithoutAddin, IsLeftToTheUserWhoAnswersTheProgramsSuccessor) {
+  const TemporaryProgram successor(fusion);
+  const char* const record = "addin_restart_toast.json";
+  successor.program()->settings_dir = fusion.home() / "successor";  // the first one goes on, and hears the answer, too
+  std::filesystem::create_directory(successor.settings_dir());
+  std::filesystem::copy_file(program.settings_dir() / record, successor.settings_dir() / record);
+  HandlerContext context = successor.context();
+  await_restart_choices(context);
+  press("I'll handle it");
+  EXPECT_TRUE(eventually([&] { return user_holds_restart(successor.settings_dir()); }));
+  EXPECT_TRUE(eventually([&] { return (*read_json_file(successor.settings_dir() / record))["standing"].empty(); }));
 }
