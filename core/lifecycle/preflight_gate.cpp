@@ -255,7 +255,9 @@ bool restart_for_addin(HandlerContext& context) {
   return true;
 }
 
-Json addin_missing(HandlerContext& context) {
+}  // namespace
+
+Json answer_without_addin(HandlerContext& context) {
   if (user_owns_restart(context)) return restart_owned_by_user();
   const Json info = addin_restart_info(
       context, Json::object({{"fireToast", true}}),
@@ -279,8 +281,6 @@ Json addin_missing(HandlerContext& context) {
                                        {"_hint", kelo_client_from_env() ? kMissingHint : kRestartByHandHint}});
 }
 
-}  // namespace
-
 std::optional<Json> addin_preflight_gate(HandlerContext& context, const std::string& command, const Json& args) {
   if (Refusal refusal = open_closed_fusion(context, command, args)) return refusal;
   if (const auto status = addin_busy_status(context)) return check_running_command(context, command, *status);
@@ -294,5 +294,5 @@ std::optional<Json> addin_preflight_gate(HandlerContext& context, const std::str
   if (addin_health(context, 1)) return std::nullopt;
   if (evidence) return addin_busy_reply(context, command, *evidence);
   if (const auto since = fusion_starting_since(context)) return still_starting(context, command, *since);
-  return addin_missing(context);
+  return answer_without_addin(context);
 }

@@ -13,3 +13,7 @@ class HandlerContext;
 /// Nothing when the command may run, else the answer in its place. Takes a
 /// minute when Fusion has to be started; args.noAutoStart true refuses instead.
 std::optional<Json> addin_preflight_gate(HandlerContext& context, const std::string& command, const Json& args);
+
+/// The answer about a Fusion that runs without its add-in: it is restarted where that disturbs nobody, else the user is
+/// asked.
+Json answer_without_addin(HandlerContext& context);

@@ -208,3 +208,8 @@ Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCa
     info.set("toast", offer_restart(context, notice_text(users, info)));
   return info;
 }
+
+bool user_decides_on_restart(HandlerContext& context) {
+  if (restart_policy(context.settings_dir()) == RestartPolicy::force) return false;
+  return context.host().user_works_in_fusion(kAtWorkSeconds) || question_stands(context, kRecord);
+}

@@ -13,3 +13,7 @@ Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCa
 
 /// When the program starts: the buttons of notices that still stand go on doing what they say.
 void await_restart_choices(HandlerContext& context);
+
+/// Whether he works in the Fusion that runs without the add-in, or a notice asks him about it, so that nobody else
+/// restarts it in passing. Not where the restart policy gives his work up.
+bool user_decides_on_restart(HandlerContext& context);

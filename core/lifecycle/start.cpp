@@ -20,7 +20,9 @@
 #include "core/lifecycle/fusion_processes.h"
 #include "core/lifecycle/installation.h"
 #include "core/lifecycle/launch_progress.h"
+#include "core/lifecycle/preflight_gate.h"
 #include "core/lifecycle/probes.h"
+#include "core/lifecycle/restart_notice.h"
 #include "core/lifecycle/restart_policy.h"
 #include "core/lifecycle/state.h"
 #include "core/lifecycle/stop.h"
@@ -147,6 +149,7 @@ std::optional<Json> wait_for_silent_addin(HandlerContext& context, const Start& 
 /// Closes a Fusion whose add-in never loaded. The refusal when somebody's work may be at risk.
 std::optional<Json> end_fusion_without_addin(HandlerContext& context) {
   if (auto refusal = refuse_beside_second_fusion(context)) return marked_warm(*std::move(refusal));
+  if (user_decides_on_restart(context)) return marked_warm(answer_without_addin(context));
   log_line(kSilentLog);
   const FusionProcesses processes = fusion_processes(context);
   const Stop stop = stop_fusion(context, Json::object({{"skipCleanClose", true}, {"closeTimeoutSec", 60}}));

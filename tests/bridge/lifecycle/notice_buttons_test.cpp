@@ -8,6 +8,7 @@
 #include "core/channels/addin_client.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/save_prompts.h"
+#include "core/desktop/windows.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/lifecycle/janitor.h"
 #include "core/lifecycle/restart_notice.h"
@@ -138,6 +139,19 @@ TEST_F(FusionWithoutAddin, AsksTheUserAboutWhatWasNeverSavedAndIsRestarted) {
   press("Save and restart", older);
   EXPECT_TRUE(eventually([&] { return contains(last_notice(), "Fusion needs no restart any more"); }));
   EXPECT_EQ(pids(), restarted);
+}
+
+TEST_F(FusionWithoutAddin, IsNotRestartedByAStartWhileTheUserIsAskedOrWorksInIt) {
+  const auto start = [&] { return program.run("fusion_start")["errorCode"]; };
+  fusion.control("user", Json::object({{"idle", 3600}}));
+  EXPECT_EQ(start(), Json("addin_restart_required"));
+  press("");  // he only closes the notice
+  sleep_secs(20);
+  EXPECT_EQ(start(), Json("unsaved_work")) << "it was to be closed";
+
+  HandlerContext context = program.context();
+  fusion.control("user", Json::object({{"works_on", true}, {"focus", *fusion_windows(context).main}}));
+  EXPECT_EQ(start(), Json("addin_restart_required"));
 }
 
 TEST_F(FusionWithoutAddin, IsLeftToTheUserWhoAnswersTheProgramsSuccessor) {
