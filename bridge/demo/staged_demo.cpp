@@ -15,6 +15,7 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/lifecycle/healing.h"
+#include "core/lifecycle/launch_progress.h"
 #include "core/lifecycle/start.h"
 #include "core/system/clock.h"
 
@@ -27,6 +28,10 @@ constexpr double kHandOverSeconds = 30;
 /// At these stages fusion_signin's own answer says best what is to be done.
 constexpr std::array<std::string_view, 4> kSigninStages = {"opened", "click_signin", "ask_profile", "open_failed"};
 
+/// What keeps Fusion from being ready until the user has decided.
+constexpr std::array<std::string_view, 4> kLeftToUser = {"addin_restart_required", "user_owns_restart",
+                                                         "fusion_host_hung", "blocked_by_dialog"};
+
 Json stop_at(const DemoCall& call, std::string_view stage, const Json& extra = {}) {
   return demo_stage_reply(call, stage, demo_text(stage, "narrate"), demo_text(stage, "hint"), extra);
 }
@@ -35,6 +40,18 @@ Json still_waiting(const DemoCall& call, const Json& readiness) {
   const std::string reason = first_chars(readiness["_hint"].as_text(), kReasonChars);
   return demo_stage_reply(call, "waiting", demo_text("waiting", "narrate"),
                           fill(demo_text("waiting", "hint"), {reason}));
+}
+
+/// A Fusion that should long be up may never get ready by itself. The gates before a command see why, and ask the user.
+Json wait_for_fusion(HandlerContext& context, const DemoCall& call, const Json& readiness) {
+  Json reply = still_waiting(call, readiness);
+  if (!readiness["running"].is_true() || fusion_starting_since(context)) return reply;
+  const Json answer = context.addin("get_app_state");
+  if (!std::ranges::count(kLeftToUser, answer["errorCode"].as_text())) return reply;
+  reply.merge(answer);
+  reply.set("screenshots", call.screenshots);  // those of a dialog have another form
+  reply.set("narrate", answer["userMessage"].is_text() ? answer["userMessage"] : answer["error"]);
+  return reply;
 }
 
 Json as_demo_stage(Json signin) {
@@ -116,5 +133,6 @@ Json handle_demo_staged(const Json& args, HandlerContext& context) {
     call.steps.push_back("signed in to Autodesk");
   }
 
-  return readiness["ready"].is_true() ? go_on_with_ready_fusion(args, context, call) : still_waiting(call, readiness);
+  return readiness["ready"].is_true() ? go_on_with_ready_fusion(args, context, call)
+                                      : wait_for_fusion(context, call, readiness);
 }

@@ -73,6 +73,20 @@ TEST(staged_demo, LeadsFromAClosedFusionToTheThreeViews) {
   EXPECT_TRUE(desktop.fusion.asked("addin", "close_document").empty());
 }
 
+TEST(staged_demo, AsksTheUserToRestartAFusionWithoutTheAddin) {
+  const Simulator fusion(Simulator::Fusion::closed);
+  const TemporaryProgram program(fusion);
+  program.program()->gates = addin_gates();
+  fusion.starts_fusion_without_addin();
+  EXPECT_TRUE(program.run("fusion_demo")["success"].is_true()) << "it may still load the add-in";
+  sleep_secs(200);
+  const Json asking = program.run("fusion_demo");
+  EXPECT_EQ(asking["errorCode"], Json("addin_restart_required")) << asking;
+  EXPECT_TRUE(asking["success"].is_false() && asking["done"].is_false());
+  EXPECT_EQ(asking["narrate"], asking["userMessage"]);
+  EXPECT_EQ(fusion.control("state")["notices"].size(), 1U);
+}
+
 TEST(staged_demo, MakesNoBoardForADesignThatHasNone) {
   const DemoDesktop desktop(Simulator::Fusion::running);
   desktop.fusion.signs_in_to_cloud();
