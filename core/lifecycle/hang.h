@@ -24,7 +24,8 @@ bool hang_may_be_work(const Json& verdict);
 bool hung_fusion_came_back(HandlerContext& context, const Json& verdict, double since);
 
 /// Ends the processes that `hang_verdict` found hung, and starts Fusion again unless another one runs. Their unsaved
-/// changes go with them: hung_fusion.h decides about that. Empty on success, else what went wrong.
+/// changes go with them: hung_fusion.h decides about that. A notice tells the user what was open. Empty on success,
+/// else what went wrong.
 std::string restart_hung_fusion(HandlerContext& context, const Json& verdict);
 
 /// Windows' stand-ins for windows of Fusion that stopped answering. A stand-in

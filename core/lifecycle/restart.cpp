@@ -148,15 +148,6 @@ class Restart {
     if (!in_front.empty() && !lower(in_front).starts_with("untitled")) were_open_.push_back(in_front);
   }
 
-  /// Fusion comes back without them.
-  void tell_user_what_was_open() {
-    if (were_open_.empty()) return;
-    const Json notice = Json::object({{"title", "Fusion has restarted"},
-                                      {"body", fill(kWereOpenNotice, {join(were_open_, ", ")})},
-                                      {"level", "info"}});
-    (void)kelo_post("notify_user", notice, context_.caller(), 20);
-  }
-
   /// Past the gate before add-in commands: it would see a missing add-in and start a restart of its own.
   Json save_all() {
     return addin_post(context_, "close_all_documents", Json::object({{"save", true}, {"force", force_}}), kSaveSeconds);
@@ -244,7 +235,7 @@ class Restart {
     if (started["stillLaunching"].is_true()) wait_for_launch(context_);
     const bool ready = addin_app_state_streak(context_, 6, 5);
     if (auto_) note_automatic_restart(ready);
-    tell_user_what_was_open();
+    tell_user_what_was_open(context_, were_open_);
     return Json::object({{"success", ready},
                          {"addinReady", ready},
                          {"restartPolicy", force_  ? "force"
@@ -396,6 +387,13 @@ Json restart_for_user(HandlerContext& context) {
   if (auto refusal = refuse_at_once(context, args)) return *std::move(refusal);
   const std::shared_ptr<UnderWay> under_way = UnderWay::begin(context);
   return under_way ? restart_and_remember(context, args, Questions::left_to_user) : already_restarting();
+}
+
+void tell_user_what_was_open(HandlerContext& context, const std::vector<std::string>& saved) {
+  if (saved.empty()) return;
+  const Json notice = Json::object(
+      {{"title", "Fusion has restarted"}, {"body", fill(kWereOpenNotice, {join(saved, ", ")})}, {"level", "info"}});
+  (void)kelo_post("notify_user", notice, context.caller(), 20);
 }
 
 std::optional<Json> refuse_while_restarting(HandlerContext& context) {

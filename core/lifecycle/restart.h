@@ -4,6 +4,8 @@
 #pragma once
 
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "core/base/json.h"
 
@@ -18,6 +20,9 @@ Json handle_restart_for_addin(const Json& args, HandlerContext& context);
 /// For the user who has just asked for it: what can't be saved in his place, Fusion asks him about as it closes.
 /// Answers as with `wait`.
 Json restart_for_user(HandlerContext& context);
+
+/// After a restart: Fusion has come back without these documents, which are saved.
+void tell_user_what_was_open(HandlerContext& context, const std::vector<std::string>& saved);
 
 /// The refusal of whatever would come in the way of a restart; nothing when none is under way.
 std::optional<Json> refuse_while_restarting(HandlerContext& context);

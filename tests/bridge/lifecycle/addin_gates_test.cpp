@@ -235,6 +235,10 @@ TEST(addin_gates, RestartAHungFusionButNoBusyOne) {
   EXPECT_EQ(program.ask()["error"], Json("addin_main_thread_blocked"));
   desktop.control("resume_fusion");
 
+  const std::string file = path_text(desktop.home() / "amp.brd");
+  ASSERT_EQ(write_file(file, routed_board()), "");
+  const Json amp = program.run("open_board", Json::object({{"filePath", file}}))["data"]["documentId"];
+  EXPECT_TRUE(program.run("save_to_cloud", Json::object({{"documentId", amp}}))["success"].is_true());
   EXPECT_TRUE(program.run("fusion_document_info")["success"].is_true());  // nothing in it would be lost
   desktop.control("hang_fusion");
   const Json suspect = program.ask();
@@ -244,6 +248,7 @@ TEST(addin_gates, RestartAHungFusionButNoBusyOne) {
   EXPECT_EQ(code_after_waiting([&] { return program.ask(); }), "fusion_host_hung");
   while (program.error_code() == "fusion_starting") sleep_secs(10);
   EXPECT_EQ(code_after_waiting([&] { return program.ask(); }), "");
+  EXPECT_TRUE(contains(json_text(desktop.control("state")["notices"]), "were open, and are saved: amp"));
   expect_others_untouched(desktop);
 }
 
