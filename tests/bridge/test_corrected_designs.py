@@ -201,6 +201,15 @@ class Beside(WithHisDesign):
         self.done("save_to_cloud", expectDocument="reg", folderPath="Boards")
         self.assertIn('x2="50"', self.in_cloud("fbrd"))
 
+    def test_an_order_holds_a_corrected_board_against_its_saved_schematic(self):
+        self.done("open_schematic", filePath=self.write("new/reg.sch", self.schematic))
+        self.done("open_board", filePath=self.write("new/reg.brd", self.board))
+        self.done("save_to_cloud", expectDocument="reg", folderPath="Boards")
+        self.done("open_board", filePath=self.write("new/reg.brd", self.board.replace('"22u"', '"47u"')))
+        order = self.done("jlcpcb_order", expectDocument="reg")
+        self.assertFalse(order["ready"])
+        self.assertIn("cross_check", {one["from"] for one in order["issues"]})
+
     def test_a_copy_of_what_he_has_open(self):
         self.control("open_document", path=self.corrected["board"])
         copy = self.done("open_board", filePath=self.corrected["board"], beside=True)["data"]["documentId"]

@@ -153,7 +153,8 @@ class Names(OpenDocumentsTest):
         self.ask("electron_run", command="RATSNEST;")
         self.session.mark_modified(self.session.active)  # as it does where there are pours
         new = open_documents.identity(self.open_from("old", "amp.brd", BOARD_FILE))
-        self.assertEqual((self.found("amp"), len(open_documents.open_tabs(self.app))), (new, 2))
+        self.assertEqual(self.run_command("board_info", documentName="amp")["documentId"], new)
+        self.assertEqual(len(open_documents.open_tabs(self.app)), 3, "its schematic stays")
         self.ask("save_to_cloud", folderPath="Video")
         self.ask("electron_run", command="MOVE 'R1' (3 3);")
         for is_saved in (False, True):  # the file is still the older version

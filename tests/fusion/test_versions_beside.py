@@ -93,21 +93,48 @@ class Versions(VersionsTest):
             "amp.brd": (BOARD, CORRECTED),
         }
         is_saved = (True, False)
-        cases = itertools.product(("A", ""), itertools.permutations(texts), is_saved, is_saved)
-        for number, (self.caller, order, *saves) in enumerate(cases):
-            with self.subTest(caller=self.caller, order=order, saves=saves):
+        cases = itertools.product(("A", ""), itertools.permutations(texts), is_saved, is_saved, is_saved)
+        for number, (self.caller, order, is_in_cloud, *saves) in enumerate(cases):
+            with self.subTest(caller=self.caller, order=order, is_in_cloud=is_in_cloud, saves=saves):
                 for name in order:
                     self.open_file(name, texts[name][0])
-                self.save_named("amp", f"Boards {number}")
+                if is_in_cloud:
+                    self.save_named("amp", f"Boards {number}")
                 corrected = []
                 for name, is_now_saved in zip(order, saves, strict=True):
                     corrected.append(self.open_file(name, texts[name][1]))
                     if is_now_saved:
                         self.save_named("amp", f"Boards {number}")
+                    self.assertEqual(len(open_tabs(self.app)), 3, "its other half stays open, and nothing else")
                 self.assertCountEqual(design_of(self.app, corrected[0]).values(), corrected)
                 self.assertEqual(self.sheet_lacks("amp"), "R7")
                 self.ask("close_document", name="amp", save=False, fromCaller=True)
                 self.assertEqual(len(open_tabs(self.app)), 1)
+
+    def test_a_corrected_file_leaves_another_agents_design_alone(self):
+        for is_in_cloud in (True, False):
+            with self.subTest(is_in_cloud=is_in_cloud):
+                self.caller = "A"
+                hers = [self.open_file("amp.sch", SCHEMATIC_FILE), self.open_file("amp.brd", BOARD)]
+                if is_in_cloud:
+                    self.save_named("amp", "Boards")
+                self.caller = "B"
+                corrected = self.open_file("amp.brd", CORRECTED)
+                self.assertEqual(self.sheet_lacks("amp"), "R7")
+                self.assertEqual(list(design_of(self.app, corrected).values()), [corrected])
+                self.assertCountEqual(design_of(self.app, hers[0]).values(), hers)
+                for document in (corrected, *hers):
+                    document.close(False)
+
+    def test_a_schematic_joins_the_board_that_was_opened_beside_its_changed_copy(self):
+        """Whichever of them Fusion calls its board."""
+        changed = self.open_file("amp.brd", BOARD)
+        self.app.executeTextCommand("Electron.run MOVE 'R1' (3 3);")
+        corrected = self.open_file("amp.brd", CORRECTED, beside=True)
+        schematic = self.open_file("amp.sch", SCHEMATIC_FILE)
+        self.assertEqual(list(design_of(self.app, changed).values()), [changed])
+        self.assertCountEqual(design_of(self.app, schematic).values(), [schematic, corrected])
+        self.assertEqual(self.run_command("board_info", documentName="amp")["documentId"], identity(corrected))
 
     def test_what_verbs_have_opened_gives_way_to_the_next_version(self):
         earlier, corrected = self.correct_board(by_hand=False)

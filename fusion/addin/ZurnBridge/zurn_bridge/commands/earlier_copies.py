@@ -6,8 +6,9 @@
 One that came up later than its command is answered as openedId, too. It is refused with another_document unless it has
 the file's parts: a person may have opened a namesake meanwhile.
 
-What was opened from that file before is closed, unless it has changes that are nowhere else. Then it stays, is listed,
-and gets a name of its own as far as Fusion allows that: the old one means the new document from now on.
+What the caller had opened from that file before is closed, and its other half belongs to the new one. Has it changes
+that are nowhere else, then it stays, is listed, and gets a name of its own as far as Fusion allows that: the old one
+means the new document from now on.
 """
 
 import contextlib
@@ -77,7 +78,7 @@ def replace(app, document, path):
     """Closes or renames what was opened from the file at `path` before `document` -> earlierCopies, warnings."""
     staying, warnings = [], []
     for earlier in documents.of_kind(app, product_type(document)):
-        if earlier == document or opened_from(earlier) != path:
+        if earlier == document or opened_from(earlier) != path or is_others([earlier]):
             continue
         others = [one for one in design_of(app, earlier).values() if one != earlier]
         if unsaved_work.has_own_changes(app, earlier) or any(unsaved_work.holds_work(app, one) for one in others):
@@ -85,9 +86,9 @@ def replace(app, document, path):
                 rename(app, [earlier, *others])
             staying.append({"documentId": identity(earlier), "name": plain_name(earlier)})
         else:
-            halves = [] if earlier.isSaved else others
             warnings += close(app, earlier, others)
-            join(app, halves, document)
+            join(app, others, document)
+            close_empty(app, others)
     bring_forward(app, document)
     return staying, warnings
 
@@ -124,10 +125,17 @@ def close(app, earlier, others):
     return warnings
 
 
+def close_empty(app, documents):
+    """Closes the project of a design whose drawings are all in another one, or closed."""
+    for one in documents:
+        if one.isValid and design_of(app, one).keys() == {PROJECT} and opened_by_verbs.is_opened(one):
+            closing.close(app, one)
+
+
 def goes_with(earlier, other):
-    """Whether another document of its design would stay behind as half a one that bears the new one's name."""
-    is_part = earlier.isSaved or product_type(other) == PROJECT
-    return is_view(other) or is_part and opened_by_verbs.is_opened(other)
+    """Whether another document of its design only shows it, or would hold on to it: the other half stays."""
+    is_unsaved_project = product_type(other) == PROJECT and not earlier.isSaved
+    return is_view(other) or is_unsaved_project and opened_by_verbs.is_opened(other)
 
 
 def rename(app, design):
