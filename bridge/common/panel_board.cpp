@@ -9,7 +9,7 @@ namespace {
 
 /// Of the panel with that id. `drawing` is told only where it is asked for.
 Json find_board(HandlerContext& context, const Json& panel, Json of, bool with_drawing) {
-  if (!of["documentId"].is_text()) return {};
+  if (!of["design"].is_text()) return {};
   const std::string& design = of["design"].as_text();
   of.set("designs", Json::array({design, latest_design(context, design)}));
   const Json request = Json::object({{"expectDocument", panel}, {"of", of}, {"withDrawing", with_drawing}});

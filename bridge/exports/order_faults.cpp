@@ -30,9 +30,9 @@ constexpr const char* kNewerFileHint =
 constexpr const char* kSavedAsAnother =
     "This is a panel of {}, which was saved as {} since: it is bought with the order numbers that this has";
 constexpr const char* kBoardNotOpen =
-    "This is a panel of {}, which isn't open, or was changed and opened anew. If it was corrected since, the old one "
-    "is made. What only its schematic tells, such as an order number, was neither checked nor is it in the bill: open "
-    "it and run this again before you pay";
+    "This is a panel of {}, which isn't open, or was opened anew or saved as another design since. If it was "
+    "corrected, the old one is made. What only its schematic tells, such as an order number, was neither checked nor "
+    "is it in the bill: open it and run this again before you pay";
 
 constexpr const char* kBareCopper =
     "On no list, as copper of the board without an order number: {}. A test pad, a solder jumper and a fiducial are "
@@ -112,7 +112,7 @@ void add_panel_change(const Json::Array& open, const DesignLook& look, BoardFaul
   const Json& now = look.of->board;
   add_newer_files(open, *look.of, found);
   if (now["success"].is_false()) found.add_failed("panel", now);
-  if (made_of["design"].as_text().starts_with("urn:") && now["design"] != made_of["design"])
+  if (made_of["design"].as_text().starts_with("unsaved:") && now["design"] != made_of["design"])
     found.notes.push_back(fill(kSavedAsAnother, {name, now["documentName"].as_text()}));
   if (const std::string why = why_panel_is_old(made_of, now); !why.empty())
     found.add_issue("panel", why, kPanelAnewHint);

@@ -5,6 +5,8 @@ import unittest
 from board_support import BOARD, BoardTest
 from support import SCHEMATIC_FILE
 
+from zurn_bridge.open_documents import identity
+
 # A pour of GND that has been poured in two islands: one holds R2, R3 lies below it, the other holds J1.
 _SQUARE = '<vertex x="{0}" y="{1}"/><vertex x="{2}" y="{1}"/><vertex x="{2}" y="{3}"/><vertex x="{0}" y="{3}"/>'
 
@@ -146,23 +148,38 @@ class Panels(BoardTest):
         self.read("run_drc")
         self.assertEqual(self.read("board_source")["drawing"], drawing, "poured and checked")
 
-    def test_find_their_board_by_its_id_or_its_drawing(self):
-        board, drawing = self.board, self.read("board_source")["drawing"]
-        self.open("panel.brd", BOARD.replace("AMP", "PANEL"))
-
-        def found(**of):
-            of = {"documentId": "", "designs": [], "drawing": "", **of}
-            return (self.read("board_of_panel", of=of)["board"] or {}).get("documentId")
-
-        self.assertEqual(found(documentId=board), board)
-        self.assertEqual(found(drawing=drawing), board)
-        self.assertIsNone(found(drawing=drawing, design="urn:amp"), "that is a file of its own")
-        self.assertIsNone(found(), "though its name is the same")
-        self.assertIsNone(found(documentId=self.board), "it is itself")
-        panel = self.board
-        self.open("twin.brd", BOARD)
-        self.board = panel
-        self.assertIsNone(found(drawing=drawing), "of two alike")
+    def test_have_the_board_that_they_were_made_of(self):
+        """Another one that is drawn alike is open beside it."""
+        path = self.home / "disk/amp.brd"
+        path.parent.mkdir()
+        path.write_text(BOARD, "utf-8")
+        cases = [
+            ("a file", None, True),
+            ("a file", "amp", True),
+            ("a file", "amp-lite", False),
+            ("new", "psu", True),
+            ("in the cloud", None, True),
+            ("in the cloud", "amp-lite", False),
+        ]
+        for first, saved_as, is_found in cases:
+            with self.subTest(first, saved_as=saved_as):
+                if first == "a file":
+                    self.ask("open_design", filePath=str(path))
+                    self.board = identity(self.app.activeDocument)
+                else:
+                    self.open("amp.brd", BOARD)
+                board, folder = self.board, f"{first}, {saved_as}"
+                if first == "in the cloud":
+                    self.ask("save_to_cloud", documentId=board, name="amp", folderPath=folder)
+                of = self.read("board_source")
+                if saved_as:
+                    self.ask("save_to_cloud", documentId=board, name=saved_as, folderPath=folder)
+                self.open("panel.brd", BOARD.replace("AMP", "PANEL"))
+                request = {"of": {**of, "designs": [of["design"]]}}
+                told = self.read("board_of_panel", **request)["board"]
+                self.assertEqual(told and told["documentId"], board if is_found else None)
+                self.ask("close_document", name=board, save=False)
+                self.assertIsNone(self.read("board_of_panel", **request)["board"])
 
 
 class PartsOfTheBill(BoardTest):

@@ -178,8 +178,8 @@ TEST_F(Panelize, TheOrderTellsThatTheBoardWasSavedAsAnotherSince) {
   save_as("amp");
   const Json panel = panelize(json_text(Json::object({{"expectDocument", board}, {"rows", 3}})));
   save_as("variant");
-  EXPECT_TRUE(contains(json_text(order(panel)["notes"]), "panel of amp, which was saved as variant since"));
-  EXPECT_FALSE(contains(json_text(order(unsaved)["notes"]), "since"));
+  for (const Json& made_of_amp : {unsaved, panel})
+    EXPECT_TRUE(contains(json_text(order(made_of_amp)["notes"]), "a panel of amp, which isn't open"));
 }
 
 TEST_F(Panelize, WhatIsApprovedOnTheBoardIsApprovedInItsCopies) {
@@ -216,6 +216,31 @@ TEST_F(PanelOfADesign, IsFittedWithWhatItsBillHas) {
   for (const Json& ordered : {run("jlcpcb_order"), run_on_panel("jlcpcb_order")}) {
     const std::string placed = read_file(ordered["folder"].as_text() + "/cpl-jlcpcb.csv").text;
     EXPECT_TRUE(contains(placed, "C1,") && !contains(placed, "R1")) << placed << ordered["notes"];
+  }
+}
+
+TEST_F(PanelOfADesign, HasNotThePartsOfWhatItsBoardWasSavedAs) {
+  const auto done = [&](std::string_view verb, std::string_view args) {
+    const Json answer = program.run(verb, *parse_json(args));
+    EXPECT_TRUE(answer["success"].is_true()) << verb << answer;
+    return answer;
+  };
+  const auto open_files = [&] {
+    for (const char* file : {"kit.sch", "kit.brd"})
+      done("open_design", fill(R"({"filePath": {}})", {json_text(path_text(fusion.home() / file))}));
+  };
+  ASSERT_EQ(write_file(path_text(fusion.home() / "kit.sch"), schematic("1k")), "");
+  ASSERT_EQ(write_file(path_text(fusion.home() / "kit.brd"), routed_board()), "");
+  open_files();
+  panel = done("panelize", R"({"expectDocument": "kit", "cols": 3, "separation": "tabs"})");
+  done("save_to_cloud", R"({"expectDocument": "kit", "name": "lite"})");
+  done("sheet_params", R"({"expectDocument": "lite", "designators": "R1", "params": {"DNP": "yes"}})");
+  for (const bool is_open : {false, true}) {
+    if (is_open) open_files();
+    const Json ordered = run_on_panel("jlcpcb_order");
+    const std::string placed = read_file(ordered["folder"].as_text() + "/cpl-jlcpcb.csv").text;
+    EXPECT_TRUE(contains(placed, "R1,") && contains(placed, "R1_3,")) << placed << ordered;
+    EXPECT_EQ(contains(json_text(ordered["notes"]), "kit, which isn't open"), !is_open) << ordered["notes"];
   }
 }
 
