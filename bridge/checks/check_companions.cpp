@@ -2,6 +2,8 @@
 // materials, the schematic.
 
 #include <algorithm>
+#include <set>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -86,12 +88,17 @@ void add_missing_part_numbers(CheckRun& run) {
   }
   args.set("billFaults", eda::bill_faults(bill));
   Json& missing = args.set("lcscMissing", Json::array());
+  std::set<std::string> not_placed;  // what is soldered by hand isn't bought by the fab
+  for (const Json& part : run.look.board["board"]["components"].items())
+    if (part["placed"].is_false()) not_placed.insert(part["ref"].as_text());
   for (const Json& line : bill["lines"].items()) {
     if (line["purchase"].is_false() || !trim(line["lcsc"].as_text()).empty()) continue;
-    missing.push_back(Json::object({{"designators", line["designators"]},
-                                    {"value", line["value"]},
-                                    {"package", line["package"]},
-                                    {"mpn", line["mpn"]}}));
+    Json designators = line["designators"];
+    std::erase_if(designators.mutable_items(),
+                  [&](const Json& designator) { return not_placed.contains(designator.as_text()); });
+    if (designators.empty()) continue;
+    missing.push_back(Json::object(
+        {{"designators", designators}, {"value", line["value"]}, {"package", line["package"]}, {"mpn", line["mpn"]}}));
   }
 }
 

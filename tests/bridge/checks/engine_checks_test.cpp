@@ -229,4 +229,8 @@ TEST_F(EngineChecks, KeepTheBoardsClearancesAndTheCallersRecords) {
             Json("jlcpcb has no record for a 2-layer board (gold)"));
   EXPECT_EQ(run("assembly_check", R"({"lcscMissing": []})")["linesWithoutLcsc"], Json::array());
   EXPECT_EQ(run("assembly_check")["linesWithoutLcsc"].size(), 5u);
+  run("sheet_params", R"({"designators": "R1, J2", "params": {"EXCLUDE_FROM_POS": "yes"}})");
+  const Json lines = run("assembly_check")["linesWithoutLcsc"];
+  EXPECT_EQ(lines.size(), 4u) << "R1 is soldered by hand";
+  EXPECT_TRUE(contains(json_text(lines), R"(["J3"])")) << lines;
 }
