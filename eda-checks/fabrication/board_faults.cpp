@@ -36,9 +36,9 @@ constexpr FaultKind kOffBoard{"parts_off_board", Severity::error, "{} lie(s) bes
                               "Fusion puts new parts there: place them with fusion_move_parts."};
 constexpr FaultKind kCastellated{"castellated_holes", Severity::warning,
                                  "The board's edge halves the holes of {}: order castellated holes"};
-constexpr FaultKind kSamePlace{
-    "parts_on_one_place", Severity::error, "{} have pads in one place",
-    "Only one of them can be soldered there: move the other with fusion_move_parts, or mark it as not fitted."};
+constexpr FaultKind kSamePlace{"parts_on_one_place", Severity::error, "{} have pads in one place",
+                               "Only one of them can be soldered there: move the other with fusion_move_parts, or mark "
+                               "it as not fitted (DNP yes)."};
 constexpr FaultKind kDrilled{"copper_at_hole", Severity::error, "The hole at {} is drilled through {}",
                              "Such a hole has no copper of its own: move it, or what it cuts."};
 constexpr FaultKind kMilled{"copper_at_milling", Severity::error, "The milling from {} to {} cuts through {}",
@@ -58,9 +58,9 @@ constexpr FaultKind kNotCompared{"cross_check", Severity::warning, "The board wa
 constexpr std::string_view kOutOfStepHint =
     "Fusion carries the schematic's changes over to a board that is open beside it. fusion_cross_check lists all "
     "differences.";
-constexpr FaultKind kUnwired{
-    "cross_check", Severity::warning, "No net joins {} to anything",
-    "Wire them in the schematic, or mark them as not fitted. What only holds something has a symbol without pins."};
+constexpr FaultKind kUnwired{"cross_check", Severity::warning, "No net joins {} to anything",
+                             "Wire them in the schematic, or mark them as not fitted (DNP yes). What only holds "
+                             "something has a symbol without pins."};
 constexpr FaultKind kMeeting{
     "placement_check", Severity::warning, "{} and {} seem to stand in each other",
     "A footprint's drawing may show more than the part itself: look at them in 3D (fusion_show_3d_board)."};
@@ -73,8 +73,8 @@ constexpr FaultKind kStaleNumber{
     "shop numbers with fusion_sheet_params."};
 constexpr FaultKind kUnsoldered{
     "bom", Severity::warning, "The stencil has no opening for any pad of {}",
-    "They would be placed and not soldered: edit their footprints in the library, or mark them as not fitted. What is "
-    "soldered by hand, or only pressed on, has the attribute EXCLUDE_FROM_POS with the value yes."};
+    "They would be placed and not soldered: edit their footprints in the library, or mark them as not fitted (DNP "
+    "yes). What is soldered by hand, or only pressed on, has the attribute EXCLUDE_FROM_POS with the value yes."};
 constexpr FaultKind kTwoNumbers{
     "bom", Severity::warning, "{} has the {} number {} in the schematic and {} on the board",
     "The bill has the schematic's. Give the part the same number in both: fusion_sheet_params writes the schematic's."};

@@ -21,7 +21,9 @@ namespace {
 
 constexpr std::size_t kPinsNamed = 40;
 constexpr std::string_view kNeededHint =
-    "The part does nothing without it: join it in the schematic, or mark the part as not fitted.";
+    "The part does nothing without it: join it in the schematic, or mark the part as not fitted. fusion_sheet_params "
+    "does that with DNP yes; EXCLUDE_FROM_POS yes has it soldered by hand, and EXCLUDE_FROM_BOM yes takes it off the "
+    "bill.";
 constexpr std::string_view kPinlessHint =
     "Its datasheet tells whether it may be: an exposed pad is often the only ground.";
 
