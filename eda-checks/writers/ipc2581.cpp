@@ -42,8 +42,10 @@ std::string ipc_design_name(std::string_view title) {
 }
 
 bool is_placed(const IpcPart* part) { return part->component->placed; }
+bool is_bought(const IpcPart* part) { return part->component->bought; }
 
-/// Parts with the same pattern, value and so on share a line, whose quantity is what is to be fitted.
+/// Parts with the same pattern, value and so on share a line. Its quantity is what is bought: some of it may be
+/// soldered by hand, and isn't populated.
 XmlLines bill_of_materials(IpcDocument& document, std::string_view design) {
   std::map<std::pair<std::string, std::string>, std::vector<const IpcPart*>> groups;
   for (const IpcPart& part : document.parts)
@@ -58,7 +60,7 @@ XmlLines bill_of_materials(IpcDocument& document, std::string_view design) {
   for (const auto& [kind, parts] : groups) {
     const std::string value = ipc_xml_text(kind.second);
     out.line(4, "<BomItem OEMDesignNumberRef=\"{}\" quantity=\"{}\" category=\"ELECTRICAL\" description=\"{}\">",
-             {document.part_name(*parts.front()->component), std::to_string(std::ranges::count_if(parts, is_placed)),
+             {document.part_name(*parts.front()->component), std::to_string(std::ranges::count_if(parts, is_bought)),
               value});
     for (const IpcPart* part : parts)
       out.line(6, "<RefDes name=\"{}\" packageRef=\"{}\" populate=\"{}\" layerRef=\"{}\"/>",

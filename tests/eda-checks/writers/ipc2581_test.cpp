@@ -162,14 +162,17 @@ TEST(export_ipc2581, WritesTheStep) {
 
 TEST(export_ipc2581, PartsThatAreNotFittedAreNotOrdered) {
   const std::string text = document(R"({
-    'components': [{'ref': 'R1', 'pattern': 'R', 'value': '1k'}, {'ref': 'R2', 'pattern': 'R', 'value': '1k', 'placed': false}],
-    'pads': [{'ref': 'R1', 'name': '1'}, {'ref': 'R2', 'name': '1'}]})");
+    'components': [{'ref': 'R1', 'pattern': 'R', 'value': '1k'},
+                   {'ref': 'R2', 'pattern': 'R', 'value': '1k', 'placed': false, 'bought': false},
+                   {'ref': 'R3', 'pattern': 'R', 'value': '1k', 'placed': false}],
+    'pads': [{'ref': 'R1', 'name': '1'}, {'ref': 'R2', 'name': '1'}, {'ref': 'R3', 'name': '1'}]})");
   EXPECT_EQ(
-      between(text, "<BomItem OEMDesignNumberRef=\"R_1k\" quantity=\"1\" category=\"ELECTRICAL\" description=\"1k\">",
+      between(text, "<BomItem OEMDesignNumberRef=\"R_1k\" quantity=\"2\" category=\"ELECTRICAL\" description=\"1k\">",
               "<Characteristics category=\"ELECTRICAL\">"),
-      "<BomItem OEMDesignNumberRef='R_1k' quantity='1' category='ELECTRICAL' description='1k'>\n"
+      "<BomItem OEMDesignNumberRef='R_1k' quantity='2' category='ELECTRICAL' description='1k'>\n"
       "<RefDes name='R1' packageRef='R' populate='true' layerRef='TOP'/>\n"
       "<RefDes name='R2' packageRef='R' populate='false' layerRef='TOP'/>\n"
+      "<RefDes name='R3' packageRef='R' populate='false' layerRef='TOP'/>\n"
       "<Characteristics category='ELECTRICAL'>\n");
 }
 
