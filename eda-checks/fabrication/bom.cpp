@@ -94,6 +94,13 @@ std::map<std::string, ShopNumbers> numbers_to_lend(const Group& records) {
 }
 
 /// Records that are ordered as one.
+/// Resistors, capacitors and coils are called by their amounts. One without any may be another part, whose number is
+/// wrong: what is written back to the line of the others would make it one of them.
+bool one_lacks_amount(const BomRecord& one, const BomRecord& other) {
+  return is_one_of(designator_prefix(one.designator), {"R", "C", "L"}) &&
+         value_amount(one.value()).has_value() != value_amount(other.value()).has_value();
+}
+
 struct Line {
   Group records;
   ShopNumbers numbers;
@@ -103,7 +110,7 @@ struct Line {
     const BomRecord& first = *records.front();
     ShopNumbers joined = numbers;
     if (!add_numbers(its_numbers, joined) || amounts_differ({first.value(), record.value()}) ||
-        !first.shares_land_with(record))
+        one_lacks_amount(first, record) || !first.shares_land_with(record))
       return false;
     if (!record.param(kMpnNames).empty()) return true;
     const bool is_proven = share_number(numbers, its_numbers);

@@ -68,8 +68,9 @@ def sheet_params(edit, args):
     wanted = parameters(args.get("params"), "params is {name: value}, or name=value pairs separated by ;")
     if not designators or not wanted:
         sfail("bad_args", "designators and params are required")
-    if "VALUE" not in wanted and "COMMENT" in wanted and "LCSC PART #" in wanted:
-        wanted["VALUE"] = wanted.pop("COMMENT")  # a row of bom-jlcpcb.csv, which calls it so
+    is_jlcpcbs_row = any(name.startswith(("LCSC PART", "JLCPCB PART")) for name in wanted)
+    if "VALUE" not in wanted and "COMMENT" in wanted and is_jlcpcbs_row:
+        wanted["VALUE"] = wanted.pop("COMMENT")  # its bills call it so
     lib = edit.before.lib
     designators = list(dict.fromkeys(names_of(designators)))
     names = [name for name in designators if name in lib.parts]

@@ -438,6 +438,7 @@ class Ordering(ProductsTest):
             ({"Comment": "22k"}, "10k", {}),
             ({"Comment": "22k", "LCSC": "C22"}, "10k", {"LCSC": "C22"}),
             ({"Comment": "22k", "LCSC Part #": "C22"}, "22k", {"LCSC PART #": "C22"}),  # the bill's own columns
+            ({"Comment": "22k", "JLCPCB Part #": "C22"}, "22k", {"JLCPCB PART #": "C22"}),
         ]
         for given, value, numbers in cases:
             with self.subTest(given):

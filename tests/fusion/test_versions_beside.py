@@ -232,6 +232,7 @@ class Saving(VersionsTest):
             self.assertFalse(earlier["schematic"].isModified)
             self.assertEqual((file.latestVersionNumber, earlier["board"].isModified), (newest, True))
             self.assertIn("newer", str(answer["warnings"]))
+            self.assertTrue(corrected.isValid)
         board = identity(earlier["board"])
         self.assertTrue(self.act("documents/save_document.py", "save", documentId=board)["saved"])
 

@@ -119,6 +119,11 @@ const LineCase kLines[] = {
      "{'designator': 'L1', 'value': '10uH', 'params': {'MPN': 'A'}}, {'designator': 'L2', 'value': '15nH', 'params': "
      "{'MPN': 'A'}}",
      "[L1][L2]"},
+    {"nor is one part what says no amount: it may have the others' number by mistake",
+     "{'designator': 'L1', 'value': '3.9nH', 'params': {'MPN': 'A'}}, {'designator': 'L7', 'value': 'COIL', 'params': "
+     "{'MPN': 'A'}}, {'designator': 'U1', 'value': '3.3V', 'params': {'MPN': 'B'}}, {'designator': 'U2', 'value': "
+     "'REG', 'params': {'MPN': 'B'}}",
+     "[L1][L7][U1,U2]"},
     {"milliohms and megohms", "{'designator': 'R1', 'value': '1m'}, {'designator': 'R2', 'value': '1M'}", "[R1][R2]"},
     {"without value and number, only with their own kind",
      "{'designator': 'D1', 'footprint': 'S'}, {'designator': 'Q1', 'footprint': 'S'}, {'designator': 'D2', "

@@ -27,6 +27,7 @@ from ..open_documents import (
     file_state,
     full_path,
     identity,
+    newer_version,
     open_tabs,
     opened_from,
     plain_name,
@@ -100,6 +101,8 @@ def replace_versions(app, design, place):
     """
     front = app.activeDocument
     for document in design:
+        if newer_version(document):  # a half that wasn't saved: what is open of its file may be the newest
+            continue
         for earlier in documents.of_kind(app, product_type(document)):
             if earlier in design or place_of(earlier) != place:
                 continue
