@@ -1,4 +1,5 @@
-// Starting other programs. Arguments arrive as they are and pass no shell, so nothing in them can start something else.
+// Starting and ending other programs. Arguments arrive as they are and pass no shell, so nothing in them can start
+// something else.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,6 @@
 // A manufacturing panel: copies of a board side by side, with rails around them.
-// Millimetres from the panel's lower-left corner.
+// Millimetres from the panel's lower-left corner. Rails and tooling holes are made in panelize.cpp, tabs in
+// mouse_bites.cpp.
 #pragma once
 
 #include <vector>

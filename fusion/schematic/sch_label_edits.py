@@ -1,4 +1,4 @@
-"""Edits of net labels, and new names for nets, also for those without a label.
+"""Edits of net labels, and new names for nets, also for those without a label. New wires get theirs in sch_stubs.py.
 
   sch_edit_label   edits [{net, id or at; moveTo or by; rotation?; rename?}] ->
                    edited [{id, net, to, rotation, rename}], failed, netsJoined (the names that other nets had)
