@@ -108,3 +108,7 @@ Json handle_notify_owner(const Json& args, HandlerContext& context) {
   return plain_failure(fill("kelo in-process API unavailable AND the zurn-bridge CLI fallback failed: {}", {problem}),
                        {{"notifyUser", notice_json(notice)}, {"_hint", kRelayHint}});
 }
+
+void tell_user(HandlerContext& context, const std::string& title, const std::string& text) {
+  (void)handle_notify_owner(Json::object({{"title", title}, {"body", text}}), context);
+}

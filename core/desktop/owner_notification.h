@@ -1,6 +1,8 @@
 // Calls the person at the machine when a step needs hands, eyes or a password.
 #pragma once
 
+#include <string>
+
 #include "core/base/json.h"
 
 class HandlerContext;
@@ -12,3 +14,5 @@ bool notice_was_delivered(const Json& answer);
 /// to the agent; without the agent, by its command-line tool. The answer of
 /// fusion_notify_owner.
 Json handle_notify_owner(const Json& args, HandlerContext& context);
+/// The same for the program itself, which can do nothing about one that doesn't arrive.
+void tell_user(HandlerContext& context, const std::string& title, const std::string& text);

@@ -63,8 +63,7 @@ constexpr const char* kCameBack =
     "So it was not ended, and your documents are as they were. If it hangs again, you will be asked again.";
 constexpr const char* kNotRestartedHint =
     "Nothing reaches Fusion until it runs again, and the bridge tried to restart it in vain. fusion_readiness tells "
-    "how "
-    "it stands; call fusion_start once it is closed. Why the restart failed: {}";
+    "how it stands; call fusion_start once it is closed. Why the restart failed: {}";
 constexpr const char* kNotRestartedTitle = "Fusion could not be restarted";
 
 /// He has said so, and Fusion hasn't answered since.
@@ -93,10 +92,6 @@ std::string restart(HandlerContext& context, const Json& verdict) {
   ledger_append(context.settings_dir(), "hang_gate_kill",
                 Json::object({{"heldSeconds", verdict["heldSeconds"]}, {"signals", verdict["signals"]}}));
   return restart_hung_fusion(context, verdict);
-}
-
-void tell_user(HandlerContext& context, const char* title, const std::string& text) {
-  (void)handle_notify_owner(Json::object({{"title", title}, {"body", text}}), context);
 }
 
 /// Done as he says, whatever else waits for Fusion, unless it has come back since he was asked.

@@ -148,10 +148,6 @@ Json offer_restart(HandlerContext& context, const std::string& text, double sinc
                   carry_out);
 }
 
-void tell_user(HandlerContext& context, const char* title, const char* text) {
-  (void)handle_notify_owner(Json::object({{"title", title}, {"body", text}}), context);
-}
-
 /// Several notices may stand, and he may have restarted Fusion himself.
 bool has_loaded_addin(HandlerContext& context) { return addin_app_state_quick(context) || addin_busy_status(context); }
 
