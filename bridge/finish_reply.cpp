@@ -37,8 +37,10 @@ void explain_exception(Json& reply, std::string_view verb) {
 
 }  // namespace
 
-void finish_reply(Json& reply, std::string_view posted_name, std::string_view effective_verb) {
+void finish_reply(Json& reply, const IgnoredArguments& ignored, std::string_view posted_name,
+                  std::string_view effective_verb) {
   if (!reply.is_object()) return;
+  if (!ignored.names().empty()) reply.set("ignoredArguments", ignored.names());
   if (reply["success"].is_false() && reply["exception"].is_text()) explain_exception(reply, effective_verb);
   if (effective_verb != posted_name) reply.set("aliasOf", effective_verb);
   if (reply["success"].is_false() && reply["_contribute"].is_null()) reply.set("_contribute", kContribute);

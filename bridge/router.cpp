@@ -141,10 +141,6 @@ Json args_by_entry(const Verb& verb, HandlerContext& context, const Json& args) 
   return accepted;
 }
 
-void tell_ignored(Json& reply, const IgnoredArguments& ignored) {
-  if (reply.is_object() && !ignored.names().empty()) reply.set("ignoredArguments", ignored.names());
-}
-
 }  // namespace
 
 Router::Router(std::shared_ptr<Program> program) : program_(std::move(program)), table_(all_verbs()) {
@@ -187,8 +183,7 @@ Json Router::run(std::string_view command, const Json& args, const CallerContext
     reply = handler_failed(resolved.name, std::runtime_error("unknown exception"));
   }
   tell_of_rescued_work(context, began_at, reply);
-  tell_ignored(reply, ignored);
-  finish_reply(reply, command, resolved.name);
+  finish_reply(reply, ignored, command, resolved.name);
   return reply;
 }
 

@@ -28,7 +28,7 @@ constexpr const char* kTimingScope =
     "pass-through a composite verb (routing, tour) made before this one, so the caller's wall clock can "
     "be longer";
 
-/// Three numbers. What isn't one counts as 0, and a list of another length as three zeros; the answer tells of both.
+/// Three numbers. A word counts as 0, and a list of another length as three zeros; the answer tells of both.
 Json arg_vec3(const Json& args, std::string_view key) {
   const Json& value = args[key];
   Json::Array numbers(3, Json(0));
@@ -36,12 +36,8 @@ Json arg_vec3(const Json& args, std::string_view key) {
     ignore_argument(key, value);
     return numbers;
   }
-  for (std::size_t i = 0; i < numbers.size(); ++i) {
-    if (value[i].is_number())
-      numbers[i] = value[i];
-    else
-      ignore_argument(fill("{}[{}]", {key, std::to_string(i)}), value[i]);
-  }
+  for (std::size_t i = 0; i < numbers.size(); ++i)
+    if (const auto number = number_in_list(args, key, i)) numbers[i] = value[i].is_number() ? value[i] : Json(*number);
   return numbers;
 }
 

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "bridge/common/refusal.h"
@@ -78,6 +79,15 @@ void check_channels(const Channels& channels, const PartsByName& parts) {
            fill("target [{}] has {} parts; source has {} (same order as source)",
                 {join(quoted, ", "), std::to_string(target.size()), std::to_string(channels.source.size())}));
   }
+
+  std::unordered_set<const Json*> seen;
+  const auto refuse_twice = [&](const Names& names) {
+    for (const std::string& name : names)
+      if (!seen.insert(parts.find(name)).second)
+        refuse("bad_args", fill("{} is named twice: a part has one place, in one channel", {name}));
+  };
+  refuse_twice(channels.source);
+  std::ranges::for_each(channels.targets, refuse_twice);
 }
 
 /// The same angle from 0 to below 360.
@@ -89,36 +99,45 @@ double positive_angle(double degrees) {
 
 bool at_bottom(const Json& part) { return part["side"] == Json("bottom"); }
 
-/// How far a channel is turned against its source, seen from above. The angle of a part
-/// at the bottom counts as seen from below.
-double turn_of_channel(const Json& source_anchor, const Json& target_anchor) {
-  const double turn = target_anchor["rotation"].as_double() - source_anchor["rotation"].as_double();
-  return at_bottom(source_anchor) && at_bottom(target_anchor) ? -turn : turn;
-}
+LbrPoint mirrored_if(bool mirrored, LbrPoint offset) { return {mirrored ? -offset.x : offset.x, offset.y}; }
 
-/// Lays `target` out around its anchor as the source is around its own. Every part stays
-/// on its side of the board.
-void lay_out(const Names& target, const Channels& channels, const PartsByName& parts, Json& moves, Json& mismatches) {
+struct Plan {
+  Json moves = Json::array(), footprint_mismatches = Json::array(), side_mismatches = Json::array();
+};
+
+/// Lays `target` out around its anchor as the source is around its own, each seen from its anchor's side: at the other
+/// side of the board, a channel is the source's mirror image. Every part stays on its side, so one that would have to
+/// change it is told.
+void lay_out(const Names& target, const Channels& channels, const PartsByName& parts, Plan& plan) {
   const Json &source_anchor = parts[channels.source[channels.anchor]], &target_anchor = parts[target[channels.anchor]];
-  const double turn = turn_of_channel(source_anchor, target_anchor);
-  const LbrPoint anchor{target_anchor["x"].as_double(), target_anchor["y"].as_double()};
+  const double turn = target_anchor["rotation"].as_double() - source_anchor["rotation"].as_double();
+  const LbrPoint from{source_anchor["x"].as_double(), source_anchor["y"].as_double()};
+  const LbrPoint to{target_anchor["x"].as_double(), target_anchor["y"].as_double()};
   for (std::size_t i = 0; i < target.size(); ++i) {
     const Json &model = parts[channels.source[i]], &part = parts[target[i]];
     if (model["pattern"] != part["pattern"])
-      mismatches.push_back(Json::object({{"ref", target[i]},
-                                         {"footprint", part["pattern"]},
-                                         {"source", channels.source[i]},
-                                         {"sourceFootprint", model["pattern"]}}));
+      plan.footprint_mismatches.push_back(Json::object({{"ref", target[i]},
+                                                        {"footprint", part["pattern"]},
+                                                        {"source", channels.source[i]},
+                                                        {"sourceFootprint", model["pattern"]}}));
     if (i == channels.anchor) continue;
-    const LbrPoint offset{model["x"].as_double() - source_anchor["x"].as_double(),
-                          model["y"].as_double() - source_anchor["y"].as_double()};
-    const LbrPoint at = designs::on_board(offset, anchor, turn);
-    const bool both_at_bottom = at_bottom(model) && at_bottom(part);
-    const double rotation = positive_angle(model["rotation"].as_double() + (both_at_bottom ? -turn : turn));
-    moves.push_back(
+
+    const bool model_is_behind = at_bottom(model) != at_bottom(source_anchor);
+    const bool part_is_behind = at_bottom(part) != at_bottom(target_anchor);
+    if (model_is_behind != part_is_behind)
+      plan.side_mismatches.push_back(Json::object(
+          {{"ref", target[i]}, {"side", part["side"]}, {"neededSide", at_bottom(part) ? "top" : "bottom"}}));
+
+    const LbrPoint offset{model["x"].as_double() - from.x, model["y"].as_double() - from.y};
+    const LbrPoint turned = designs::on_board(mirrored_if(at_bottom(source_anchor), offset), {}, turn);
+    const LbrPoint seen_from_above = mirrored_if(at_bottom(target_anchor), turned);
+    // A part's angle counts as seen from its own side. Behind the anchor, the same turn goes the other way.
+    const double rotation =
+        positive_angle(model["rotation"].as_double() + (model_is_behind && part_is_behind ? -turn : turn));
+    plan.moves.push_back(
         Json::object({{"ref", target[i]},
-                      {"x", round_to(at.x, 3)},
-                      {"y", round_to(at.y, 3)},
+                      {"x", round_to(to.x + seen_from_above.x, 3)},
+                      {"y", round_to(to.y + seen_from_above.y, 3)},
                       {"rotation", at_bottom(part) ? Json("MR" + plain_number_text(rotation)) : Json(rotation)}}));
   }
 }
@@ -127,6 +146,17 @@ void lay_out(const Names& target, const Channels& channels, const PartsByName& p
 Json with_own_names(Json moves, const PartsByName& parts) {
   for (Json& move : moves.mutable_items()) move.set("ref", parts[move["ref"].as_text()]["ref"]);
   return moves;
+}
+
+std::string next_step(const Plan& plan) {
+  if (!plan.side_mismatches.empty())
+    return "Moved, but sideMismatches lists parts that stand on the other side of the board than the source's layout "
+           "needs: move them over (fusion_move_parts with neededSide as side), then post this again.";
+  if (!plan.footprint_mismatches.empty())
+    return "Moved, but footprintMismatches lists parts whose footprint differs from their source part: their pads will "
+           "not line up with the source's routing.";
+  return "Each target channel now sits like the source around its anchor. Route it the same way with "
+         "fusion_copy_routing.";
 }
 
 Json replicate_layout(const Json& args, HandlerContext& context) {
@@ -138,39 +168,38 @@ Json replicate_layout(const Json& args, HandlerContext& context) {
   const PartsByName parts(board["components"]);
   check_channels(channels, parts);
 
-  Json moves = Json::array(), mismatches = Json::array();
-  for (const Names& target : channels.targets) lay_out(target, channels, parts, moves, mismatches);
-  if (args["dryRun"].is_true())
-    return success({{"mutated", false},
-                    {"moved", 0},
-                    {"moves", moves},
-                    {"footprintMismatches", mismatches},
-                    {"revision", board["revision"]},
-                    {"boardId", board["boardId"]}});
+  Plan plan;
+  for (const Names& target : channels.targets) lay_out(target, channels, parts, plan);
+  if (args["dryRun"].is_true()) {
+    Json answer = success({{"mutated", false},
+                           {"moved", 0},
+                           {"moves", plan.moves},
+                           {"footprintMismatches", plan.footprint_mismatches},
+                           {"revision", board["revision"]},
+                           {"boardId", board["boardId"]}});
+    if (!plan.side_mismatches.empty()) answer.set("sideMismatches", plan.side_mismatches);
+    return answer;
+  }
 
   Json moved = live_module_call(context, "move_parts",
                                 Json::object({{"boardId", board["boardId"]},
                                               {"expectDocument", args["expectDocument"]},
                                               {"expectedRevision", board["revision"]},
-                                              {"parts", with_own_names(moves, parts)}}));
+                                              {"parts", with_own_names(plan.moves, parts)}}));
   if (!moved["success"].is_true()) {
-    moved.set("moves", moves);
+    moved.set("moves", plan.moves);
     return moved;
   }
-  Json answer =
-      success({{"mutated", true},
-               {"moved", moves.size()},
-               {"moves", moves},
-               {"footprintMismatches", mismatches},
-               {"revision", moved["revision"]},
-               {"boardId", moved["boardId"]},
-               {"documentName", moved["documentName"]},
-               {"documentId", moved["documentId"]},
-               {"_hint", mismatches.empty()
-                             ? "Each target channel now sits like the source around its anchor. Route it the same "
-                               "way with fusion_copy_routing."
-                             : "Moved, but footprintMismatches lists parts whose footprint differs from their "
-                               "source part: their pads will not line up with the source's routing."}});
+  Json answer = success({{"mutated", true},
+                         {"moved", plan.moves.size()},
+                         {"moves", plan.moves},
+                         {"footprintMismatches", plan.footprint_mismatches},
+                         {"revision", moved["revision"]},
+                         {"boardId", moved["boardId"]},
+                         {"documentName", moved["documentName"]},
+                         {"documentId", moved["documentId"]},
+                         {"_hint", next_step(plan)}});
+  if (!plan.side_mismatches.empty()) answer.set("sideMismatches", plan.side_mismatches);
   copy_known(moved, {"conflicts", "warning"}, answer);
   return answer;
 }

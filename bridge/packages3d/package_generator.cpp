@@ -2,6 +2,7 @@
 // work is done inside Fusion, by fusion/packages3d/generate_package.py.
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 
 #include "bridge/common/design_files.h"
@@ -103,11 +104,21 @@ Json unknown_type(const std::string& type) {
                         {"_hint", kUnknownTypeHint}});
 }
 
+/// A number may stand in quotes. The generator's own words, such as a colour's name, pass as they are.
+Json read_param(const Json& params, std::string_view name) {
+  const Json& value = params[name];
+  if (trim(value.as_text()).find_first_of("+-.0123456789") != 0) return value;
+  const double number = *exact_number(params, name);
+  return number == std::trunc(number) ? Json(static_cast<std::int64_t>(number)) : Json(number);
+}
+
 /// The generator reckons in cm, its callers in mm unless they say so.
 Json params_in_cm(const Json& args) {
   const bool are_mm = !args["unitsCm"].is_true();
   Json converted = Json::object();
-  for (const auto& [name, value] : object_arg(args, "params").members()) {
+  const Json& params = object_arg(args, "params");
+  for (const auto& [name, given] : params.members()) {
+    const Json value = read_param(params, name);
     const bool is_length = value.is_number() && std::ranges::find(kCounts, name) == std::end(kCounts);
     converted.set(name, is_length && are_mm ? Json(value.as_double() / 10) : value);
   }

@@ -265,6 +265,11 @@ void check_default_target(std::string_view argument) {
                       fill("is required here, since {} isn't known and may have named it", {ignored->first_text()}));
 }
 
+std::optional<double> number_in_list(const Json& args, std::string_view key, std::size_t index) {
+  const std::string place = place_in_list(key, index);
+  return arg_number(Json::object({{place, args[key][index]}}), place);
+}
+
 std::optional<std::vector<double>> arg_numbers(const Json& args, std::string_view key, std::size_t count) {
   if (args[key].is_null()) return std::nullopt;
   return numbers_in(key, args[key], count);

@@ -86,6 +86,8 @@ void check_members(const Json& record, std::initializer_list<std::string_view> k
 /// ignored, which may have been its name. `argument` is how it is named.
 void check_default_target(std::string_view argument);
 
+/// The number at this place of a list, told and refused as "at[1]".
+std::optional<double> number_in_list(const Json& args, std::string_view key, std::size_t index);
 /// A list of exactly so many numbers, such as [x, y].
 std::optional<std::vector<double>> arg_numbers(const Json& args, std::string_view key, std::size_t count);
 /// A list of such lists, [[x, y], ...]; none without it.

@@ -74,9 +74,8 @@ double class_width(const CheckInput& input, std::string_view net) {
 }
 
 double edge_clearance(const CheckInput& input, double fallback) {
-  const Json& asked = input.args()["edgeClearanceMm"];
   const double of_board = copper_rules(input)["edgeMm"].as_double();
-  if (asked.is_number()) return max_number(asked.as_double(), of_board);
+  if (const auto asked = arg_number(input.args(), "edgeClearanceMm")) return max_number(*asked, of_board);
   return of_board > 0 ? of_board : fallback;
 }
 

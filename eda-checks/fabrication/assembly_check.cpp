@@ -162,11 +162,12 @@ struct Shipment {
 Shipment read_shipment(const CheckInput& input, const Box& board_box) {
   const Json &stack = engine_stack(input), &missing = input.args()["lcscMissing"];
   const Json& panel = input.args()["panelMm"];
-  const Json& made_panel = engine_companion(input, "board")["panel"];
-  const bool in_panel = panel.size() == 2 && panel[0].is_number() && panel[1].is_number();
+  const auto width = number_in_list(input.args(), "panelMm", 0), height = number_in_list(input.args(), "panelMm", 1);
+  const bool in_panel = panel.size() == 2 && width && height;
   if (!in_panel && !panel.is_null()) ignore_argument("panelMm", panel);
-  Shipment shipment{.width = in_panel ? panel[0].as_double() : board_box.width(),
-                    .height = in_panel ? panel[1].as_double() : board_box.height(),
+  const Json& made_panel = engine_companion(input, "board")["panel"];
+  Shipment shipment{.width = in_panel ? *width : board_box.width(),
+                    .height = in_panel ? *height : board_box.height(),
                     .panel = in_panel || !made_panel.is_null(),
                     .on_new_rails = in_panel,
                     .v_cut = made_panel["separation"] == Json("vscore"),

@@ -237,13 +237,11 @@ std::vector<std::int64_t> read_quantities(const Json& args) {
   if (!args["quantities"].is_array()) return {5, 10, 30, 100};
   std::vector<std::int64_t> quantities;
   for (std::size_t i = 0; i < given.size(); ++i) {
-    // Read as an argument of its own, so that the answer names the one that can't be used.
-    const std::string name = fill("quantities[{}]", {std::to_string(i)});
-    const double quantity = number_arg(Json::object({{name, given[i]}}), name);
+    const double quantity = number_in_list(args, "quantities", i).value_or(0);
     if (quantity >= 1 && quantity == std::trunc(quantity) && quantity <= kMostOrdered)
       quantities.push_back(static_cast<std::int64_t>(quantity));
     else
-      ignore_argument(name, given[i]);
+      ignore_argument(fill("quantities[{}]", {std::to_string(i)}), given[i]);
   }
   return quantities;
 }

@@ -61,7 +61,7 @@ Json fab_record_limits(const Json& record) {
 
 Json limit_condition(const Json& record, std::string_view limit) {
   const auto* row = std::ranges::find_if(kRecordLimits, [&](const RecordLimit& one) {
-    return one.limit == limit && record[one.member].contains(one.value);
+    return one.limit == limit && record[one.member][one.value].is_number();
   });
   return row == std::end(kRecordLimits) ? Json() : record[row->member]["condition"];
 }

@@ -75,6 +75,43 @@ Json left_out(const Candidate& candidate, const std::string& net, const char* wh
   return Json::object({{"cap", *candidate.ref}, {"net", net}, {"why", why}, {"detail", detail}});
 }
 
+/// Looks for the supply pin that each decoupling capacitor belongs to.
+class SupplyPins {
+ public:
+  explicit SupplyPins(const BoardModel& board)
+      : board_(board), by_ref_(pads_by_ref(board)), by_net_(pads_by_net(board)) {}
+
+  /// The pad on the supply when the part is a capacitor between a supply and ground, else null.
+  const Pad* supply_pad(NameId ref) const {
+    const std::vector<const Pad*>& pads = by_ref_[ref];
+    if (pads.size() != 2 || designator_prefix(board_.refs.text(ref)) != "C") return nullptr;
+    const Pad &first = *pads[0], &second = *pads[1];
+    const bool first_on_ground = is_ground_net(board_.net(first));
+    if (first_on_ground == is_ground_net(board_.net(second))) return nullptr;
+    const Pad& other = first_on_ground ? second : first;
+    return is_power_net(board_.net(other)) ? &other : nullptr;
+  }
+
+  const Pad* nearest_ic_pin(const Pad& supply) const {
+    const Pad* nearest = nullptr;
+    for (const Pad* pin : by_net_[supply.net]) {
+      if (pin->ref == supply.ref || !is_ic(pin->ref)) continue;
+      if (!nearest || distance(pin->at, supply.at) < distance(nearest->at, supply.at)) nearest = pin;
+    }
+    return nearest;
+  }
+
+ private:
+  bool is_ic(NameId ref) const {
+    if (ref <= 0 || by_ref_[ref].size() < 3) return false;
+    const std::string prefix = designator_prefix(board_.refs.text(ref));
+    return prefix == "U" || prefix == "IC";
+  }
+
+  const BoardModel& board_;
+  ByName<std::vector<const Pad*>> by_ref_, by_net_;
+};
+
 }  // namespace
 
 DecouplingCaps select_decoupling_caps(const BoardModel& board, const PartMap& parts, PartRef ic,
@@ -114,6 +151,21 @@ DecouplingCaps select_decoupling_caps(const BoardModel& board, const PartMap& pa
   // A caller may name one twice; it can only go to one place.
   selection.caps.erase(std::unique(selection.caps.begin(), selection.caps.end(), ascii_iequals), selection.caps.end());
   return selection;
+}
+
+Json far_decoupling(const BoardModel& board, const std::vector<PartBox>& parts, double limit) {
+  const SupplyPins pins(board);
+  Json found = Json::array();
+  for (const PartBox& part : parts) {
+    const Pad* supply = pins.supply_pad(part.ref);
+    const Pad* pin = supply ? pins.nearest_ic_pin(*supply) : nullptr;
+    if (!pin || !(distance(pin->at, supply->at) > limit)) continue;
+    found.push_back(Json::object({{"ref", board.refs.text(part.ref)},
+                                  {"net", board.net(*supply)},
+                                  {"nearestPin", pad_label(board, *pin)},
+                                  {"distanceMm", round_mm(distance(pin->at, supply->at))}}));
+  }
+  return found;
 }
 
 }  // namespace eda

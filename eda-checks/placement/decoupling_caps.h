@@ -1,4 +1,4 @@
-// Which capacitors decouple an IC.
+// Which capacitors decouple an IC, and which are too far from it.
 #pragma once
 
 #include <string>
@@ -20,5 +20,10 @@ struct DecouplingCaps {
 /// capacitors from ground to a supply of the IC that are not nearer to another IC.
 DecouplingCaps select_decoupling_caps(const BoardModel& board, const PartMap& parts, PartMap::const_iterator ic,
                                       const std::optional<std::vector<std::string>>& caps);
+
+/// The capacitors between a supply and ground that are more than `limit` mm from the nearest pin of an IC on that
+/// supply:
+/// [{ref, net, nearestPin, distanceMm}].
+Json far_decoupling(const BoardModel& board, const std::vector<PartBox>& parts, double limit);
 
 }  // namespace eda

@@ -4,16 +4,16 @@
                   of the source; the first) -> copied [{target, tracks, vias}], unconnected
 
 Of nets that also leave the channel, such as supplies, the copper within the box round its pads is copied. Arcs, and
-vias that don't go through the whole board, are left out; `_hint` then says so.
+vias that don't go through the whole board, are left out; `_hint` then says so. A channel on the other side of the board
+is the mirror image of the source, with its layers in reverse.
 """
 
 import math
-from dataclasses import dataclass
 
 from board_arguments import bad_args, named
 from board_changes import alike
 from board_copper import arc_copper, ends_of, own_tracks, place_of
-from board_geometry import bounds, turned
+from board_geometry import Placement, bounds, turned
 from refusals import Refused
 from route_net import draw, track_record, via_record
 
@@ -22,17 +22,28 @@ _MARGIN_MM = 0.5
 _THROUGH = ["F.Cu", "B.Cu"]
 
 
-@dataclass(frozen=True)
 class Move:
     """From the source's anchor to that of a target."""
 
-    start: tuple
-    end: tuple
-    degrees: float
+    def __init__(self, source, target, layers):
+        self._start, self._end = _placement(source), _placement(target)
+        changes_side = source["side"] != target["side"]
+        self._layers = dict(zip(layers, reversed(layers) if changes_side else layers))
+
+    def layer(self, name):
+        """A pad that goes through the board is on every layer there as well."""
+        return self._layers.get(name, name)
 
     def point(self, point):
-        x, y = turned((point[0] - self.start[0], point[1] - self.start[1]), self.degrees)
-        return round(self.end[0] + x, 4), round(self.end[1] + y, 4)
+        """First as the source's anchor itself has it, then as the target's puts it."""
+        x, y = point[0] - self._start.x, point[1] - self._start.y
+        x, y = turned((-x if self._start.mirrored else x, y), -self._start.degrees)
+        x, y = self._end.point((x, y))
+        return round(x, 4), round(y, 4)
+
+
+def _placement(part):
+    return Placement(part["x"], part["y"], part["rotation"], part["side"] == "bottom")
 
 
 def copy_routing(edit, args):
@@ -41,7 +52,7 @@ def copy_routing(edit, args):
     refs = [part["ref"] for part in source]
     tracks, vias, copied, left_out = [], [], [], 0
     for target in targets:
-        move = _move(source[anchor], target[anchor])
+        move = Move(source[anchor], target[anchor], board.model["copperLayers"])
         nets = _matching_nets(board, source, target, move)
         new_tracks, new_vias, not_copied = _copies(board, refs, nets, move)
         tracks += new_tracks
@@ -86,15 +97,6 @@ def _channel(parts, refs, what):
     return [parts[found[ref]] for ref in refs]
 
 
-def _move(source, target):
-    if source["side"] != target["side"]:
-        raise Refused("other_side", f"{target['ref']} is on the other side of the board from {source['ref']}")
-    turn = target["rotation"] - source["rotation"]
-    # Seen from above, parts at the bottom turn the other way.
-    degrees = turn if source["side"] == "top" else -turn
-    return Move((source["x"], source["y"]), (target["x"], target["y"]), degrees)
-
-
 def _matching_nets(board, source, target, move):
     """{net of the source: net of the target}, by the pads, which must lie where the source's come to lie."""
     pads = {pad["key"]: pad for pad in board.model["pads"]}
@@ -104,7 +106,7 @@ def _matching_nets(board, source, target, move):
         if pad["ref"] not in names:
             continue
         other = pads.get(f"{names[pad['ref']]}.{pad['name']}")
-        if other is None or math.dist(move.point((pad["x"], pad["y"])), (other["x"], other["y"])) > _SAME_PLACE_MM:
+        if other is None or not _is_copy(pad, other, move):
             astray.append(names[pad["ref"]])
         elif pad["net"] and nets.setdefault(pad["net"], other["net"]) != other["net"]:
             raise Refused("nets_differ", f"{pad['key']} and {other['key']} are not connected alike in the two channels")
@@ -115,6 +117,11 @@ def _matching_nets(board, source, target, move):
             _hint="fusion_replicate_layout places them first.",
         )
     return {net: other for net, other in nets.items() if other}
+
+
+def _is_copy(pad, other, move):
+    is_near = math.dist(move.point((pad["x"], pad["y"])), (other["x"], other["y"])) <= _SAME_PLACE_MM
+    return is_near and move.layer(pad["layer"]) == other["layer"]
 
 
 def _copies(board, refs, nets, move):
@@ -139,7 +146,9 @@ def _copies(board, refs, nets, move):
     arcs = [arc for arc in board.model["arcs"] if "ref" not in arc and belongs(arc["net"], arc_copper(arc).points)]
 
     new_tracks = [
-        track_record(nets[track["net"]], track["layer"], track["width"], *map(move.point, ends_of(track)))
+        track_record(
+            nets[track["net"]], move.layer(track["layer"]), track["width"], *map(move.point, ends_of(track))
+        )
         for track in tracks
     ]
     new_vias = [

@@ -161,6 +161,17 @@ class CopyRouting(BoardTest):
         self.assertEqual(bend, {"x": 19, "y": 15.5})
         self.assertEqual(self.read("copy_routing", **channels)["mutated"], False)
 
+    def test_a_channel_on_the_other_side_is_the_mirror_image(self):
+        source = self.read("board_source")["source"].replace('x="20" y="14" rot="R90"', 'x="20" y="14" rot="MR90"')
+        channels = {"source": ["R7", "R7B"], "targets": [["R8", "R8B"]]}
+        self.open("amp.brd", source)
+        self.assertEqual(self.refuse("copy_routing", **channels), "layout_differs", "R8B is still at the top")
+        self.open("amp.brd", source.replace('x="20" y="17" rot="R90"', 'x="20" y="17" rot="MR90"'))
+        before = self.read("routing_state")["unconnected"]
+        self.assertEqual(self.read("copy_routing", **channels)["unconnected"], before - 1)
+        track = next(t for t in self.read("routing_state")["tracks"] if t["net"] == "MID8")
+        self.assertEqual((track["layer"], track["end"]), ("B.Cu", {"x": 21, "y": 15.5}))
+
     def test_what_is_not_copied_is_told(self):
         source = self.read("board_source")["source"]
         self.open("amp.brd", source.replace('x2="5.15" y2="15"', 'x2="5.15" y2="15" curve="20"'))
@@ -173,7 +184,6 @@ class CopyRouting(BoardTest):
             ({"source": ["R7", "R7B"], "targets": [["R8B", "R8"]]}, "layout_differs"),
             ({"source": ["R7"], "targets": [["R8", "R8B"]]}, "bad_args"),
             ({"source": ["R7"], "targets": [["R9"]]}, "bad_args"),
-            ({"source": ["R7"], "targets": [["R3"]]}, "other_side"),
             ({"source": ["R7"], "targets": [["R8"]], "anchor": "R1"}, "bad_args"),
         ]
         for args, code in cases:

@@ -99,6 +99,7 @@ TEST(import_step, TellsWhatItCouldNotReadOfThePlace) {
       {"[1, 2, 3.5]", "[1,2,3.5]", "null"},
       {"[1, 2]", "[0,0,0]", R"(["at"])"},
       {R"([1, "left", 3])", "[1,0,3]", R"(["at[1]"])"},
+      {R"([0, 0, "1.6"])", "[0,0,1.6]", "null"},
   };
   for (const auto& c : cases) {
     const Json args = *parse_json(fill(R"({"filePath": "none.step", "at": {}})", {c.at}));
@@ -106,6 +107,8 @@ TEST(import_step, TellsWhatItCouldNotReadOfThePlace) {
     EXPECT_EQ(json_text(fusion.asked("addin", "import_step").back()["args"]["at"]), c.sent);
     EXPECT_EQ(json_text(answer["ignoredArguments"]), c.ignored) << answer;
   }
+  const Json refused = program.run("import_step", *parse_json(R"({"filePath": "none.step", "at": [0, 0, "2mm"]})"));
+  EXPECT_EQ(refused["error"], Json(R"(at[2] must be a number, not "2mm")")) << refused;
 }
 
 TEST(exception_in_fusion, GetsACodeAndASentence) {

@@ -89,6 +89,15 @@ TEST_F(ReplicateLayout, PlacesEachPartAsItsModelStands) {
   EXPECT_EQ(below["moved"], Json(1)) << below;
   expect_alike("U3", "R3", "U4", "R4");
 
+  // U4 is at the bottom: its channel is the mirror image. C1's twin would have to be at the top there.
+  const Json mirrored = run("replicate_layout", R"({"source": ["U1", "R1", "C1"], "targets": [["U4", "R4", "R3"]]})");
+  expect_alike("U1", "R1", "U4", "R4");
+  EXPECT_EQ(mirrored["sideMismatches"], *parse_json(R"([{"ref": "R3", "side": "bottom", "neededSide": "top"}])"));
+  EXPECT_TRUE(run("move_parts", R"({"parts": [{"ref": "R3", "side": "top"}]})")["success"].is_true());
+  const Json again = run("replicate_layout", R"({"source": ["U1", "R1", "C1"], "targets": [["U4", "R4", "R3"]]})");
+  EXPECT_FALSE(again.contains("sideMismatches")) << again;
+  expect_alike("U1", "C1", "U4", "R3");
+
   fusion.control("fault", *parse_json(R"({"where": "addin", "command": "run_modeling_script", "kind": "error",
       "answer": {"success": false, "error": "busy"}})"));
   EXPECT_EQ(run("replicate_layout", R"({"source": ["U1", "C1"], "targets": [["U2", "C2"]]})")["error"], Json("busy"));
@@ -104,6 +113,8 @@ TEST_F(ReplicateLayout, RefusesChannelsThatDontFitTheSource) {
       {R"({"source": ["U1"], "targets": [["U2"]]})", "source is the placed channel's parts, two or more"},
       {R"({"source": ["U1", "R1"], "targets": [["U2", "R2"]], "anchor": "R9"})", "anchor R9 is not in source"},
       {R"({"source": ["U1", "X1"], "targets": [["U2", "X2"]]})", "not on the board: X1, X2"},
+      {R"({"source": ["U1", "R1"], "targets": [["U2", "R2"], ["U4", "r2"]]})",
+       "r2 is named twice: a part has one place, in one channel"},
       {R"({"source": ["U1", "R1"], "targets": [["U2", "R2"], ["U4"]]})",
        R"(target ["U4"] has 1 parts; source has 2 (same order as source))"},
   };

@@ -30,7 +30,7 @@ class GeneratePackage : public testing::Test {
 
 TEST_F(GeneratePackage, MakesMarksAndExportsABody) {
   const Json body = generate(
-      R"({"type": " Soic ", "params": {"D": 5, "E1": 4, "DPins": 8}, "etch": "1001", "etchDepthMm": 0.05})", step);
+      R"({"type": " Soic ", "params": {"D": "5", "E1": 4, "DPins": "8"}, "etch": "1001", "etchDepthMm": 0.05})", step);
   ASSERT_TRUE(body["success"].is_true()) << body;
   EXPECT_EQ(json_text(body["manifest"]["paramsCm"]), R"({"D":0.5,"E1":0.4,"DPins":8})");
   EXPECT_TRUE(contains(read_file(step).text, "Marking4"));
