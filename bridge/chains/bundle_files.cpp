@@ -21,8 +21,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::uintmax_t kLargestZip = 256 << 20;
-
 constexpr const char* kNoInputError =
     "Give me zipPath (a staged Cloud Library bundle) or lbrPath (a staged .lbr with its STEP models beside it).";
 constexpr const char* kNoInputHint =
@@ -114,8 +112,8 @@ StagedBundle::StagedBundle(OsHost& os, const Json& args) : library_name_(trim(te
 }
 
 void StagedBundle::take_zip(OsHost& os, const std::string& zip) {
-  if (std::error_code error; fs::file_size(zip, error) > kLargestZip && !error)
-    refuse("too_large", "Bundle zip is larger than the 256 MB cap");
+  if (std::error_code error; fs::file_size(zip, error) > kMostZipMegabytes << 20 && !error)
+    refuse("too_large", fill("Bundle zip is larger than the {} MB cap", {std::to_string(kMostZipMegabytes)}));
   unpacked_.path = os.temp_dir() / ("zurn-lib-bundle-" + random_hex_id());
   try {
     if (unpack_library_bundle(zip, unpacked_.path) == 0) refuse("bad_bundle", "The bundle zip is empty");

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr std::uint64_t kMostMegabytes = 512;
-
 BundleUnpackError io_error(std::string_view problem) { return BundleUnpackError(fill("io error: {}", {problem})); }
 
 /// It leads outside, or on Windows to something else than a file of that name.
@@ -33,7 +31,7 @@ void write_entry(const ZipArchive& archive, const ZipEntry& entry, const std::fi
 }
 
 std::size_t write_entries(const ZipArchive& archive, const std::filesystem::path& folder) {
-  std::uint64_t bytes_left = kMostMegabytes << 20;
+  std::uint64_t bytes_left = kMostUnpackedMegabytes << 20;
   std::size_t files = 0;
   std::map<std::string, std::string> spellings;
   for (const ZipEntry& entry : archive.entries()) {
@@ -43,7 +41,7 @@ std::size_t write_entries(const ZipArchive& archive, const std::filesystem::path
     if (is_unsafe(name) || spellings.emplace(lower(name), name).first->second != name)
       throw BundleUnpackError("unsafe zip entry: " + entry.name);
     if (entry.size > bytes_left)
-      throw BundleUnpackError(fill("bundle unpacks past the {} MB cap", {std::to_string(kMostMegabytes)}));
+      throw BundleUnpackError(fill("bundle unpacks past the {} MB cap", {std::to_string(kMostUnpackedMegabytes)}));
     bytes_left -= entry.size;
     write_entry(archive, entry, folder / name);
     ++files;

@@ -118,7 +118,7 @@ void tell_of_dialogs(HandlerContext& context, Json& reply) {
 }  // namespace
 
 Json handle_readiness(HandlerContext& context) {
-  ReadinessFacts facts = status_report(context);
+  ReadinessFacts facts = gather_readiness_facts(context);
   if (facts.can_restart || !facts.running) heal(context, facts);
   add_user(context, facts);
   ReadinessReply result = readiness_reply(facts);
@@ -138,7 +138,7 @@ Json handle_readiness(HandlerContext& context) {
 Json compare_readiness(HandlerContext& context, const Json& args) {
   Json answer = ask_sidecar(context, "fusion_readiness", args);
   if (!answer.is_object()) return answer;
-  const ReadinessReply own = readiness_reply(status_report(context));
+  const ReadinessReply own = readiness_reply(gather_readiness_facts(context));
   Json shadow = Json::object({{"shadow", true},
                               {"actions", Json::object({{"applyUpdateSilently", own.ready_advice},
                                                         {"healLaunch", own.restart_attempt},

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <vector>
 
 #include "core/background.h"
@@ -17,6 +18,9 @@
 #include "os-win/os_host.h"
 
 namespace {
+
+constexpr double kTypicalLaunchSeconds = 150;  // for a cold launch, until one was measured
+constexpr double kShortestLimit = 180;
 
 double expected_launch_seconds(const std::filesystem::path& settings_dir) {
   const double median = cold_launch_stats(settings_dir)["p50"].as_double();
@@ -68,6 +72,35 @@ std::optional<std::string> launch_time_sentence(const std::filesystem::path& set
       kinds.push_back(fill("{} {}s", {kind, std::to_string(static_cast<long long>(median.as_double()))}));
   if (kinds.empty()) return std::nullopt;
   return fill("on this machine Fusion starts in {} (measured)", {join(kinds, ", ")});
+}
+
+double longest_launch(const Json& stats) { return std::max(2 * stats["p90"].as_double(), kShortestLimit); }
+
+Json launch_progress(const Json& stats, double started_at, double now, std::string_view step_label) {
+  const double elapsed = std::max(now - started_at, 0.0);
+  const double median = stats["p50"].as_double();
+  const std::int64_t count = stats["count"].as_int();
+  const bool known = count >= 1 && median > 0;
+  double estimate = known ? median : kTypicalLaunchSeconds;
+  const char* confidence = known && count >= 2 ? "measured" : "typical";
+  double percent = 80 * elapsed / estimate;
+  const bool overdue = elapsed > estimate;
+  if (overdue) {
+    // Creeps on towards 95, so that the bar never stands still and never claims to be done.
+    percent = 80 + 15 * (elapsed - estimate) / elapsed;
+    confidence = elapsed > 2 * estimate ? "unknown" : "typical";
+    estimate = 1.25 * elapsed;
+  }
+  const auto whole = [](double seconds) { return static_cast<std::int64_t>(std::round(seconds)); };
+  return Json::object({{"phase", "launch"},
+                       {"stepLabel", step_label},
+                       {"percent", std::clamp<std::int64_t>(static_cast<std::int64_t>(percent), 0, 99)},
+                       {"elapsedSec", whole(elapsed)},
+                       {"estimatedSec", whole(estimate)},
+                       {"etaSec", std::max<std::int64_t>(whole(estimate - elapsed), 0)},
+                       {"confidence", confidence},
+                       {"startKind", "cold"},
+                       {"overdue", overdue}});
 }
 
 Json launch_done_progress(double started_at, std::string_view step_label, std::string_view start_kind) {

@@ -17,7 +17,11 @@ Json launch_timing_stats(const std::filesystem::path& settings_dir);
 /// "on this machine Fusion starts in cold 48s, warm 3s (measured)"
 std::optional<std::string> launch_time_sentence(const std::filesystem::path& settings_dir);
 
-/// The progress record of a start that is done.
+/// After how many seconds something is wrong with a launch, from the statistics of earlier ones.
+double longest_launch(const Json& stats);
+/// How far a launch is: percent, time gone and to go, from the statistics of earlier ones.
+Json launch_progress(const Json& stats, double started_at, double now, std::string_view step_label);
+/// The same for a start that is done.
 Json launch_done_progress(double started_at, std::string_view step_label, std::string_view start_kind);
 
 /// When the running Fusion started, as long as its add-in may still be loading;

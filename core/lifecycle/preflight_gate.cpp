@@ -31,7 +31,6 @@
 #include "core/lifecycle/timeout_diagnosis.h"
 #include "core/log.h"
 #include "core/records/ledger.h"
-#include "core/records/timings.h"
 #include "core/system/clock.h"
 #include "os-win/os_host.h"
 

@@ -6,7 +6,7 @@
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/channels/addin_files.h"
-#include "core/records/timings.h"
+#include "core/lifecycle/launch_progress.h"
 #include "core/texts.h"
 #include "embedded/lifecycle_files.h"
 

@@ -64,7 +64,7 @@ void read_cloud_sign_in(const HandlerContext& context, ReadinessFacts& facts) {
 
 }  // namespace
 
-ReadinessFacts status_report(HandlerContext& context) {
+ReadinessFacts gather_readiness_facts(HandlerContext& context) {
   ReadinessFacts facts;
   OsHost& host = context.host();
   facts.running = !context.fusion_pids().empty();

@@ -8,4 +8,4 @@ class HandlerContext;
 
 /// Changes nothing. The caller adds what it does and learns itself: the user,
 /// the update that it took, crash reports.
-ReadinessFacts status_report(HandlerContext& context);
+ReadinessFacts gather_readiness_facts(HandlerContext& context);

@@ -14,7 +14,6 @@ constexpr const char* kVerbTimes = "verb-times.jsonl";
 constexpr std::size_t kMostVerbTimes = 2 << 20;  // some 20,000 verbs
 constexpr std::size_t kSamplesKept = 10;
 constexpr double kLongestSample = 7200;
-constexpr double kShortestLimit = 180;
 
 std::string entry_name(std::string_view key, std::string_view variant) {
   return std::string(key) + "|" + std::string(variant);
@@ -51,35 +50,6 @@ Json timing_entry_stats(const Json& book) {
     out.member(name.substr(0, bar)).set(bar == std::string::npos ? "" : name.substr(bar + 1), std::move(stats));
   }
   return out;
-}
-
-double longest_launch(const Json& stats) { return std::max(2 * stats["p90"].as_double(), kShortestLimit); }
-
-Json launch_progress(const Json& stats, double started_at, double now, std::string_view step_label) {
-  const double elapsed = std::max(now - started_at, 0.0);
-  const double median = stats["p50"].as_double();
-  const std::int64_t count = stats["count"].as_int();
-  const bool known = count >= 1 && median > 0;
-  double estimate = known ? median : kTypicalLaunchSeconds;
-  const char* confidence = known && count >= 2 ? "measured" : "typical";
-  double percent = 80 * elapsed / estimate;
-  const bool overdue = elapsed > estimate;
-  if (overdue) {
-    // Creeps on towards 95, so that the bar never stands still and never claims to be done.
-    percent = 80 + 15 * (elapsed - estimate) / elapsed;
-    confidence = elapsed > 2 * estimate ? "unknown" : "typical";
-    estimate = 1.25 * elapsed;
-  }
-  const auto whole = [](double seconds) { return static_cast<std::int64_t>(std::round(seconds)); };
-  return Json::object({{"phase", "launch"},
-                       {"stepLabel", step_label},
-                       {"percent", std::clamp<std::int64_t>(static_cast<std::int64_t>(percent), 0, 99)},
-                       {"elapsedSec", whole(elapsed)},
-                       {"estimatedSec", whole(estimate)},
-                       {"etaSec", std::max<std::int64_t>(whole(estimate - elapsed), 0)},
-                       {"confidence", confidence},
-                       {"startKind", "cold"},
-                       {"overdue", overdue}});
 }
 
 Json timings_load(const std::filesystem::path& settings_dir) {

@@ -11,9 +11,6 @@
 
 #include "core/base/json.h"
 
-/// A cold launch of Fusion that nobody has measured yet.
-inline constexpr double kTypicalLaunchSeconds = 150;
-
 // Statistics of the book: pure functions.
 
 /// The sample at q × (n - 1), ties to even; no interpolation. Nothing for no samples.
@@ -22,10 +19,6 @@ std::optional<double> percentile(const std::vector<double>& sorted, double q);
 Json timing_stats(const Json& book, std::string_view key, std::string_view variant);
 /// {key: {variant: {p50, p90, count, lastAt}}} of every entry with samples.
 Json timing_entry_stats(const Json& book);
-/// After how many seconds something is wrong with a launch, from the statistics of earlier ones.
-double longest_launch(const Json& stats);
-/// How far a launch is: percent, time gone and to go, from the statistics of earlier ones.
-Json launch_progress(const Json& stats, double started_at, double now, std::string_view step_label);
 
 // The file.
 
