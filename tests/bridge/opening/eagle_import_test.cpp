@@ -95,6 +95,16 @@ TEST(new_electronics_from_eagle, ImportsInTheBackgroundAndKeepsARecord) {
     EXPECT_FALSE(shown["hwnd"] == window && shown["minimized"].is_true()) << "Fusion draws nothing meanwhile";
 }
 
+TEST(new_electronics_from_eagle, TellsTheAddInOfTheEndUntilItHasHeardOfIt) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  fusion.control("fault", *parse_json(R"({"where": "addin", "kind": "error", "times": 2, "command": "note_opening"})"));
+  const Json run =
+      program.run("new_electronics_from_eagle", Json::object({{"schPath", write_design(fusion.home() / "designs")}}));
+  // The program has no server here, so the import ends at once.
+  EXPECT_TRUE(eventually([&] { return fusion.asked("addin", "note_opening").size() == 3; })) << run;
+}
+
 TEST(new_electronics_from_eagle, KnowsItsDialogsWhileTheUserWorksInFusion) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
