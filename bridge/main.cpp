@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "bridge/catalog.h"
+#include "bridge/chains/document_steps.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/router.h"
 #include "bridge/server.h"
@@ -89,6 +90,7 @@ int serve(const Options& options) {
   await_restart_choices(context);
   await_hang_choices(context);
   in_background("end of an interrupted tour", [program] { end_interrupted_tour(program); });
+  in_background("end of interrupted imports", [program] { end_interrupted_runs(program); });
   in_background("janitor", [program] { janitor_loop(program); });
   in_background("sign-in janitor", [program] { signin_janitor(program); });
 

@@ -10,6 +10,7 @@
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
+#include "core/desktop/banner.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/open_documents.h"
 #include "core/desktop/opened_by_work.h"
@@ -108,4 +109,12 @@ Json chain_sweep_orphans(const Json&, HandlerContext& context) {
   ledger_append(context.settings_dir(), "orphan_scratch_docs_swept",
                 Json::object({{"runs", orphans}, {"closed", closed}}));
   return success({{"swept", closed.size()}, {"closed", closed}});
+}
+
+void end_interrupted_runs(const std::shared_ptr<Program>& program) {
+  HandlerContext context(program);
+  if (unswept_orphans(context.host()).empty()) return;
+  context.send_addin_commands_with(ungated_addin(context, 30));  // nothing is started for it
+  palette_banner_hide(context);
+  chain_sweep_orphans(Json::object(), context);
 }

@@ -2,9 +2,12 @@
 // unless said otherwise; the other members tell how it went. None of them starts or restarts Fusion.
 #pragma once
 
+#include <memory>
+
 #include "core/base/json.h"
 
 class HandlerContext;
+struct Program;
 
 /// {"documents": their names, sorted}; with `why` when Fusion didn't tell.
 Json chain_docs_open(const Json& args, HandlerContext& context);
@@ -23,3 +26,5 @@ Json chain_activate_document(const Json& args, HandlerContext& context);
 
 /// Closes the scratch documents of runs that died with an earlier process, once for each run: {"swept", "closed"}.
 Json chain_sweep_orphans(const Json& args, HandlerContext& context);
+/// The same when the program starts; takes their banner away, too.
+void end_interrupted_runs(const std::shared_ptr<Program>& program);

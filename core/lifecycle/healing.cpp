@@ -14,6 +14,7 @@
 #include "core/desktop/rescued_work.h"
 #include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/readiness_facts.h"
+#include "core/lifecycle/restart_notice.h"
 #include "core/lifecycle/restart_policy.h"
 #include "core/lifecycle/state.h"
 #include "core/log.h"
@@ -120,6 +121,7 @@ void tell_of_dialogs(HandlerContext& context, Json& reply) {
 Json handle_readiness(HandlerContext& context) {
   ReadinessFacts facts = gather_readiness_facts(context);
   if (facts.can_restart || !facts.running) heal(context, facts);
+  if (facts.can_restart && user_decides_on_restart(context)) facts.can_restart = false;
   add_user(context, facts);
   ReadinessReply result = readiness_reply(facts);
   (void)prefs_merge(context.settings_dir(), result.prefs);

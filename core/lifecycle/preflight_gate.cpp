@@ -292,6 +292,7 @@ std::optional<Json> addin_preflight_gate(HandlerContext& context, const std::str
   // Looking for hangs and dialogs takes time, in which the add-in may have come up.
   if (addin_health(context, 1)) return std::nullopt;
   if (evidence) return addin_busy_reply(context, command, *evidence);
+  if (!fusion_is_running(context)) return open_closed_fusion(context, command, args);  // somebody has just ended it
   if (const auto since = fusion_starting_since(context)) return still_starting(context, command, *since);
   return answer_without_addin(context);
 }

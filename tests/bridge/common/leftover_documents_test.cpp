@@ -38,7 +38,7 @@ TEST_F(LeftoverDocumentsTest, AreWhatTheRunItselfHasOpened) {
   EXPECT_EQ(open_documents(fusion), (Names{"Untitled", "zurn-test-theirs", "edited", "wanted"}));
 }
 
-TEST_F(LeftoverDocumentsTest, OfARunThatDiedGoWithTheNextRun) {
+TEST_F(LeftoverDocumentsTest, OfARunThatDiedGoWhenTheProgramStarts) {
   open_library("parts");
   const Json generator =
       Json::object({{"command", "Electron.Create3DPackage x"}, {"opens", opens("DesignProductType", Whose::scratch)}});
@@ -46,7 +46,7 @@ TEST_F(LeftoverDocumentsTest, OfARunThatDiedGoWithTheNextRun) {
   context.addin("activate_document", Json::object({{"name", "parts"}}));
   context.addin("execute_text_command", generator);
   prove_runs_upsert(context.host(), "a", Json::object({{"errorCode", "bridge_restarted_mid_run"}}));
-  EXPECT_EQ(chain_sweep_orphans(Json::object(), context)["closed"], Json::array({"SO8"}));
+  end_interrupted_runs(program.program());
   EXPECT_EQ(open_documents(fusion), (Names{"Untitled", "parts", "SO8"}));
 }
 

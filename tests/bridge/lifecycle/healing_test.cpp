@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "core/channels/sidecar.h"
+#include "core/desktop/windows.h"
 #include "core/lifecycle/state.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
@@ -53,9 +54,14 @@ TEST(handle_readiness, LearnsWhoIsSignedIn) {
 TEST(handle_readiness, RestartsAFusionWhoseAddinNeverCame) {
   const Simulator desktop(Simulator::Fusion::closed);
   const WithSidecar with(desktop);
-  desktop.control("start_fusion", Json::object({{"addin", false}, {"start_seconds", 1}}));
+  desktop.starts_fusion_without_addin();
   ASSERT_EQ(prefs_set(with.program.settings_dir(), "launchStartedAt", now_secs() - 200), "");
+  HandlerContext context = with.program.context();
+  desktop.control("user", Json::object({{"works_on", true}, {"focus", *fusion_windows(context).main}}));
   Json reply = with.program.run("fusion_readiness");
+  EXPECT_FALSE(reply.contains("addinRestartAttempt")) << "he works in it: " << reply;
+  desktop.control("user", Json::object({{"idle", 3600}}));
+  reply = with.program.run("fusion_readiness");
   EXPECT_EQ(reply["addinRestartAttempt"], Json(1)) << reply;
   const double deadline = now_secs() + 600;
   while (!reply["ready"].is_true() && now_secs() < deadline) {
