@@ -36,6 +36,11 @@ class InFlight {
   std::uint64_t id_;
 };
 
+/// What a program that starts later wants to know of the last answer.
+std::filesystem::path answer_record(const HandlerContext& context) {
+  return context.settings_dir() / "addin-answered.json";
+}
+
 /// Whether the add-in's last answer came from that process.
 bool has_answered_in(HandlerContext& context, std::uint32_t pid, const Json& record) {
   const Json& marks = record["processes"];
@@ -63,13 +68,14 @@ std::string new_request_id() {
   return program + "-" + std::to_string(++last);
 }
 
-void remember_documents(HandlerContext& context, std::string_view command, const Json& answer) {
+void remember_documents(HandlerContext& context, std::string_view command, double asked_at, const Json& answer) {
   const bool lists_them = command == "document_info" || command == "get_app_state";
   if (!lists_them || !answer["success"].is_true()) return;
   const Json& rows = answer["data"][command == "document_info" ? "openDocuments" : "documents"];
-  ListedDocuments documents{rows.items(), now_secs(), context.fusion_pids()};
+  ListedDocuments documents{rows.items(), asked_at, context.fusion_pids()};
   AddinState& state = *context.program().addin;
   const std::lock_guard lock(state.mutex);
+  if (!(Json(documents.rows) == Json(state.documents.rows))) state.noted_at = 0;
   state.documents = std::move(documents);
 }
 
@@ -87,8 +93,8 @@ Json post(HandlerContext& context, std::string_view command, const Json& args, d
   if (answer.status == 0) return request_failed(answer.problem).merge(sent);
   std::optional<Json> parsed = parse_json(answer.body);
   if (!parsed || !parsed->is_object()) return request_failed(kNotJson).merge(sent);
+  remember_documents(context, command, asked_at, *parsed);
   addin_answered_in_this_fusion(context);
-  remember_documents(context, command, *parsed);
   return *std::move(parsed);
 }
 
@@ -164,8 +170,18 @@ bool addin_health(HandlerContext& context, double timeout_seconds) {
 std::optional<ListedDocuments> documents_listed_last(HandlerContext& context) {
   const std::vector<std::uint32_t> pids = context.host().fusion_pids();
   AddinState& state = *context.program().addin;
-  const std::lock_guard lock(state.mutex);
-  return state.documents.at > 0 && state.documents.fusion_pids == pids ? std::optional(state.documents) : std::nullopt;
+  {
+    const std::lock_guard lock(state.mutex);
+    if (state.documents.at > 0)
+      return state.documents.fusion_pids == pids ? std::optional(state.documents) : std::nullopt;
+  }
+  const Json record = read_json_file(answer_record(context)).value_or(Json());
+  const Json& listed = record["documents"];
+  const bool is_known =
+      !pids.empty() && listed["at"].as_double() > 0 &&
+      std::ranges::all_of(pids, [&](std::uint32_t pid) { return has_answered_in(context, pid, record); });
+  return is_known ? std::optional(ListedDocuments{listed["rows"].items(), listed["at"].as_double(), pids})
+                  : std::nullopt;
 }
 
 void addin_answered_in_this_fusion(HandlerContext& context, const Json& status) {
@@ -173,8 +189,9 @@ void addin_answered_in_this_fusion(HandlerContext& context, const Json& status) 
   std::vector<std::uint32_t> pids = context.fusion_pids();
   if (pids.size() > 1) std::erase_if(pids, [&](std::uint32_t pid) { return status["pid"] != Json(pid); });
   const double now = now_secs();
+  Json documents;
   {
-    // The file only matters to a program that starts later, so one line a minute is enough.
+    // The file only matters to a program that starts later, so once a minute is enough.
     const std::lock_guard lock(state.mutex);
     state.answered_at = now;
     state.silent_since.reset();
@@ -182,23 +199,30 @@ void addin_answered_in_this_fusion(HandlerContext& context, const Json& status) 
     if (state.answered_in == pids && now - state.noted_at < 60) return;
     state.answered_in = pids;
     state.noted_at = now;
+    if (state.documents.fusion_pids == pids)
+      documents = Json::object({{"at", state.documents.at}, {"rows", state.documents.rows}});
   }
   Json::Array marks;
   for (const std::uint32_t pid : pids) marks.push_back(process_mark(context.host(), pid));
-  const Json record = Json::object({{"pids", Json(pids)}, {"processes", marks}, {"at", now}});
-  (void)write_file(context.settings_dir() / "addin-answered.json", json_text(record));
+  const Json record = Json::object({{"pids", Json(pids)}, {"processes", marks}, {"at", now}, {"documents", documents}});
+  (void)write_file(answer_record(context), json_text(record));
 }
 
-bool addin_has_answered_since(HandlerContext& context, double at) {
+double addin_answered_at(HandlerContext& context) {
   AddinState& state = *context.program().addin;
-  const std::lock_guard lock(state.mutex);
-  return state.answered_at >= at;
+  {
+    const std::lock_guard lock(state.mutex);
+    if (state.answered_at > 0) return state.answered_at;
+  }
+  return read_json_file(answer_record(context)).value_or(Json())["at"].as_double();
 }
+
+bool addin_has_answered_since(HandlerContext& context, double at) { return addin_answered_at(context) >= at; }
 
 std::optional<Json> addin_alive_evidence(HandlerContext& context, const std::vector<std::uint32_t>& fusion_pids) {
   if (fusion_pids.empty()) return std::nullopt;
   Json evidence = Json::object();
-  if (const auto answered = read_json_file(context.settings_dir() / "addin-answered.json")) {
+  if (const auto answered = read_json_file(answer_record(context))) {
     if (std::ranges::any_of(fusion_pids, [&](std::uint32_t pid) { return has_answered_in(context, pid, *answered); }))
       evidence.set("addinLastAnsweredAt", (*answered)["at"]);
   }

@@ -47,14 +47,16 @@ std::optional<Json> addin_alive_evidence(HandlerContext& context, const std::vec
 
 struct ListedDocuments {
   Json::Array rows;
-  double at = 0;
+  double at = 0;                           // when it was asked for them
   std::vector<std::uint32_t> fusion_pids;  // then
 };
 
-/// The open documents as the add-in told them last in the Fusion that now runs.
+/// The open documents as the add-in told them last in the Fusion that now runs, if only to the program before this one.
 std::optional<ListedDocuments> documents_listed_last(HandlerContext& context);
 
-/// Whether the add-in has answered at that time or later.
+/// When the add-in answered last, also to the program that ran before this one (to the minute); 0 if never.
+double addin_answered_at(HandlerContext& context);
+/// Whether it has answered at that time or later.
 bool addin_has_answered_since(HandlerContext& context, double at);
 
 struct AddinRequest {

@@ -153,11 +153,7 @@ void leave_to_user(HandlerContext& context, std::int64_t hwnd) {
     found->second.touched_at = now_secs();
 }
 
-double user_in_fusion_at(HandlerContext& context) {
-  DesktopState& state = *context.program().desktop;
-  const std::lock_guard lock(state.mutex);
-  return state.user_in_fusion_at;
-}
+double last_input_at(HandlerContext& context) { return look_at_user(context).last_input_at; }
 
 void expect_dialogs(HandlerContext& context, double seconds) {
   DesktopState& state = *context.program().desktop;

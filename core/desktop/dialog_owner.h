@@ -30,8 +30,8 @@ void note_dialogs(HandlerContext& context, const WindowList& fusion_windows);
 /// For a question that nobody may answer in his place, whoever has caused it: it is his, as if he were at it now.
 void leave_to_user(HandlerContext& context, std::int64_t hwnd);
 
-/// When the user was last seen to work in Fusion; 0 if never.
-double user_in_fusion_at(HandlerContext& context);
+/// When somebody last pressed a key or moved the mouse, in whatever program; this moment when the system doesn't tell.
+double last_input_at(HandlerContext& context);
 
 /// For so long, dialogs may come up that the program has caused; they count as its own unless the user is in Fusion.
 void expect_dialogs(HandlerContext& context, double seconds);

@@ -1,6 +1,7 @@
 #include "core/desktop/user_question.h"
 
 #include <algorithm>
+#include <mutex>
 #include <optional>
 #include <utility>
 
@@ -8,14 +9,14 @@
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/owner_notification.h"
+#include "core/records/process_marks.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "os-win/os_host.h"
 
 namespace {
 
 constexpr double kQuietSeconds = 900;
-/// The notice stands there when the user comes back from lunch, or from a meeting.
-constexpr double kPatienceSeconds = 4 * 3600;
 
 Json send_notice(HandlerContext& context, const UserQuestion& question) {
   Json::Array buttons;
@@ -43,45 +44,67 @@ Json pressed_button(const Json& answer) {
   return {};
 }
 
-/// The button that was pressed on the notice with that id, null when it was only closed; nothing when it stays open for
-/// hours.
-std::optional<Json> wait_for_choice(HandlerContext& context, const std::string& notice, double asked_at) {
-  if (!kelo_client_from_env()) return std::nullopt;
+/// The button that was pressed on the notice with that id, null when it was only closed; nothing when the agent can't
+/// tell of it any more. It may stand overnight.
+std::optional<Json> wait_for_choice(HandlerContext& context, const std::string& notice) {
   const Json question = Json::object({{"id", notice}, {"target", "all"}});
-  for (const double deadline = asked_at + kPatienceSeconds; now_secs() < deadline; sleep_secs(5)) {
-    const Json answer = kelo_post("notify_response", question, context.caller(), 30).value_or_null();
-    const Json& told = answer["data"].is_object() ? answer["data"] : answer;
+  for (double heard_at = awake_secs(); awake_secs() - heard_at < kQuietSeconds; sleep_secs(5)) {
+    const KeloAnswer answer = kelo_post("notify_response", question, context.caller(), 30);
+    if (!answer) continue;
+    heard_at = awake_secs();
+    const Json& told = answer.value()["data"].is_object() ? answer.value()["data"] : answer.value();
     const Json choice = pressed_button(told);
     if (choice.is_text() || told["pending"].is_false() || told["dismissed"].is_true()) return choice;
   }
   return std::nullopt;
 }
 
-// A question's record: {"at", "id"} of the last notice, and those that stand as {"standing": {id: {"at", "about"}}}.
-// Without it the user is only asked again sooner.
+// A question's record, which the next program reads too: {"at", "id"} of the last notice, those that stand as
+// {"standing": {id: {"at", "about", "fusion"}}}, and the last {"answer": {"at", "choice"}}.
 
-void note_question(const std::filesystem::path& record, const Json& id, const Json& about) {
+Json read_record(const HandlerContext& context, const std::string& record) {
+  return read_json_file(context.settings_dir() / record).value_or(Json());
+}
+
+void note_question(HandlerContext& context, const std::filesystem::path& record, const Json& id, const Json& about) {
+  Json::Array fusion;
+  for (const std::uint32_t pid : context.host().fusion_pids()) fusion.push_back(process_mark(context.host(), pid));
   (void)update_json_file(record, [&](Json& noted) {
     noted.set("at", now_secs());
     noted.set("id", id);
-    if (id.is_text()) noted.member("standing").set(id.as_text(), Json::object({{"at", now_secs()}, {"about", about}}));
+    if (id.is_text())
+      noted.member("standing")
+          .set(id.as_text(), Json::object({{"at", now_secs()}, {"about", about}, {"fusion", fusion}}));
   });
 }
 
 void note_answer(const std::filesystem::path& record, const Json& choice) {
-  if (choice.is_text()) (void)update_json_file(record, [](Json& noted) { noted.set("at", now_secs()); });
+  if (!choice.is_text()) return;
+  (void)update_json_file(record, [&](Json& noted) {
+    noted.set("at", now_secs());
+    noted.set("answer", Json::object({{"at", now_secs()}, {"choice", choice}}));
+  });
 }
 
 void forget_notice(const std::filesystem::path& record, const std::string& notice) {
   (void)update_json_file(record, [&](Json& noted) { noted.member("standing").erase(notice); });
 }
 
-/// Nobody waits for the thread: it ends when the user has answered or the notice is too old.
+/// Whether a notice stands that asks about the Fusion which now runs, since that time.
+bool stands(HandlerContext& context, const Json& noted, double since) {
+  const auto still_there = [&](const Json& mark) { return still_runs(context.host(), mark); };
+  return std::ranges::any_of(noted["standing"].members(), [&](const auto& notice) {
+    return notice.second["at"].as_double() >= since &&
+           std::ranges::any_of(notice.second["fusion"].items(), still_there);
+  });
+}
+
+/// Nobody waits for the thread: it ends when the notice is gone.
 void await_answer(const HandlerContext& context, const std::filesystem::path& record, UserAnswer answer,
                   UserAnswered answered) {
   in_background("wait for the user's answer", [own = HandlerContext(context.program_pointer(), context.caller()),
                                                record, answer = std::move(answer), answered]() mutable {
-    if (std::optional<Json> choice = wait_for_choice(own, answer.notice, answer.asked_at)) {
+    if (std::optional<Json> choice = wait_for_choice(own, answer.notice)) {
       answer.choice = *std::move(choice);
       note_answer(record, answer.choice);
       answered(own, answer);
@@ -93,14 +116,18 @@ void await_answer(const HandlerContext& context, const std::filesystem::path& re
 }  // namespace
 
 Json ask_user(HandlerContext& context, const UserQuestion& question, UserAnswered answered) {
+  static std::mutex asking;  // several agents may meet the same Fusion at once
+  const std::lock_guard turn(asking);
   const auto record = context.settings_dir() / question.record;
-  const double last = read_json_file(record).value_or(Json())["at"].as_double();
-  if (last >= question.since && now_secs() - last <= kQuietSeconds)
+  const Json noted = read_record(context, question.record);
+  const double last = noted["at"].as_double();
+  const bool was_just_asked = last >= question.since && now_secs() - last <= kQuietSeconds;
+  if (was_just_asked || stands(context, noted, question.since))
     return Json::object({{"delivered", false}, {"suppressed", "already toasted recently"}});
   const Json answer = send_notice(context, question);
   const Json id = notification_id(answer);
   // One that didn't reach him is no reason to keep quiet.
-  if (notice_was_delivered(answer)) note_question(record, id, question.about);
+  if (notice_was_delivered(answer)) note_question(context, record, id, question.about);
   if (id.is_text())
     await_answer(context, record, {.notice = id.as_text(), .about = question.about, .asked_at = now_secs()}, answered);
   Json::Array choices;
@@ -110,16 +137,14 @@ Json ask_user(HandlerContext& context, const UserQuestion& question, UserAnswere
 }
 
 void await_standing_questions(HandlerContext& context, const std::string& record, UserAnswered answered) {
-  const auto path = context.settings_dir() / record;
-  const Json noted = read_json_file(path).value_or(Json());
+  const Json noted = read_record(context, record);
   for (const auto& [notice, asked] : noted["standing"].members())
-    await_answer(context, path, {.notice = notice, .about = asked["about"], .asked_at = asked["at"].as_double()},
-                 answered);
+    await_answer(context, context.settings_dir() / record,
+                 {.notice = notice, .about = asked["about"], .asked_at = asked["at"].as_double()}, answered);
 }
 
 bool question_stands(HandlerContext& context, const std::string& record) {
-  const Json noted = read_json_file(context.settings_dir() / record).value_or(Json());
-  return std::ranges::any_of(noted["standing"].members(), [](const auto& notice) {
-    return now_secs() - notice.second["at"].as_double() < kPatienceSeconds;
-  });
+  return stands(context, read_record(context, record), 0);
 }
+
+Json last_answer(HandlerContext& context, const std::string& record) { return read_record(context, record)["answer"]; }

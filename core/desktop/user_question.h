@@ -13,7 +13,8 @@ struct UserQuestion {
   struct Button {
     std::string id, label;
   };
-  std::string record;  // a file in the settings folder; the same isn't asked again within 15 minutes
+  std::string
+      record;  // a file in the settings folder; the same isn't asked again within 15 minutes, or while it stands
   std::string title, text;
   std::vector<Button> buttons;
   double since = 0;  // what was asked before that was about something else
@@ -28,12 +29,15 @@ struct UserAnswer {
 };
 using UserAnswered = void (*)(HandlerContext& context, const UserAnswer& answer);
 
-/// Asks, unless the user was asked a short while ago. What became of the notice: {"delivered", "id", "error",
-/// "choices"}, or {"delivered": false, "suppressed"}.
+/// Asks, unless the user was asked a short while ago, or still is. What became of the notice: {"delivered", "id",
+/// "error", "choices"}, or {"delivered": false, "suppressed"}.
 Json ask_user(HandlerContext& context, const UserQuestion& question, UserAnswered answered);
 
 /// When the program starts: waits again for the answers to the notices of that record that still stand.
 void await_standing_questions(HandlerContext& context, const std::string& record, UserAnswered answered);
 
-/// Whether the user may still answer a notice of that record.
+/// Whether a notice of that record about the Fusion which now runs still waits for his answer.
 bool question_stands(HandlerContext& context, const std::string& record);
+
+/// The button that he pressed last on such a notice: {"at", "choice"}; null if none.
+Json last_answer(HandlerContext& context, const std::string& record);

@@ -89,9 +89,14 @@ bool ends_by_itself(const Json& refusal) {
 
 std::vector<std::string> unsaved_documents(HandlerContext& context) { return what_is_at_stake(context).documents; }
 
+bool documents_are_known(HandlerContext& context) {
+  const std::optional<ListedDocuments> listed = documents_listed_last(context);
+  return listed && last_input_at(context) < listed->at;
+}
+
 bool nothing_is_at_stake(HandlerContext& context) {
+  if (!documents_are_known(context)) return false;
   const AtStake stake = what_is_at_stake(context);
-  if (!stake.seen_at || *stake.seen_at < user_in_fusion_at(context)) return false;
   return std::ranges::all_of(stake.documents,
                              [&](const std::string& name) { return has_recovery_file(context.host(), name); });
 }
@@ -104,7 +109,7 @@ void advise_to_wait(HandlerContext& context, Json& reply) {
 
 Json what_ending_loses(HandlerContext& context) {
   const AtStake stake = what_is_at_stake(context);
-  if (stake.documents.empty() && stake.seen_at) return {};
+  if (stake.documents.empty() && documents_are_known(context)) return {};
   Json lost = Json::object();
   tell_unsaved(stake, lost);
   lost.set("_hint", fill(kLost, {sentence_on(stake)}));

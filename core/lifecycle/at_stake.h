@@ -13,8 +13,12 @@ class HandlerContext;
 /// The names of the documents with unsaved work.
 std::vector<std::string> unsaved_documents(HandlerContext& context);
 
-/// Whether ending Fusion now loses nothing: it has told of its documents since the user was last seen to work in it,
-/// and what they hold beyond their files is in its recovery files.
+/// Whether Fusion has told of its documents since anybody last touched keyboard or mouse. Else he may have worked in
+/// it, if only for a moment, and nobody knows which of them are saved.
+bool documents_are_known(HandlerContext& context);
+
+/// Whether ending Fusion now loses nothing: its documents are known, and what they hold beyond their files is in its
+/// recovery files.
 bool nothing_is_at_stake(HandlerContext& context);
 
 /// For an answer about a Fusion that runs and doesn't answer: puts `unsavedDocuments` on it, which is their number,
@@ -23,7 +27,7 @@ bool nothing_is_at_stake(HandlerContext& context);
 void advise_to_wait(HandlerContext& context, Json& reply);
 
 /// For the answer of whoever ends a Fusion that can't write copies any more, asked before it ends: the same members,
-/// and a `_hint` to tell the user. Null when Fusion has told of no unsaved changes.
+/// and a `_hint` to tell the user. Null when it is known that nothing is unsaved.
 Json what_ending_loses(HandlerContext& context);
 
 /// As `advise_to_wait`, for a refusal by the gates, unless nothing can be open in that Fusion. The advice only stands

@@ -8,7 +8,6 @@
 #include "core/busy.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
-#include "core/desktop/open_documents.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/fusion_processes.h"
@@ -115,15 +114,12 @@ Json alive(HandlerContext& context, Json verdict) {
   return verdict;
 }
 
-/// As Fusion told last. What it kept of unsaved changes, the user hears of when that is moved.
-std::vector<std::string> saved_documents(HandlerContext& context) {
-  std::vector<std::string> saved;
-  const std::vector<std::string> unsaved = unsaved_documents(context);
+/// As Fusion told last.
+OpenDocuments open_documents(HandlerContext& context) {
+  OpenDocuments open{.are_saved = documents_are_known(context) && unsaved_documents(context).empty()};
   for (const Json& document : documents_listed_last(context).value_or(ListedDocuments()).rows)
-    if (document["isSaved"].is_true() && !has_changes(document) &&
-        !std::ranges::count(unsaved, without_change_mark(document_title(document))))
-      saved.push_back(document["name"].as_text());
-  return saved;
+    if (document["isSaved"].is_true()) open.names.push_back(document["name"].as_text());
+  return open;
 }
 
 }  // namespace
@@ -186,7 +182,7 @@ std::string restart_hung_fusion(HandlerContext& context, const Json& verdict) {
   // With no other Fusion there, its helpers go too.
   if (!std::ranges::all_of(context.host().fusion_pids(), judged)) std::erase_if(hung.pids, std::not_fn(judged));
   const std::lock_guard turn(context.program().lifecycle->starting);
-  const std::vector<std::string> saved = saved_documents(context);
+  const OpenDocuments open = open_documents(context);
   if (!still_running(context, hung).empty()) {  // nobody else has done it meanwhile
     end_processes(context, hung);               // its documents can't be reached
     sleep_secs(6);
@@ -197,6 +193,6 @@ std::string restart_hung_fusion(HandlerContext& context, const Json& verdict) {
   const Json started = handle_start(context);
   if (!started["success"].is_true())
     return fill("It has ended, and did not start again: {}", {started["error"].as_text()});
-  tell_user_what_was_open(context, saved);
+  tell_user_what_was_open(context, open);
   return {};
 }

@@ -11,9 +11,7 @@
 #include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/hang.h"
 #include "core/lifecycle/restart_policy.h"
-#include "core/lifecycle/state.h"
 #include "core/records/ledger.h"
-#include "core/system/clock.h"
 
 namespace {
 
@@ -51,6 +49,7 @@ constexpr const char* kUsersHint =
     "WAIT for the user's answer, and poll fusion_readiness: Fusion may also come back by itself. Only when he says so: "
     "fusion_kill, then fusion_start.";
 constexpr const char* kUnknown = "Fusion has not told which";
+constexpr const char* kPerhapsOthers = ", and perhaps others";
 constexpr const char* kQuestion =
     "Fusion hasn't responded for {} minutes. It may still come back. Ending it may lose unsaved changes: {}.";
 constexpr const char* kRecord = "hung_fusion_notice.json";
@@ -68,15 +67,9 @@ constexpr const char* kNotRestartedTitle = "Fusion could not be restarted";
 
 /// He has said so, and Fusion hasn't answered since.
 bool user_waits(HandlerContext& context) {
-  LifecycleState& state = *context.program().lifecycle;
-  const std::lock_guard lock(state.mutex);
-  return state.user_waits_since > 0 && !addin_has_answered_since(context, state.user_waits_since);
-}
-
-void let_user_wait(HandlerContext& context) {
-  LifecycleState& state = *context.program().lifecycle;
-  const std::lock_guard lock(state.mutex);
-  state.user_waits_since = now_secs();
+  const Json answer = last_answer(context, kRecord);
+  const bool waits = answer["choice"] == Json(kWaitId) || answer["choice"] == Json(kWaitButton);
+  return waits && !addin_has_answered_since(context, answer["at"].as_double());
 }
 
 bool may_restart(HandlerContext& context) {
@@ -98,7 +91,6 @@ std::string restart(HandlerContext& context, const Json& verdict) {
 void carry_out(HandlerContext& context, const UserAnswer& answer) {
   const Json &choice = answer.choice, &verdict = answer.about;
   ledger_append(context.settings_dir(), "hung_fusion_choice", Json::object({{"choice", choice}}));
-  if (choice == Json(kWaitId) || choice == Json(kWaitButton)) return let_user_wait(context);
   if (choice != Json(kRestartId) && choice != Json(kRestartButton)) return;
   if (hung_fusion_came_back(context, verdict, answer.asked_at)) return tell_user(context, kCameBackTitle, kCameBack);
   if (const std::string problem = restart(context, verdict); !problem.empty())
@@ -111,13 +103,14 @@ bool has_ghost_window(const Json& verdict) {
 
 Json leave_to_user(HandlerContext& context, const Json& verdict) {
   const std::vector<std::string> unsaved = unsaved_documents(context);
-  const std::string names = unsaved.empty() ? kUnknown : join(unsaved, ", ");
+  const char* const others = documents_are_known(context) ? "" : kPerhapsOthers;
+  const std::string names = unsaved.empty() ? kUnknown : join(unsaved, ", ") + others;
   const std::string minutes = std::to_string(static_cast<int>(verdict["heldSeconds"].as_double() / 60));
   const UserQuestion question = {.record = kRecord,
                                  .title = "Fusion doesn't respond",
                                  .text = fill(kQuestion, {minutes, names}),
                                  .buttons = {{kRestartId, kRestartButton}, {kWaitId, kWaitButton}},
-                                 .since = now_secs() - verdict["heldSeconds"].as_double(),
+                                 .since = addin_answered_at(context),
                                  .about = verdict};
   const Json notice = ask_user(context, question, carry_out);
   return failure("fusion_host_hung", fill(kUsersError, {json_text(verdict["heldSeconds"]), names}), kUsersHint,

@@ -43,7 +43,8 @@ constexpr const char* kStartedHint =
 constexpr const char* kReadyHint =
     "Fusion restarted and the add-in answered - re-run the verb that failed. It comes back without documents: "
     "documentsWereOpen names the saved ones, which the user may miss.";
-constexpr const char* kWereOpenNotice = "These documents were open, and are saved: {}.";
+constexpr const char* kWereSavedNotice = "These documents were open, and are saved: {}.";
+constexpr const char* kWereOpenNotice = "These documents were open: {}. You find them as they were last saved.";
 constexpr const char* kNotReadyHint =
     "Fusion restarted but the add-in still is not answering. That is a real defect, not a user problem: check "
     "fusion_addin_status and file it.";
@@ -66,6 +67,8 @@ constexpr const char* kUnsavedMessage =
 constexpr const char* kUnsavedHint =
     "Ask the user (userMessage). Nothing was killed or discarded. When the changes are saved, call "
     "fusion_restart_for_addin {save:true} again.";
+constexpr const char* kCannotSaveError =
+    "'{}' has unsaved changes, and only the user can save them while Fusion runs without the Zurn add-in.";
 constexpr const char* kUploadingError =
     "Fusion was not restarted: it still uploads to the hub, and closing it now would lose that.";
 constexpr const char* kUploadingHint =
@@ -99,6 +102,17 @@ class UnderWay {
 Json already_restarting() {
   return failure("restart_under_way", "Fusion is being restarted already.",
                  "Poll fusion_readiness until ready:true; do not restart again.", {{"statusVerb", "fusion_readiness"}});
+}
+
+Json needs_decision(const std::string& why, const Json& steps = Json::array(), const Json& unsaved = {}) {
+  return Json::object({{"success", false},
+                       {"errorCode", "restart_needs_decision"},
+                       {"restartAborted", true},
+                       {"steps", steps},
+                       {"unsavedWork", unsaved},
+                       {"error", "Fusion was not restarted: " + why},
+                       {"userMessage", kUnsavedMessage},
+                       {"_hint", kUnsavedHint}});
 }
 
 /// One restart, from saving the documents to the add-in's answer.
@@ -142,10 +156,11 @@ class Restart {
   void note_open_documents() {
     const Json answer = addin_post(context_, "get_app_state", Json::object(), 10);
     for (const Json& document : answer["data"]["documents"].items())
-      if (document["isSaved"].is_true()) were_open_.push_back(document["name"].as_text());
+      if (document["isSaved"].is_true()) were_open_.names.push_back(document["name"].as_text());
     if (answer["success"].is_true()) return;
     const std::string in_front = document_in_title(fusion_windows(context_).main_title.value_or(""));
-    if (!in_front.empty() && !lower(in_front).starts_with("untitled")) were_open_.push_back(in_front);
+    if (!in_front.empty() && !lower(in_front).starts_with("untitled"))
+      were_open_.names.push_back(without_change_mark(in_front));
   }
 
   /// Past the gate before add-in commands: it would see a missing add-in and start a restart of its own.
@@ -163,7 +178,7 @@ class Restart {
       sleep_secs(5);
       answer = save_all();
     }
-    saved_all_ = answer["success"].is_true();
+    saved_all_ = were_open_.are_saved = answer["success"].is_true();
     const Json& data = answer["data"];
     step("save", {{"ok", saved_all_},
                   {"saved", data["saved"]},
@@ -215,6 +230,7 @@ class Restart {
       step("stop", {{"ok", stopped}, {"errorCode", answer["errorCode"]}});
       if (!stopped && !force_) return refuse_not_stopped(answer);
       if (stopped) {
+        if (questions_ == Questions::cancelled) were_open_.are_saved = true;  // else it would have stayed open
         see_fusion_end(context_, fusion_);  // one that is still ending would be taken for one that runs
         return std::nullopt;
       }
@@ -242,7 +258,7 @@ class Restart {
                                            : auto_ ? "auto"
                                                    : "ask"},
                          {"discarded", discarded_},
-                         {"documentsWereOpen", were_open_},
+                         {"documentsWereOpen", were_open_.names},
                          {"tookSec", round_to(now_secs() - began_at_, 1)},
                          {"steps", steps_},
                          {"errorCode", ready ? Json() : Json("addin_still_not_responding")},
@@ -300,14 +316,7 @@ class Restart {
   Json refuse_not_stopped(const Json& answer) {
     const Json& unsaved = answer["unsavedWork"];
     note_refusal(Json::object({{"stop", answer["errorCode"]}, {"unsavedWork", unsaved}, {"error", answer["error"]}}));
-    return Json::object({{"success", false},
-                         {"errorCode", "restart_needs_decision"},
-                         {"restartAborted", true},
-                         {"steps", steps_},
-                         {"unsavedWork", unsaved},
-                         {"error", "Fusion was not restarted: " + text_member(answer, "error", "it did not close")},
-                         {"userMessage", kUnsavedMessage},
-                         {"_hint", kUnsavedHint}});
+    return needs_decision(text_member(answer, "error", "it did not close"), steps_, unsaved);
   }
 
   HandlerContext& context_;
@@ -323,7 +332,7 @@ class Restart {
   bool saved_all_ = false, closed_some_ = false, killed_ = false;
   Json steps_ = Json::array();
   std::vector<std::string> discarded_;
-  std::vector<std::string> were_open_;  // and are saved
+  OpenDocuments were_open_;
 };
 
 Json outcome_of(const Json& reply) {
@@ -365,11 +374,20 @@ std::optional<Json> refuse_at_once(HandlerContext& context, const Json& args) {
   return refuse_to_close_behind("fusion_restart_for_addin", detect_blocking_dialogs(context), context);
 }
 
+/// Without the add-in nothing can be saved, and Fusion's question about it would only flash up: it is cancelled.
+std::optional<Json> refuse_unsaved_without_addin(HandlerContext& context, const Json& args) {
+  if (args["save"].is_false() || restart_policy(context.settings_dir()) == RestartPolicy::force) return std::nullopt;
+  const std::string in_front = document_in_title(fusion_windows(context).main_title.value_or(""));
+  if (!in_front.ends_with('*') || addin_alive_evidence(context, context.fusion_pids())) return std::nullopt;
+  return needs_decision(fill(kCannotSaveError, {without_change_mark(in_front)}));
+}
+
 }  // namespace
 
 Json handle_restart_for_addin(const Json& args, HandlerContext& context) {
   if (args["decline"].is_true()) return decline(context, args);
   if (auto refusal = refuse_at_once(context, args)) return *std::move(refusal);
+  if (auto refusal = refuse_unsaved_without_addin(context, args)) return *std::move(refusal);
   if (args["wait"].is_true() || args["_sync"].is_true()) {
     const std::shared_ptr<UnderWay> under_way = UnderWay::begin(context);
     return under_way ? restart_and_remember(context, args) : already_restarting();
@@ -389,10 +407,10 @@ Json restart_for_user(HandlerContext& context) {
   return under_way ? restart_and_remember(context, args, Questions::left_to_user) : already_restarting();
 }
 
-void tell_user_what_was_open(HandlerContext& context, const std::vector<std::string>& saved) {
-  if (saved.empty()) return;
-  const Json notice = Json::object(
-      {{"title", "Fusion has restarted"}, {"body", fill(kWereOpenNotice, {join(saved, ", ")})}, {"level", "info"}});
+void tell_user_what_was_open(HandlerContext& context, const OpenDocuments& open) {
+  if (open.names.empty()) return;
+  const std::string text = fill(open.are_saved ? kWereSavedNotice : kWereOpenNotice, {join(open.names, ", ")});
+  const Json notice = Json::object({{"title", "Fusion has restarted"}, {"body", text}, {"level", "info"}});
   (void)kelo_post("notify_user", notice, context.caller(), 20);
 }
 

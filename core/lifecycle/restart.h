@@ -21,8 +21,12 @@ Json handle_restart_for_addin(const Json& args, HandlerContext& context);
 /// Answers as with `wait`.
 Json restart_for_user(HandlerContext& context);
 
-/// After a restart: Fusion has come back without these documents, which are saved.
-void tell_user_what_was_open(HandlerContext& context, const std::vector<std::string>& saved);
+struct OpenDocuments {
+  std::vector<std::string> names = {};
+  bool are_saved = false;  // it is certain that no change was lost
+};
+/// After a restart: Fusion has come back without these documents.
+void tell_user_what_was_open(HandlerContext& context, const OpenDocuments& open);
 
 /// The refusal of whatever would come in the way of a restart; nothing when none is under way.
 std::optional<Json> refuse_while_restarting(HandlerContext& context);

@@ -433,8 +433,9 @@ TEST(fusion_restart_for_addin, KeepsUnsavedWork) {
   sleep_secs(120);
 
   // Now both verbs would have to end Fusion.
-  const Json restarted = program.run("fusion_restart_for_addin", Json::object({{"wait", true}}));
+  const Json restarted = program.run("fusion_restart_for_addin", Json::object({{"save", true}}));
   EXPECT_EQ(restarted["errorCode"], Json("restart_needs_decision")) << restarted;
+  EXPECT_EQ(desktop.dialog_answers(), "") << "Fusion has asked nothing";
   EXPECT_EQ(program.run("fusion_start")["errorCode"], Json("unsaved_work"));
 
   program.run("fusion_restart_for_addin", Json::object({{"decline", true}}));

@@ -10,12 +10,14 @@
 #include "core/desktop/save_prompts.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/addin_gates.h"
+#include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/janitor.h"
 #include "core/lifecycle/restart_notice.h"
 #include "core/lifecycle/restart_policy.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
+#include "tests/bridge/open_design.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fusion_documents.h"
 #include "tests/support/simulator.h"
@@ -34,6 +36,12 @@ class NoticeButtons : public testing::Test {
   std::vector<std::uint32_t> pids() const { return program.program()->host->fusion_pids(); }
   std::size_t notices() const { return fusion.control("state")["notices"].size(); }
   std::string last_notice() const { return json_text(fusion.control("state")["notices"].items().back()); }
+  /// For a program that is started after this one, which goes on here, too.
+  void hand_records_to(const TemporaryProgram& successor) const {
+    successor.program()->gates = addin_gates();
+    successor.program()->settings_dir = fusion.home() / "successor";
+    std::filesystem::copy(program.settings_dir(), successor.settings_dir(), std::filesystem::copy_options::recursive);
+  }
   /// Of the latest notice that stands, or of the one with that id.
   void press(const char* button, const Json& id = {}) const {
     EXPECT_TRUE(fusion.control("answer_notice", Json::object({{"button", button}, {"id", id}}))["answered"].is_true());
@@ -120,6 +128,44 @@ TEST_F(HungFusion, IsEndedOrWaitedForAsTheUserSays) {
   EXPECT_TRUE(eventually([&] { return ask()["success"].is_true(); }));
 }
 
+TEST_F(HungFusion, IsLeftToTheUserWhoMayHaveWorkedInIt) {
+  const std::string file = path_text(fusion.home() / "amp.brd");
+  ASSERT_EQ(write_file(file, routed_board()), "");
+  const Json amp = program.run("open_board", Json::object({{"filePath", file}}))["data"]["documentId"];
+  EXPECT_TRUE(program.run("save_to_cloud", Json::object({{"documentId", amp}}))["success"].is_true());
+  EXPECT_TRUE(program.run("fusion_document_info")["success"].is_true());
+  const std::vector<std::uint32_t> first = pids();
+  fusion.control("user", Json::object({{"idle", 0}}));  // nobody has seen where
+  hang_until_the_user_is_asked();
+  EXPECT_TRUE(contains(last_notice(), "Fusion has not told which")) << last_notice();
+  press("End and restart Fusion");
+  EXPECT_TRUE(eventually([&] { return contains(last_notice(), "These documents were open: amp"); }));
+  EXPECT_NE(pids(), first);
+}
+
+TEST_F(HungFusion, IsAskedAboutOnceUntilTheUserAnswersAlsoByTheNextProgram) {
+  for (const char* name : {"preamp", "amp"}) open_changed_document(fusion, name);
+  EXPECT_TRUE(program.run("fusion_document_info")["success"].is_true());
+  hang_until_the_user_is_asked();
+  const std::size_t asked = notices();
+  const auto nobody_asks_again = [&](const TemporaryProgram& asking) {
+    Json answer;
+    for (int look = 0; look < 30 && answer["errorCode"] != Json("fusion_host_hung"); ++look)
+      answer = asking.run("fusion_get_app_state");
+    EXPECT_TRUE(answer["restartAttempted"].is_false()) << answer;
+    EXPECT_EQ(notices(), asked);
+  };
+  sleep_secs(1000);
+  nobody_asks_again(program);
+  press("Keep waiting");
+  sleep_secs(20);
+  const TemporaryProgram successor(fusion);
+  hand_records_to(successor);
+  nobody_asks_again(successor);
+  HandlerContext context = successor.context();
+  EXPECT_EQ(unsaved_documents(context), (std::vector<std::string>{"preamp", "amp"}));
+}
+
 TEST_F(FusionWithoutAddin, AsksTheUserAboutWhatWasNeverSavedAndIsRestarted) {
   const std::vector<std::uint32_t> first = pids();
   press("Save and restart");
@@ -134,6 +180,8 @@ TEST_F(FusionWithoutAddin, AsksTheUserAboutWhatWasNeverSavedAndIsRestarted) {
   answer(question_for_user(), "Save");
   EXPECT_TRUE(eventually([&] { return ask()["success"].is_true(); }));
   EXPECT_NE(pids(), first);
+  EXPECT_TRUE(eventually([&] { return contains(last_notice(), "These documents were open: preamp"); }))
+      << "he may have pressed Don't Save: " << last_notice();
 
   const std::vector<std::uint32_t> restarted = pids();
   press("Save and restart", older);
@@ -156,13 +204,18 @@ TEST_F(FusionWithoutAddin, IsNotRestartedByAStartWhileTheUserIsAskedOrWorksInIt)
 
 TEST_F(FusionWithoutAddin, IsLeftToTheUserWhoAnswersTheProgramsSuccessor) {
   const TemporaryProgram successor(fusion);
-  const char* const record = "addin_restart_toast.json";
-  successor.program()->settings_dir = fusion.home() / "successor";  // the first one goes on, and hears the answer, too
-  std::filesystem::create_directory(successor.settings_dir());
-  std::filesystem::copy_file(program.settings_dir() / record, successor.settings_dir() / record);
+  hand_records_to(successor);
+  const std::filesystem::path record = successor.settings_dir() / "addin_restart_toast.json";
+  ASSERT_EQ(update_json_file(record,
+                             [](Json& noted) {
+                               for (const auto& [id, notice] : Json(noted["standing"]).members())
+                                 noted.member("standing").member(id).set("at", now_secs() - 50000);
+                             }),
+            "")
+      << "it has stood overnight";
   HandlerContext context = successor.context();
   await_restart_choices(context);
   press("I'll handle it");
   EXPECT_TRUE(eventually([&] { return user_holds_restart(successor.settings_dir()); }));
-  EXPECT_TRUE(eventually([&] { return (*read_json_file(successor.settings_dir() / record))["standing"].empty(); }));
+  EXPECT_TRUE(eventually([&] { return (*read_json_file(record))["standing"].empty(); }));
 }
