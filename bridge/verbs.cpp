@@ -56,7 +56,7 @@ VerbTable all_verbs() {
            show_verbs(),
            showcase_verbs(),
            signin_verbs(),
-           simulation_verbs(),
+           simulate_verbs(),
            standard_verbs(),
            state_verbs(),
            symbol_art_verbs(),

@@ -1,5 +1,5 @@
-// Every area's table of verbs. A table bears the name of its file: footprint_verbs()
-// is in footprint_verbs.cpp.
+// Every area's table of verbs. A table is in the file of its name, with or without _verbs: footprint_verbs() in
+// footprint_verbs.cpp, board_stackup_verbs() in board_stackup.cpp.
 #pragma once
 
 #include "bridge/verb_table.h"
@@ -50,7 +50,7 @@ VerbTable sheet_file_verbs();
 VerbTable show_verbs();
 VerbTable showcase_verbs();
 VerbTable signin_verbs();
-VerbTable simulation_verbs();
+VerbTable simulate_verbs();
 VerbTable standard_verbs();
 VerbTable state_verbs();
 VerbTable symbol_art_verbs();

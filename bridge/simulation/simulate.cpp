@@ -323,4 +323,4 @@ Json handle_simulate(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-VerbTable simulation_verbs() { return {{.name = "simulate", .handler = handle_simulate, .turn = Turn::reads}}; }
+VerbTable simulate_verbs() { return {{.name = "simulate", .handler = handle_simulate, .turn = Turn::reads}}; }

@@ -1,7 +1,9 @@
 #include "core/lifecycle/window_size.h"
 
 #include <functional>
+#include <string>
 
+#include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/windows.h"
@@ -10,14 +12,14 @@
 
 namespace {
 
-constexpr double kWantedShare = 0.92;
+constexpr std::int64_t kWantedPercent = 92;
 constexpr double kLargeEnoughShare = 0.6;
 constexpr const char* kRecords = "fusionWindowSize";
 constexpr std::size_t kMostRecords = 4;
 constexpr std::int64_t kMostTries = 6;
 constexpr double kAtWorkSeconds = 60;
 constexpr const char* kReason =
-    "Fusion's window was small enough to squint at; grown to 92% of the work area without activating it";
+    "Fusion's window was small enough to squint at; grown to {}% of the work area without activating it";
 
 Json not_sized(const char* why) { return Json::object({{"sized", false}, {"why", why}}); }
 
@@ -39,8 +41,8 @@ Json monitor_of(const Rect& window, const Json& monitors) {
 
 Rect centred_in(const Rect& area) {
   Rect rect;
-  rect.width = static_cast<std::int64_t>(kWantedShare * static_cast<double>(area.width));
-  rect.height = static_cast<std::int64_t>(kWantedShare * static_cast<double>(area.height));
+  rect.width = area.width * kWantedPercent / 100;
+  rect.height = area.height * kWantedPercent / 100;
   rect.left = area.left + (area.width - rect.width) / 2;
   rect.top = area.top + (area.height - rect.height) / 2;
   return rect;
@@ -107,12 +109,13 @@ Json grow(HandlerContext& context, const Json& main, const Rect& area, const std
   const Rect wanted = centred_in(area);
   const bool sized = move(wanted);
   if (sized) record.settle();
-  return Json::object({{"sized", sized},
-                       {"from", size_of(window)},
-                       {"to", size_of(wanted)},
-                       {"workArea", size_of(area)},
-                       {"hwnd", window_handle(main)},
-                       {"why", "grew to 92% of the work area without activating it"}});
+  return Json::object(
+      {{"sized", sized},
+       {"from", size_of(window)},
+       {"to", size_of(wanted)},
+       {"workArea", size_of(area)},
+       {"hwnd", window_handle(main)},
+       {"why", fill("grew to {}% of the work area without activating it", {std::to_string(kWantedPercent)})}});
 }
 
 }  // namespace
@@ -151,7 +154,7 @@ Json size_window_on_sweep(HandlerContext& context, const FusionWindows& fusion) 
                                      {"top", wanted.top},
                                      {"width", wanted.width},
                                      {"height", wanted.height},
-                                     {"reason", kReason}});
+                                     {"reason", fill(kReason, {std::to_string(kWantedPercent)})}});
     return static_cast<bool>(kelo_do("desktop_set_window_state", state, context.caller(), 20));
   });
 }
