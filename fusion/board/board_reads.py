@@ -17,7 +17,7 @@
 
 from collections import Counter
 
-from board_arguments import limit_in
+from board_arguments import limit_in, texts
 from board_companions import design_rules, layer_stack, netlist, silk_state
 from refusals import Refused
 
@@ -64,15 +64,12 @@ def read_diff_pairs(board, args):
 
 
 def read_sections(board, args):
-    wanted = args.get("sections")
-    names = list(_SECTIONS)
-    if isinstance(wanted, str):
-        names = [name.strip() for name in wanted.split(",") if name.strip()]
+    names = [name.strip() for text in texts(args, "sections") for name in text.split(",") if name.strip()]
     unknown = [name for name in names if name not in _SECTIONS]
     if unknown:
         raise Refused("bad_args", f"No section {unknown[0]}: sections are {', '.join(_SECTIONS)}")
     limit = limit_in(args, None)
-    data = {name: _cut_lists(_SECTIONS[name](board), limit) for name in names}
+    data = {name: _cut_lists(_SECTIONS[name](board), limit) for name in names or _SECTIONS}
     return {"counts": board.model["counts"], "data": data}
 
 

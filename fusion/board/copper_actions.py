@@ -102,8 +102,9 @@ def _is_same_hole(one, other):
 def _planned_via(board, via):
     if via.get("x") is None or via.get("y") is None:
         raise Refused("invalid_args", "Each via has a net, and x and y in mm")
-    if not set(texts(via, "layers")) <= {"F.Cu", "B.Cu"}:
-        raise Refused("invalid_args", f"Vias go through the whole board here, not from {' to '.join(via['layers'])}")
+    layers = texts(via, "layers")
+    if not set(layers) <= {"F.Cu", "B.Cu"}:
+        raise Refused("invalid_args", f"Vias go through the whole board here, not from {' to '.join(layers)}")
     size, drill = number_of(via, "size", DEFAULT_VIA_MM), number_of(via, "drill", DEFAULT_DRILL_MM)
     if not 0 < drill < size:
         raise Refused("invalid_args", "A via's drill is above 0 mm and smaller than its size")
@@ -119,7 +120,8 @@ def remove_items(edit, args):
             tracks += [track for track in _tracks_there(board, row) if track not in tracks]
     if args.get("vias"):
         listed = rows(args, "vias", "net", "x", "y", listed=_OF_LISTED_VIA + _OF_CONFLICT)
-        vias = [_via_there(board, row) for row in listed]
+        for row in listed:
+            vias += [via for via in [_via_there(board, row)] if via not in vias]
     if not tracks and not vias:
         raise bad_args("tracks is [{net, layer, start, end}, ...], vias is [{net, x, y}, ...]: name one at least")
     edit.run(_ripping_up(board, tracks) + [on_layers([VIAS], f"RIPUP {at_point(place_of(via))}") for via in vias])

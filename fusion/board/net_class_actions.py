@@ -41,7 +41,7 @@ def add_rule(edit, args):
         raise bad_args(f"{given} is the least {member} in mm, not {value}")
     name, scope = args.get("name"), str(args.get("scope1") or args.get("scope") or "")
     nets = texts(args, "nets") or re.findall(r"InNet\('([^']+)'\)", scope)
-    if args.get("layer"):
+    if args.get("layer") and name is not None:
         # One class serves all layers, so it holds the least that any of them asks for.
         name = str(name).removesuffix(f" {args.get('toolLayer') or args['layer']}")
         held = next((row[member] for row in _classes(edit.board) if row["name"] == name and row[member]), value)

@@ -29,7 +29,8 @@ def move_parts(edit, args):
         part = _part(parts, row.get("ref"))
         if len(row) > 1 and not any(name in row for name in _PLACE):
             raise bad_args(f"{part['ref']}: what is to change? {', '.join(_PLACE)}")
-        moves[part["ref"]] = (part, _target(part, row))
+        _, asked = moves.get(part["ref"], (part, {}))  # a part may have several rows
+        moves[part["ref"]] = (part, _target({**part, **asked}, row))
     lines = {ref: _lines(edit.board, *move) for ref, move in moves.items()}
     moves = {ref: move for ref, move in moves.items() if lines[ref]}  # the others stand there already
     if not moves:

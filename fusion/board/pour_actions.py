@@ -36,7 +36,10 @@ def apply_pours(edit, args):
     asked = rows(args, "pours", *members, listed=_OF_LISTED_POUR)
     for row in asked:
         _refuse_other_shapes(row, members)
-    new = [_pour(edit.board, row) for row in asked if not _is_there(edit.board, row)]
+    new = []
+    for row in asked:
+        if not _is_there(edit.board, row, new):
+            new.append(_pour(edit.board, row))
     already_there = len(asked) - len(new)
     if not new:
         return {"applied": 0, "pours": [], "alreadyThere": already_there, "mutated": False}
@@ -83,11 +86,11 @@ def _shape(row):
     return [[x, y], [x + width, y], [x + width, y + height], [x, y + height]]
 
 
-def _is_there(board, row):
-    """Whether the net fills that very area already, as asked."""
+def _is_there(board, row, new):
+    """Whether the net fills that very area already, as asked, or a `new` pour will."""
     pour = _pour(board, row)
     area = {name: pour[name] for name in ("net", "layer", "points")}
-    found = next((zone for zone in board.zones if alike(zone, area)), None)
+    found = next((zone for zone in [*board.zones, *new] if alike(zone, area)), None)
     if found is None:
         return False
     other = [name for name, value in _settings(row).items() if not alike(found[name], value)]
@@ -225,7 +228,7 @@ def _middle(points):
 
 
 def change_pours(edit, args):
-    changes = []
+    asked = {}  # by the pour, which several rows may name: it, and its new settings
     for row in rows(args, "pours", "net", "layer", *_SHAPES, *_SETTINGS, listed=_OF_LISTED_POUR):
         settings = _settings(row)
         if not settings:
@@ -233,9 +236,12 @@ def change_pours(edit, args):
         for zone in _zones_of(edit.board, [row.get("net")], row):
             if "rank" in settings:
                 _refuse_taken_rank(edit.board, zone, settings["rank"])
-            due = {name: value for name, value in settings.items() if zone[name] != value}
-            if due:
-                changes.append((zone, due))
+            asked.setdefault(id(zone), (zone, {}))[1].update(settings)
+    changes = [
+        (zone, due)
+        for zone, settings in asked.values()
+        if (due := {name: value for name, value in settings.items() if zone[name] != value})
+    ]
     if not changes:
         return {"changed": 0, "mutated": False}
     _draw(edit, [], changes)

@@ -45,6 +45,9 @@ def _make(app, args, generator):
     document = app.documents.add(adsk.core.DocumentTypes.FusionDesignDocumentType)
     try:
         made = {**_generate(app, document, args, family), "epgDir": generator, "doc": document.name}
+        marking = made["manifest"]["marking"]
+        if marking and not marking["fits"]:
+            warnings.append("The marking is too large for the body's top, even in its smallest letters: shorten `etch`.")
         return {**made, "warnings": warnings} if warnings else made
     except Exception:
         document.close(False)  # Half a package is of no use to the user.

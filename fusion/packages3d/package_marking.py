@@ -74,7 +74,6 @@ class _FittedText:
         self._auto = not height_mm
         fitting = min(self._room_across / (1.35 * self._lines), self._room_along / (0.75 * self._longest))
         self._size = max(0.015, fitting) if self._auto else height_mm / 10
-        self._measured = None
         self._shrunk = 0
 
     def _measure_face(self, face):
@@ -93,18 +92,14 @@ class _FittedText:
         self._corners = [(centre.x - x, centre.y - y), (centre.x + x, centre.y + y)]
 
     def fit(self):
-        """Fonts differ, so the drawn text is measured, and drawn again where it is too large."""
+        """Fonts differ, so the drawn text is measured, and drawn again where it is too large: twice at most."""
         self.drawn = self._draw()
-        while self._shrunk < 2:
-            along, across = self._extents()
-            self._measured = along
-            if along <= self._room_along and across <= self._room_across:
-                return
-            scale = min(self._room_along / max(along, 1e-6), self._room_across / max(across, 1e-6)) * 0.95
-            self._size = max(0.008, self._size * scale)
+        while (scale := self._room_for_drawn()) < 1 and self._shrunk < 2:
+            self._size = max(0.008, self._size * scale * 0.95)
             self.drawn.deleteMe()
             self.drawn = self._draw()
             self._shrunk += 1
+        self._fits = scale >= 1
 
     def _draw(self):
         texts = self._sketch.sketchTexts
@@ -122,10 +117,13 @@ class _FittedText:
                 self._turned = False
         return texts.add(wanted)
 
-    def _extents(self):
+    def _room_for_drawn(self):
+        """How many times as large it might be."""
         box = self.drawn.boundingBox
-        sides = (box.maxPoint.x - box.minPoint.x, box.maxPoint.y - box.minPoint.y)
-        return max(sides), min(sides)
+        x, y = box.maxPoint.x - box.minPoint.x, box.maxPoint.y - box.minPoint.y
+        self._measured = y if self._turned else x
+        along, across = (y, x) if self._upright else (x, y)
+        return min(self._room_along / max(along, 1e-6), self._room_across / max(across, 1e-6))
 
     def record(self):
         first, second = ([round(value, 5) for value in corner] for corner in self._corners)
@@ -137,8 +135,9 @@ class _FittedText:
             "lines": self._lines,
             "maxLineChars": self._longest,
             "heightAuto": self._auto,
-            "textWidthMeasuredMm": None if self._measured is None else round(self._measured * 10, 4),
+            "textWidthMeasuredMm": round(self._measured * 10, 4),
             "fitIterations": self._shrunk,
+            "fits": self._fits,
         }
 
 

@@ -83,7 +83,8 @@ def fits(faces, pads):
 
 def looks_alike(faces, one, other):
     """Whether nobody would see which of the two ways a model stands."""
-    sides = [zip(*((*low, *high) for low, high in map(way.box, faces))) for way in (one, other)]
+    # The last number tells marks on one diagonal from marks on the other.
+    sides = [zip(*((*low, *high, (low[0] + low[1]) / 2) for low, high in map(way.box, faces))) for way in (one, other)]
     return all(abs(a - b) <= TOUCHING for pair in zip(*sides) for a, b in zip(*map(sorted, pair)))
 
 

@@ -199,7 +199,6 @@ class Device:
 
     @property
     def is_generic(self):
-        """A resistor of any value, say: what it is called says what it is to do, not what to buy."""
         return self.product.is_generic
 
     def commands_after(self, name):

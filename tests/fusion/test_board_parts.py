@@ -127,6 +127,20 @@ class Pours(BoardTest):
         for zone in self.read("pour_state")["zones"]:
             self.assertEqual((zone["isolate"], zone["thermals"], zone["orphans"]), (0.3, True, True))
 
+    def test_one_thing_may_have_several_rows(self):
+        top = {"net": "GND", "layer": "Top"}
+        drawn = self.read("apply_pours", pours=[top, {**top, "layer": "F.Cu"}])
+        self.assertEqual((drawn["applied"], drawn["alreadyThere"]), (1, 1))
+        self.read("change_pours", pours=[{"net": "GND", "isolate": 0.3}, {**top, "rank": 2}])
+        zone = self.read("pour_state")["zones"][0]
+        self.assertEqual((zone["isolate"], zone["rank"]), (0.3, 2))
+        self.read("move_parts", parts=[{"ref": "R1", "x": 6}, {"ref": "R1", "y": 12}])
+        part = self.read("routing_state")["components"][0]
+        self.assertEqual((part["x"], part["y"]), (6, 12))
+        via = {"net": "GND", "x": 20, "y": 15, "size": 0.8, "drill": 0.4}
+        self.read("place_vias", vias=[via])
+        self.assertEqual(self.read("remove_items", vias=[via, via])["removed"], 1)
+
     def test_a_listed_pour_is_that_one(self):
         """Not the others of its net and layer."""
         self.read("apply_pours", pours=[{"net": "GND", "layer": "F.Cu"}])

@@ -91,7 +91,7 @@ class Reads(BoardTest):
         self.assertEqual(list(some["data"]), ["components", "outline"])
         self.assertEqual([row["ref"] for row in some["data"]["components"]["components"]], ["R1", "R2"])
         self.assertEqual(some["counts"]["components"], 6)
-        self.assertEqual(self.act("read_board", sections="wires")["errorCode"], "bad_args")
+        self.assertEqual(self.act("read_board", sections=["wires"])["errorCode"], "bad_args")
 
     def test_the_inputs_of_a_check_hold_what_the_single_reads_tell(self):
         inputs = self.read("check_inputs")

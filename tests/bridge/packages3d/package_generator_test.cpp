@@ -50,6 +50,15 @@ TEST_F(GeneratePackage, EngravesSeveralLinesAlongTheBody) {
   EXPECT_TRUE(contains(soic["_hint"].as_text(), "as an engraved cut. NEXT"));
 }
 
+TEST_F(GeneratePackage, MakesAMarkingFitOrWarns) {
+  const Json high = generate(R"({"type": "chip", "etch": "A\nB", "etchHeightMm": 0.8})");
+  EXPECT_LT(high["manifest"]["marking"]["textHeightMm"].as_double(), 0.3) << high;
+  EXPECT_TRUE(high["warnings"].is_null());
+
+  const Json long_one = generate(R"({"type": "chip", "etch": "RC0603FR-0710KL RC0603FR-0710KL 2026"})");
+  EXPECT_TRUE(contains(long_one["warnings"][0].as_text(), "too large")) << long_one;
+}
+
 TEST_F(GeneratePackage, KeepsWhatSomebodyHasWrittenInItsPlace) {
   ASSERT_EQ(write_file(manifest, "his notes"), "");
   const Json body = generate(R"({"type": "chip"})", step);

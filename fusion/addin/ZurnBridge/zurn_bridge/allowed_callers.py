@@ -1,4 +1,4 @@
-"""Who may talk to the add-in: programs on this machine, and no web page that a browser on it shows."""
+"""Who may talk to the add-in: programs on this machine, and no web page from elsewhere."""
 
 import ipaddress
 import socket
@@ -8,8 +8,8 @@ from urllib.parse import urlsplit
 def refusal(client_address, headers):
     """Why a request is refused, or None.
 
-    A web page can post to a loopback port. Its browser then names the page in `Origin`; a page that had its own name
-    point to this machine is given away by `Host`.
+    A web page can post to a loopback port. Its browser then names the page's site in `Origin`, which may be this
+    machine; a page that had its own name point to this machine is given away by `Host`.
     """
     if not is_loopback(client_address):
         return "Only programs on this machine may call the add-in."
