@@ -47,7 +47,7 @@ def _make(app, args, generator):
         made = {**_generate(app, document, args, family), "epgDir": generator, "doc": document.name}
         marking = made["manifest"]["marking"]
         if marking and not marking["fits"]:
-            warnings.append("The marking is too large for the body's top, even in its smallest letters: shorten `etch`.")
+            warnings.append("Even in its smallest letters the marking is too large for the body's top: shorten `etch`.")
         return {**made, "warnings": warnings} if warnings else made
     except Exception:
         document.close(False)  # Half a package is of no use to the user.

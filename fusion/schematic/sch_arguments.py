@@ -22,6 +22,15 @@ def number_of(args, name, expected, default=None):
     return float(number)
 
 
+def quarter_turn_of(args, name):
+    """In degrees, from 0 on: parts and labels stand in no other way on a sheet."""
+    expected = f"{name} is 0, 90, 180 or 270"
+    degrees = number_of(args, name, expected) % 360
+    if degrees % 90:
+        sfail("bad_args", expected)
+    return degrees
+
+
 def lengths_of(args, names, default=None):
     """In mm. `x` is in mil, and `xMm`, as answers tell places, in mm."""
     in_mm = [length_in_mm(args, name, MIL) for name in names]

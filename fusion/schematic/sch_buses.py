@@ -94,7 +94,7 @@ def sch_bus_entry(edit, args):
 
 def _plan_entry(sheet, entry):
     at = rounded(point_of(entry.get("at"), "at is [x, y] in mm"))
-    direction = _DIRECTIONS.get(entry.get("direction", "down-right"))
+    direction = _DIRECTIONS.get(entry.get("direction") or "down-right")
     if direction is None:
         sfail("bad_args", "direction is up-right, down-right, up-left or down-left")
     size = number_of(entry, "sizeMm", "sizeMm is a number", _ENTRY)

@@ -88,6 +88,8 @@ class Edit:
         """Puts the schematic back, and always ends in a refusal that says what came of it."""
         if self.refusal:
             why = f"{why} (Fusion refused a command: {self.refusal})"
+        if (variant := self.before.variant) and any("; VALUE " in command for command in self.commands):
+            why += f" (Fusion changes values in the default assembly variant alone: choose it in place of {variant})"
         if self.after.state == self.before.state:
             # An UNDO would take the user's own earlier edit.
             sfail("readback_mismatch", f"{why}; Fusion made no change, so nothing was undone")

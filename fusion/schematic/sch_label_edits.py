@@ -9,7 +9,7 @@ from typing import NamedTuple
 
 from editor_commands import at_point, confirmed, quoted
 from refusals import several_fit
-from sch_arguments import each_of, listed, number_of, point_of, refuse_all, rows_of
+from sch_arguments import each_of, listed, point_of, quarter_turn_of, refuse_all, rows_of
 from sch_compare import same_cover
 from sch_geometry import rounded, same, shifted
 from sch_reading import sfail
@@ -130,7 +130,7 @@ def _moved(label, row):
         to = shifted(to, point_of(row["by"], "by is [dx, dy] in mm"))
     rotation = label.rotation
     if row.get("rotation") is not None:
-        rotation = f"R{number_of(row, 'rotation', 'rotation is in degrees') % 360:g}"
+        rotation = f"R{quarter_turn_of(row, 'rotation'):g}"
     return _Change(label, to, rotation)
 
 

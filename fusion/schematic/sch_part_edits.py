@@ -12,7 +12,7 @@ from argument_values import check_members, in_own_words
 from board_geometry import Placement
 from editor_commands import at_point, confirmed, quoted
 from refusals import the_one
-from sch_arguments import each_of, lengths_of, number_of, refuse_all, rows_of, text_of
+from sch_arguments import each_of, lengths_of, quarter_turn_of, refuse_all, rows_of, text_of
 from sch_followers import Motion, commands_along
 from sch_geometry import at, rounded, shifted
 from sch_order_numbers import order_numbers
@@ -212,7 +212,7 @@ def _commands(parts, part, gates, row):
     if action == "rotate":
         hint = "Gates turn one at a time: pass designator as a candidate has it."
         gate = the_one("gate", row["designator"], gates, lambda gate: _told(part, gate), hint)
-        gate.angle = number_of(row, "degrees", "degrees is a number") % 360
+        gate.angle = quarter_turn_of(row, "degrees")
         return [confirmed("NO", f"ROTATE ={gate.placement.rot} {part.placed_name(gate)}")]
     if row["designator"] not in (part.old_name, part.name):
         sfail("bad_args", f"{action} is for the whole part: name it {part.name}")

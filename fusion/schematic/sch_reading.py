@@ -72,6 +72,12 @@ class Snapshot:
         return Lib(self.schematic)
 
     @property
+    def variant(self):
+        """The assembly variant that is chosen; None for the default one."""
+        chosen = self.schematic.find("variantdefs/variantdef[@current='yes']")
+        return None if chosen is None else chosen.get("name")
+
+    @property
     def sheets(self):
         return self.schematic.findall("sheets/sheet")
 

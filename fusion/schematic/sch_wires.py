@@ -51,6 +51,8 @@ def sch_text(edit, args):
 
 def _text_command(row, point, expected):
     size = number_of(row, "sizeMm", expected, 1.778)
+    if size <= 0:
+        sfail("bad_args", "sizeMm is above 0")
     angle = number_of(row, "angle", expected, 0) % 360
     align = str(row.get("align") or "").lower()
     if align and align not in ALIGNMENTS:

@@ -45,7 +45,7 @@ SCHEMATIC = f"""<?xml version="1.0" encoding="utf-8"?>
 <layer number="97" name="Info" color="7" fill="1" visible="yes" active="yes"/></layers>
 <schematic><libraries>{LIBRARY}{CHIPS}</libraries>
 <attributes><attribute name="REV" value="A"/></attributes>
-<variantdefs><variantdef name="lite" current="yes"/></variantdefs>
+<variantdefs><variantdef name="lite"/></variantdefs>
 <classes><class number="0" name="default" width="0" drill="0"/></classes>
 <modules><module name="SUPPLY" dx="30.48" dy="20.32"><ports><port name="VIN" side="left" coord="2.54" direction="in"/>
 <port name="VOUT" side="right" coord="0" direction="out"/></ports><parts/><sheets><sheet><plain/><instances/><busses/>

@@ -314,6 +314,8 @@ class Parts(PartsTest):
         self.assertIn("x and xMm", self.run_verb("sch_edit", edits=[changed])["error"])
         refused = self.run_verb("sch_edit", edits=[{"designator": "U1", "action": "rotate", "degrees": 90}])
         self.assertEqual([one["designator"] for one in refused["failed"][0]["candidates"]], ["U1.A", "U1.P"])
+        askew = {"designator": "R1", "action": "rotate", "degrees": 45}
+        self.assertEqual(self.refusal("sch_edit", edits=[askew]), "bad_args")
 
     def test_designators_change_places(self):
         """Each row: new names, and the values of R1, R2 and R3 after them."""
@@ -462,9 +464,13 @@ class Design(PartsTest):
 
     def test_assembly_variants(self):
         alternates = [{"designator": "R2", "value": "33k", "technology": None}]
-        row = {"name": "lite", "current": True, "notFitted": ["R1"], "alternates": alternates}
+        row = {"name": "lite", "current": False, "notFitted": ["R1"], "alternates": alternates}
         self.assertEqual(self.verb("variants")["variants"], [row])
         self.assertEqual(self.refusal("variants", name="full"), "not_supported")
+        self.open("lite.sch", SCHEMATIC.replace('<variantdef name="lite"', '<variantdef name="lite" current="yes"'))
+        self.assertTrue(self.verb("variants")["variants"][0]["current"])
+        changed = self.run_verb("sch_edit", edits=[{"designator": "R1", "action": "comment", "text": "1k"}])
+        self.assertIn("in place of lite", changed["error"])
         self.open("rated.sch", SCHEMATIC.replace('value="33k"/>', 'technology="1%"/>'))
         rated = {"designator": "R2", "value": None, "technology": "1%", "product": "R1%-0603", "attributes": {}}
         self.assertEqual(self.verb("variants")["variants"][0]["alternates"], [rated])

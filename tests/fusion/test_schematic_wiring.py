@@ -32,8 +32,9 @@ class Texts(WiringTest):
         self.assertEqual(self.verb("schematic_data")["count"], 6)
 
     def test_what_no_command_can_take_is_refused(self):
-        texts = [{"text": text} for text in ("two\nlines", " ", "a\ufffe", "a\uffff")]
-        for case in [*texts, {"align": "center; DELETE R1"}, {"at": ["1,5", 2]}, {"at": [1e308, 0]}, {"sizeMm": 1e308}]:
+        cases = [{"text": text} for text in ("two\nlines", " ", "a\ufffe", "a\uffff")]
+        cases += [{"align": "center; DELETE R1"}, {"at": ["1,5", 2]}, {"at": [1e308, 0]}]
+        for case in [*cases, {"sizeMm": 1e308}, {"sizeMm": -2}]:
             with self.subTest(case):
                 self.assertEqual(self.refusal("sch_text", **{"text": "a", "at": [1, 1], **case}), "bad_args")
         self.assertEqual(self.typed, [])

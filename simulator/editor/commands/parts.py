@@ -124,6 +124,9 @@ def value(editor, words):
     """VALUE 'R1' '10k'. A device may have a value of its own, which changes only when the user wants it."""
     if len(words) != 2 or not isinstance(words[1], str):
         raise CommandError("VALUE takes a part and its value")
+    if editor.drawing.content.find("variantdefs/variantdef[@current='yes']") is not None:
+        # As documented; that it says so is a guess.
+        raise CommandError("VALUE works only in the default assembly variant")
     part = part_named(editor, words[0])
     if Placement(editor.drawing.content).deviceset(part).get("uservalue") != "yes":
         if not editor.yes(f"{part.get('name')} has no user definable value. Do you want to change it anyway?"):

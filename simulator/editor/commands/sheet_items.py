@@ -57,6 +57,9 @@ def rotate(editor, words):
     if not turn.startswith("="):
         old = Turn.read(element.get("rot"))
         new = Turn((old.angle + new.angle) % 360, old.mirrored != new.mirrored, old.spin)
+    if kind != "text" and new.angle % 90:
+        # The description of EAGLE's files allows quarter turns alone; that Fusion refuses others is a guess.
+        raise CommandError(f"Nothing of a part stands askew on a sheet: {turn}")
     if kind == "instance":
         _place(editor, element, at(element), new)
     else:
