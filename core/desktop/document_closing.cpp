@@ -17,11 +17,11 @@
 
 namespace {
 
-constexpr double kUploadSeconds = 120;
+constexpr int kUploadSeconds = 120;
 constexpr double kAtWorkSeconds = 60;
 
 constexpr const char* kDeferred =
-    "Fusion Hub uploads still active after 120s - close deferred so the upload is not destroyed; retry after the jobs "
+    "Fusion Hub uploads still active after {}s - close deferred so the upload is not destroyed; retry after the jobs "
     "drain";
 constexpr const char* kUploadLog =
     "close({}): Fusion Hub upload in flight - waiting, not closing (a close now would raise the lose-changes modal)";
@@ -85,7 +85,8 @@ Json close_documents_when_idle(HandlerContext& context, const Json& document, in
   if (name.empty()) return still_open("no name");
   if (holds_work(document)) return still_open(kMayHoldWork);
   if (!wait_for_uploads(context, name, addin))
-    return Json::object({{"closed", false}, {"deferred", true}, {"why", kDeferred}});
+    return Json::object(
+        {{"closed", false}, {"deferred", true}, {"why", fill(kDeferred, {std::to_string(kUploadSeconds)})}});
 
   if (close_unless_work(context, document, addin)["errorCode"] == Json("unsaved_changes"))
     return still_open(kMayHoldWork);

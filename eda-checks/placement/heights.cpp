@@ -85,8 +85,8 @@ std::vector<Region> read_regions(const Json& args) {
     const auto most = arg_number(record, "maxMm");
     if (!most) refuse("bad_args", "each region is {rect:[x1,y1,x2,y2], maxMm, side?, name?}");
     Json rect = Json::array();
-    for (const Json& corner : list_arg(record, "rect"))
-      if (corner.is_number()) rect.push_back(corner);
+    for (std::size_t i = 0; i < list_arg(record, "rect").size(); ++i)
+      if (const auto corner = number_in_list(record, "rect", i)) rect.push_back(*corner);
     if (rect.size() != 4) refuse("bad_args", "region.rect is [x1, y1, x2, y2] in mm");
     regions.push_back({text_arg(record, "name", "region " + number), *silk_box(rect), *most,
                        word_arg(record, "side", {"top", "bottom"}) == "bottom"});
