@@ -198,8 +198,8 @@ LbrElement& lbr_container_elem(LbrElement& library, std::string_view tag) {
 
 std::string lbr_edit_fmt_num(double value) {
   if (!(std::abs(value) <= kLargestNumber))
-    throw LbrError::refused(
-        fill("{} is out of range: places and sizes reach 10000 mm at most", {json_text(Json(value))}));
+    throw LbrError::refused(fill("{} is out of range: places and sizes reach {} mm at most",
+                                 {json_text(Json(value)), plain_number_text(kLargestNumber)}));
   std::string text = fixed_text(value, 4);
   text.erase(text.find_last_not_of('0') + 1);
   if (text.ends_with('.')) text.pop_back();

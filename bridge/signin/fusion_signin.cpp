@@ -27,7 +27,8 @@
 
 namespace {
 
-constexpr double kLaunchSeconds = 120, kProfilesSeconds = 40, kVisitSeconds = 32;
+constexpr int kLaunchSeconds = 120;
+constexpr double kProfilesSeconds = 40, kVisitSeconds = 32;
 constexpr std::int64_t kExpired = 150;      // older requests are refused
 constexpr std::int64_t kWorthTaking = 140;  // and what is taken now has to last a while
 
@@ -147,13 +148,14 @@ std::optional<Json> retry_with_fresh_request(const Json& args, HandlerContext& c
 }
 
 Json launch_failed(const SigninRun& run) {
-  return Json::object({{"success", false},
-                       {"stage", "launch_failed"},
-                       {"done", false},
-                       {"steps", run.steps},
-                       {"error", "Fusion did not come up within 120s of launch."},
-                       {"_hint", "Check fusion_readiness; the box may be mid-update. Retry fusion_signin."},
-                       {"statusVerb", "fusion_readiness"}});
+  return Json::object(
+      {{"success", false},
+       {"stage", "launch_failed"},
+       {"done", false},
+       {"steps", run.steps},
+       {"error", fill("Fusion did not come up within {}s of launch.", {std::to_string(kLaunchSeconds)})},
+       {"_hint", "Check fusion_readiness; the box may be mid-update. Retry fusion_signin."},
+       {"statusVerb", "fusion_readiness"}});
 }
 
 Json already_signed_in(const SigninRun& run, bool ready) {

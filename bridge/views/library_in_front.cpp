@@ -88,8 +88,10 @@ Json require_library_active(HandlerContext& context, const std::string& library_
       "library_not_active",
       "The library opened but never became the ACTIVE document, so Create3DPackage would refuse ('Please run "
       "the command in library document').",
-      "Another document may be mid-operation on Fusion's main thread. Retry: the bridge polls 60s and "
-      "activates by name before giving up.");
+      fill(
+          "Another document may be mid-operation on Fusion's main thread. Retry: the bridge polls {}s and activates by "
+          "name before giving up.",
+          {std::to_string(kActiveSeconds)}));
 }
 
 bool close_library_copies(HandlerContext& context, const std::string& library_path) {
