@@ -75,7 +75,7 @@ double class_width(const CheckInput& input, std::string_view net) {
 
 double edge_clearance(const CheckInput& input, double fallback) {
   const double of_board = copper_rules(input)["edgeMm"].as_double();
-  if (const auto asked = arg_number(input.args(), "edgeClearanceMm")) return max_number(*asked, of_board);
+  if (const auto asked = exact_number(input.args(), "edgeClearanceMm")) return max_number(*asked, of_board);
   return of_board > 0 ? of_board : fallback;
 }
 

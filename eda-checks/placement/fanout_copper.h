@@ -20,7 +20,7 @@ struct PlannedPiece {
 
 struct HoleDisc {
   Point at;
-  double radius;
+  double radius;  // of the copper round it
 };
 std::vector<HoleDisc> collect_hole_discs(const BoardModel& board);
 

@@ -59,9 +59,10 @@ Json no_such_pad(const std::vector<const Pad*>& pads) {
       {{"success", false}, {"errorCode", "no_such_pad"}, {"error", "that pad is not on the part"}, {"pads", names}});
 }
 
-/// That it can be drilled.
+/// That it can be drilled, and stays in the pad.
 void require_grid(const Grid& grid, const Pad& pad) {
   require_size(grid.via);
+  if (!(grid.inset >= 0)) refuse("bad_args", "insetMm must be 0 or more: less lets vias reach out of the pad");
   const double least = grid.via.drill + grid.hole_wall;
   if (!(grid.pitch >= least - kGapTolerance)) {
     refuse("bad_args", fill("pitchMm must be at least {}: the holes need {} mm between them",
@@ -106,9 +107,9 @@ bool clear_of_existing_vias(const BoardModel& board, Point p, double size) {
 }
 
 std::size_t existing_vias_in(const BoardModel& board, const Pad& pad) {
-  const double half = max_number(pad.size_x, pad.size_y) * 0.5;
   return static_cast<std::size_t>(std::ranges::count_if(board.vias, [&](const Via& via) {
-    return std::abs(via.at.x - pad.at.x) <= half && std::abs(via.at.y - pad.at.y) <= half;
+    const Point offset = turned({via.at.x - pad.at.x, via.at.y - pad.at.y}, -pad.rotation);
+    return std::abs(offset.x) <= pad.size_x * 0.5 && std::abs(offset.y) <= pad.size_y * 0.5;
   }));
 }
 

@@ -161,6 +161,8 @@ void add_bga(PadTable& table) {
 void add_exposed_pad(PadTable& table) {
   const Json& pad = exact_object(table.args(), "exposedPad");
   if (pad.is_null()) return;
+  const ArgumentPlace place("exposedPad");
+  check_members(pad, {"w", "h", "x", "y", "number"});
   const std::optional<double> w = exact_number(pad, "w"), h = exact_number(pad, "h");
   if (!w || !h) return table.fail("exposedPad needs w and h (mm)");
   table.checked_size("exposedPad's w", *w);

@@ -102,10 +102,14 @@ void add_fab_outline(const Box& body, Lines& lines) {
                   0.1);
 }
 
-Point pin_1_dot(const std::string& family, const LandPad& first, const Box& extents, const SilkStyle& silk) {
+/// Beside the first pad, or beside a body that would hide it there.
+Point pin_1_dot(const std::string& family, const LandPad& first, const Box& extents, const std::optional<Box>& body,
+                const SilkStyle& silk) {
   const double gap = silk.clearance + kDotRadius;
   if (family == "bga") return {extents.x0 - gap, extents.y1 + gap};
-  return {first.x - first.w / 2 - gap - silk.width, first.y};
+  const Point dot{first.x - first.w / 2 - gap - silk.width, first.y};
+  const bool is_hidden = body && rects_overlap(Box{dot.x, dot.y, dot.x, dot.y}.grown(kDotRadius), *body);
+  return is_hidden ? Point{body->x0 - gap - silk.width, first.y} : dot;
 }
 
 /// Outward to the 0.01 mm grid.
@@ -115,11 +119,18 @@ Box courtyard_box(const Box& extents, double margin) {
           std::ceil(box.y1 * 100) / 100};
 }
 
+/// Nothing without both sizes: the footprint is then made without an outline.
 std::optional<Box> read_body(const Json& body) {
+  const ArgumentPlace place("body");
+  check_members(body, {"w", "l", "h", "height"});
   const std::optional<double> w = exact_number(body, "w");
   std::optional<double> l = exact_number(body, "l");
   if (!l) l = exact_number(body, "h");
-  if (!w || !l) return std::nullopt;
+  if (!w || !l) {
+    if (w) ignore_argument("w", body["w"]);
+    if (l) ignore_argument("l", *l);
+    return std::nullopt;
+  }
   return Box{-*w / 2, -*l / 2, *w / 2, *l / 2};
 }
 
@@ -202,7 +213,7 @@ Json engine_footprint_from_land_pattern(const CheckInput& input) {
   }
   for (const LayoutLine& line : lines) line_records.push_back(line.json());
   if (flag_arg(args, "polarized") || family != "chip") {
-    const Point dot = pin_1_dot(family, pads.front(), extents, silk);
+    const Point dot = pin_1_dot(family, pads.front(), extents, body, silk);
     discs.push_back(
         Json::object({{"layer", "overlay"}, {"x", round_mm(dot.x)}, {"y", round_mm(dot.y)}, {"r", kDotRadius}}));
   }

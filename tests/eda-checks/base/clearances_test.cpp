@@ -45,5 +45,20 @@ TEST(clearances, ComeFromTheRules) {
   }
 }
 
+struct EdgeCase {
+  const char* args;
+  double edge;  // the rules ask for 0.5
+};
+
+const EdgeCase kEdges[] = {{"{}", 0.5}, {"{'edgeClearanceMm': 0.2}", 0.5}, {"{'edgeClearanceMm': ' 3.5'}", 3.5}};
+
+TEST(clearances, ACallerRaisesTheDistanceToTheEdge) {
+  for (const EdgeCase& c : kEdges) {
+    Json value = json("{'rules': {'edgeMm': 0.5}}");
+    value.set("args", json(c.args));
+    EXPECT_EQ(edge_clearance(CheckInput(value, kTestTime), 0.3), c.edge) << c.args;
+  }
+}
+
 }  // namespace
 }  // namespace eda

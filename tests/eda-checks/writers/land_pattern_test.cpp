@@ -1,3 +1,4 @@
+#include "core/base/ignored_arguments.h"
 #include "tests/eda-checks/input.h"
 
 namespace eda {
@@ -108,6 +109,19 @@ TEST(footprint_from_land_pattern, WarnsWhenASot23HasItsDatasheetsPitch) {
     EXPECT_EQ(warned, *c.pass != 0) << c.name;
     if (warned) EXPECT_TRUE(contains(answer["warnings"][0].as_text(), c.pass)) << answer["warnings"];
   }
+}
+
+TEST(footprint_from_land_pattern, ShowsPin1BesideABodyThatReachesOverThePads) {
+  const std::string pads = "{'name': 'X', 'pins': 8, 'pitch': 1.27, 'span': 8, 'padLength': 1.5, 'padWidth': 0.6";
+  EXPECT_LT(land_pattern(pads + ", 'body': {'w': 12, 'l': 8}}")["discs"][0]["x"].as_double(), -6.1);
+  EXPECT_EQ(land_pattern(pads + ", 'body': {'w': 5, 'l': 8}}")["discs"], land_pattern(pads + "}")["discs"]);
+}
+
+TEST(footprint_from_land_pattern, TellsOfABodyThatItCantDraw) {
+  const IgnoredArguments ignored;
+  land_pattern(
+      "{'name': 'X', 'family': 'chip', 'span': 1, 'padLength': 1, 'padWidth': 1, 'body': {'w': 4, 'length': 5}}");
+  EXPECT_EQ(join(ignored.names(), " "), "body.length body.w");
 }
 
 struct ProblemCase {
