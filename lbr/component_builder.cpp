@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "core/base/choice.h"
+#include "core/base/ignored_arguments.h"
 #include "core/base/order_rules.h"
 #include "core/base/text.h"
 #include "core/base/value_words.h"
@@ -22,9 +23,14 @@ namespace {
 
 LbrParameters read_params(const LbrComponentRequest& request) {
   LbrParameters read;
+  if (!request.params.is_null() && !request.params.is_text() && !request.params.is_object())
+    ignore_argument("params", request.params);
   for (const std::string& piece : split(request.params.as_text(), ";")) {
     const std::size_t equals = piece.find('=');
-    if (equals == std::string::npos) continue;
+    if (equals == std::string::npos) {
+      if (!trim(piece).empty()) ignore_argument("params", piece);
+      continue;
+    }
     const std::string_view text = piece;
     read.emplace_back(upper(trim(text.substr(0, equals))), trim(text.substr(equals + 1)));
   }

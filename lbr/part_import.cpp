@@ -192,7 +192,12 @@ const LbrElement* find_package(const LbrElement& library, const Json& name) {
 }
 
 /// The number of the symbol's drawing that is asked for, as the specs write it.
-std::string read_mode(const Json& mode) { return mode.is_integer() && mode.as_int() >= 0 ? json_text(mode) : "0"; }
+std::string read_mode(const Json& args) {
+  const Json& mode = args["mode"];
+  if (mode.is_integer() && mode.as_int() >= 0) return json_text(mode);
+  if (!mode.is_null()) ignore_argument("mode", mode);
+  return "0";
+}
 
 /// The other footprints of the component whose pins the import changed, since they were numbered like the imported one.
 std::vector<std::string> also_changed(const LbrElement* old, const LbrElement& component, const LbrElement* package) {
@@ -241,12 +246,18 @@ void import_symbol(LbrElement& root, LbrSymbolSpec spec, const std::set<std::str
   report.set("symbol", spec.name);
   report.member("steps").push_back(Json::object({{"build_symbol", spec.name},
                                                  {"pins", spec.pins.size()},
-                                                 {"mode", read_mode(args["mode"])},
+                                                 {"mode", read_mode(args)},
                                                  {"modesInSpec", std::max<std::size_t>(spec.modes, 1)},
                                                  {"replaced", replaced}}));
   report.member("steps").push_back(std::move(joined));
   if (!changed.empty()) report.member("steps").push_back(Json::object({{"also_changed", changed}}));
   set_params(root, spec.name, args, report);
+}
+
+/// They are for the component of the symbol that is imported.
+void ignore_component_args(const Json& args) {
+  for (const char* name : {"params", "comment", "description", "mode"})
+    if (!args[name].is_null()) ignore_argument(name, args[name]);
 }
 
 }  // namespace
@@ -258,10 +269,13 @@ Json lbr_import_part(LbrElement& root, const LbrPartSource& source, const Json& 
   std::optional<LbrFootprintSpec> footprint;
   std::optional<LbrSymbolSpec> symbol;
   if (source.footprint_spec) footprint = parse_footprint_spec(*source.footprint_spec);
-  if (source.symbol_spec) symbol = parse_symbol_spec(*source.symbol_spec, read_mode(args["mode"]));
+  if (source.symbol_spec) symbol = parse_symbol_spec(*source.symbol_spec, read_mode(args));
   std::set<std::string> old_pads;
   if (footprint) old_pads = import_footprint(root, *footprint, symbol ? symbol->name : "", report);
-  if (symbol) import_symbol(root, std::move(*symbol), old_pads, args, report);
+  if (symbol)
+    import_symbol(root, std::move(*symbol), old_pads, args, report);
+  else
+    ignore_component_args(args);
   return report;
 }
 

@@ -281,6 +281,23 @@ ByName<std::vector<const Pad*>> pads_by_ref(const BoardModel& board) {
   return pads;
 }
 
+std::vector<const Pad*> soldered_pads(std::vector<const Pad*> of_part) {
+  constexpr double kThinnestPin = 0.5;  // mm; of its hole
+  std::vector<const Pad*> lands = of_part;
+  std::erase_if(lands, [](const Pad* pad) { return pad->drill > 0; });
+  std::erase_if(of_part, [&](const Pad* pad) {
+    const auto holds = [&](const Pad* land) {
+      return probe_segment_distance(pad_copper_shape(*land), pad->at, pad->at) <= 0;
+    };
+    return pad->drill > 0 && pad->drill < kThinnestPin && std::ranges::any_of(lands, holds);
+  });
+  return of_part;
+}
+
+bool has_pins(const std::vector<const Pad*>& of_part) {
+  return std::ranges::any_of(soldered_pads(of_part), [](const Pad* pad) { return pad->drill > 0; });
+}
+
 ByName<std::vector<const Pad*>> pads_by_net(const BoardModel& board) {
   ByName<std::vector<const Pad*>> pads(board.nets);
   for (const Pad& pad : board.pads)

@@ -166,6 +166,10 @@ std::vector<Ring> pour_cutouts(const BoardModel& board, std::string_view layer);
 
 /// The pads of each part in board order. Those without a designator belong together.
 ByName<std::vector<const Pad*>> pads_by_ref(const BoardModel& board);
+/// Those of a part's pads that it is soldered at. The small holes in a large one only take its heat through the board.
+std::vector<const Pad*> soldered_pads(std::vector<const Pad*> of_part);
+/// Whether one of them has a hole: the part has a pin there, not only lands.
+bool has_pins(const std::vector<const Pad*>& of_part);
 /// Those of each net. Net 0 has none.
 ByName<std::vector<const Pad*>> pads_by_net(const BoardModel& board);
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
+
 namespace eda {
 namespace {
 
@@ -64,5 +66,11 @@ Json engine_fail(std::string_view code, std::string_view message) {
 }
 
 void refuse(std::string_view code, std::string_view message) { throw CheckEnd{engine_fail(code, message)}; }
+
+double length_arg(const Json& args, std::string_view key, double fallback) {
+  const std::optional<double> length = exact_number(args, key);
+  if (length && !(*length >= 0)) throw BadArgument(key, args[key], "0 or more");
+  return length.value_or(fallback);
+}
 
 }  // namespace eda

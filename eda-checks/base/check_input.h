@@ -65,4 +65,7 @@ struct CheckEnd {
 };
 [[noreturn]] void refuse(std::string_view code, std::string_view message);
 
+/// A length among the arguments by which copper is planned: below 0 it would lie on the wrong side.
+double length_arg(const Json& args, std::string_view key, double fallback);
+
 }  // namespace eda

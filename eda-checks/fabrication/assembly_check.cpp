@@ -77,15 +77,19 @@ double smallest_pitch(std::vector<const Pad*> pads) {
   return least;
 }
 
+/// How fine the lands of the fitted parts are, and which parts have pins.
 void find_pitches(const BoardModel& board, BoardFacts& facts) {
   std::set<NameId> unfitted;
   for (const Component& component : board.components)
     if (!component.placed) unfitted.insert(component.ref);
+  const auto by_ref = pads_by_ref(board);
   std::map<std::string_view, std::vector<const Pad*>> smd_parts;
-  for (const Pad& pad : board.pads) {
-    if (unfitted.contains(pad.ref)) continue;
-    if (pad.ref > 0 && pad.drill == 0) smd_parts[board.ref(pad)].push_back(&pad);
-    if (pad.ref > 0 && pad.drill > 0) facts.through_hole_parts.insert(board.ref(pad));
+  for (NameId part = 1; part < board.refs.size(); ++part) {
+    if (unfitted.contains(part)) continue;
+    const std::string& ref = board.refs.text(part);
+    if (has_pins(by_ref[part])) facts.through_hole_parts.insert(ref);
+    for (const Pad* pad : by_ref[part])
+      if (pad->drill == 0) smd_parts[ref].push_back(pad);
   }
   for (const auto& [ref, pads] : smd_parts) {
     FinestPitch& finest = pads.size() == 2 ? facts.chip : facts.pitch;
@@ -186,13 +190,19 @@ Json rule(std::string_view name, const Json& ok, std::string_view detail) {
   return Json::object({{"rule", name}, {"ok", ok}, {"detail", detail}});
 }
 
+/// Whether the service takes the board in a panel alone, since it is too small.
+bool needs_panel(const Tier& tier, const Shipment& shipment) {
+  const auto [shorter, longer] = std::minmax({shipment.width, shipment.height});
+  return !shipment.panel && shorter < tier.least_side && longer <= kMostPanel;
+}
+
 Json size_rule(const Tier& tier, const Shipment& shipment) {
   const double most_x = shipment.panel ? kMostPanel : tier.most_x, most_y = shipment.panel ? kMostPanel : tier.most_y;
   const auto [shorter, longer] = std::minmax({shipment.width, shipment.height});
   const bool ok =
       tier.least_side <= shorter && shorter <= std::min(most_x, most_y) && longer <= std::max(most_x, most_y);
   std::string detail = fill("{} x {} mm", {mm_text(shipment.width), mm_text(shipment.height)});
-  if (!ok && !tier.economic && !shipment.panel) detail += ": a panel (panelize) can bring it to 70 x 70";
+  if (!tier.economic && needs_panel(tier, shipment)) detail += ": a panel (panelize) can bring it to 70 x 70";
   return rule(fill("{} {} x {} to {} x {} mm", {shipment.panel ? "panel" : "board", mm_text(tier.least_side),
                                                 mm_text(tier.least_side), mm_text(most_x), mm_text(most_y)}),
               ok, detail);
@@ -274,7 +284,6 @@ Json check_tier(const Tier& tier, const Shipment& shipment, const BoardFacts& fa
 
 /// Whether a service takes the board in a panel, though none takes it as it is since it is too small.
 bool panel_helps(const Shipment& shipment, const BoardFacts& facts) {
-  if (shipment.panel) return false;
   Shipment alone = shipment;
   alone.lines_without_lcsc = 0;  // order numbers are another matter, which no panel helps
   alone.bill_problem.clear();
@@ -282,8 +291,7 @@ bool panel_helps(const Shipment& shipment, const BoardFacts& facts) {
   as_panel.panel = as_panel.on_new_rails = true;
   as_panel.width = as_panel.height = kStandard.least_side;
   const bool is_ready = check_tier(kEconomic, alone, facts)["ok"].is_true();
-  return !is_ready && size_rule(kStandard, alone)["ok"].is_false() &&
-         check_tier(kStandard, as_panel, facts)["ok"].is_true();
+  return !is_ready && needs_panel(kStandard, alone) && check_tier(kStandard, as_panel, facts)["ok"].is_true();
 }
 
 }  // namespace

@@ -44,7 +44,7 @@ PartCounts count_parts(const BoardModel& board) {
   const auto pads = pads_by_ref(board);
   PartCounts counts;
   for (const Component& component : board.components) {
-    const std::vector<const Pad*>& own = pads[component.ref];
+    const std::vector<const Pad*> own = soldered_pads(pads[component.ref]);
     if (own.empty() || !component.placed) continue;
     const int drilled = static_cast<int>(std::ranges::count_if(own, [](const Pad* pad) { return pad->drill > 0; }));
     if (drilled > 0)
@@ -247,7 +247,7 @@ std::vector<std::int64_t> read_quantities(const Json& args) {
 }
 
 std::optional<std::size_t> read_basic_parts(const Json& args) {
-  const std::int64_t count = int_arg(args, "basicParts", -1);
+  const std::int64_t count = count_arg(args, "basicParts", -1);
   if (count < 0) return std::nullopt;
   return static_cast<std::size_t>(count);
 }

@@ -37,11 +37,12 @@ std::string mm_text(double mm) { return plain_number_text(round_mm(mm)); }
 void add_panel_size(const PanelPlan& plan, Json& rules) {
   constexpr double kLeast = 70, kMost = 475;
   const auto [shorter, longer] = std::minmax({plan.width, plan.height});
-  const bool ok = shorter >= kLeast && longer <= kMost;
-  add_rule(
-      rules, "panel 70 x 70 mm to 475 x 475 mm", ok,
-      fill("{} x {} mm{}", {mm_text(plan.width), mm_text(plan.height),
-                            ok ? "" : ": add rows or columns, or widen the rails (railMm), to reach 70 mm each way"}));
+  const char* advice = longer > kMost ? ": too large, take fewer rows or columns"
+                       : shorter < kLeast
+                           ? ": add rows or columns, or widen the rails (railMm), to reach 70 mm each way"
+                           : "";
+  add_rule(rules, "panel 70 x 70 mm to 475 x 475 mm", shorter >= kLeast && longer <= kMost,
+           fill("{} x {} mm{}", {mm_text(plan.width), mm_text(plan.height), advice}));
 }
 
 void add_thickness(std::optional<double> thickness, Json& rules) {

@@ -79,10 +79,10 @@ Settings read_settings(const CheckInput& input, const PackageLayout& package, co
   settings.rings = via_rings(input, settings.via.size, settings.via.drill);
   settings.via.size = round_mm(settings.rings.outer);
   settings.width =
-      max_number(exact_number(args, "widthMm", pitch < 0.8 - kRounding ? 0.1 : 0.15), least_allowed_mm(rules, "width"));
+      max_number(length_arg(args, "widthMm", pitch < 0.8 - kRounding ? 0.1 : 0.15), least_allowed_mm(rules, "width"));
   settings.clearance = clearances.between(CopperKind::via, CopperKind::pad);
   settings.edge_clearance = edge_clearance(input, 0);
-  settings.stub = exact_number(args, "stubMm", 0.4);
+  settings.stub = length_arg(args, "stubMm", 0.4);
   settings.dogbone_room = round_mm(pitch / std::sqrt(2) - package.ball_size.value_or(0) / 2 - settings.via.size / 2);
   settings.dogbone_fits = settings.dogbone_room + kRounding >= settings.clearance;
   const std::string style = text_arg(args, "style", "auto");

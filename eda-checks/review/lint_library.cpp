@@ -8,10 +8,10 @@
 #include <optional>
 #include <set>
 
-#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/geometry.h"
+#include "eda-checks/base/given_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/base/severity.h"
 #include "eda-checks/checks.h"
@@ -337,15 +337,22 @@ void lint_symbol(const Json& symbol, const FootprintIndex* footprints, Findings 
   findings.add_if_empty(symbol, "partNumber", "no_part_number", "no manufacturer part number");
 }
 
-/// The footprints or symbols that the caller asked for; a component's name stands for all its devices.
+/// What the library's footprints and symbols can be asked for by; a component's name stands for all its devices.
+Names names_in(const Json& library) {
+  Names names;
+  for (const char* list : {"footprints", "symbols"})
+    for (const Json& item : library[list].items())
+      for (const char* key : {"name", "component"}) names.insert(name_text(item[key]));
+  return names;
+}
+
+/// Those of the footprints or symbols that are `wanted`; all without a list.
 template <typename Lint>
-int lint_all(const Json& items, const Json& names, Lint lint) {
-  Names wanted;
-  for (const Json& name : names.items()) wanted.insert(name_text(name));
+int lint_all(const Json& items, const std::optional<Names>& wanted, Lint lint) {
   int checked = 0;
   for (const Json& item : items.items()) {
     const std::string name = name_text(item["name"]);
-    if (names.is_array() && !wanted.contains(name) && !wanted.contains(name_text(item["component"]))) continue;
+    if (wanted && !wanted->contains(name) && !wanted->contains(name_text(item["component"]))) continue;
     ++checked;
     lint(item, name);
   }
@@ -377,21 +384,23 @@ Json engine_lint_library(const CheckInput& input) {
     return engine_fail("bad_args", "library is required: {footprints?, symbols?, unread?, findings?}");
   }
   const Json &footprints = library["footprints"], &names = input.args()["names"];
+  const std::vector<std::string> known = known_names(
+      input.args(), "names", [all = names_in(library)](const std::string& name) { return all.contains(name); });
+  // An answer about none of them would call them clean.
+  if (known.empty() && !names.empty())
+    return engine_fail("not_found", fill("no footprint or symbol of the library is called {}", {json_text(names)}));
+  std::optional<Names> wanted;
+  if (names.is_array()) wanted.emplace(known.begin(), known.end());
   std::optional<FootprintIndex> index;
   if (footprints.is_array()) index.emplace(footprints.items());
 
   LintAnswer found{list_or_empty(library["findings"])};
-  int checked = lint_all(footprints, names, [&](const Json& footprint, const std::string& name) {
+  int checked = lint_all(footprints, wanted, [&](const Json& footprint, const std::string& name) {
     lint_footprint(footprint, Findings(found, "footprint", name));
   });
-  checked += lint_all(library["symbols"], names, [&](const Json& symbol, const std::string& name) {
+  checked += lint_all(library["symbols"], wanted, [&](const Json& symbol, const std::string& name) {
     lint_symbol(symbol, index ? &*index : nullptr, Findings(found, "symbol", name));
   });
-
-  // The names are those that somebody asks about: an answer without any would call them clean.
-  if (checked == 0 && !texts_arg(input.args(), "names").empty()) {
-    return engine_fail("not_found", fill("no footprint or symbol of the library is called {}", {json_text(names)}));
-  }
 
   const Json unread = list_or_empty(library["unread"]);
   const int errors = lint_count_severity(found.findings, Severity::error);

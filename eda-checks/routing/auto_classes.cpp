@@ -99,7 +99,7 @@ Json engine_auto_classes(const CheckInput& input) {
   for (const auto& [name, members] : classes) {
     by_name.set(name, members);
     Json net_class = Json::object({{"name", name}, {"nets", members}});
-    if (name == "Power") net_class.set("width", exact_number(input.args(), "powerWidthMm", 0.5));
+    if (name == "Power") net_class.set("width", length_arg(input.args(), "powerWidthMm", 0.5));
     net_classes.push_back(std::move(net_class));
   }
   const Json pairs = find_pairs(nets);

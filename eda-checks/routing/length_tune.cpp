@@ -73,7 +73,7 @@ TuneRequest read_request(const CheckInput& input, const BoardModel& board) {
   request.target = *target;
   request.edge_clearance = edge_clearance(input, 0);
   request.pitch = exact_number(args, "pitchMm");
-  request.most_amplitude = exact_number(args, "maxAmplitudeMm", 3.0);
+  request.most_amplitude = length_arg(args, "maxAmplitudeMm", 3.0);
   return request;
 }
 

@@ -59,10 +59,9 @@ Json no_such_pad(const std::vector<const Pad*>& pads) {
       {{"success", false}, {"errorCode", "no_such_pad"}, {"error", "that pad is not on the part"}, {"pads", names}});
 }
 
-/// That it can be drilled, and stays in the pad.
+/// That it can be drilled.
 void require_grid(const Grid& grid, const Pad& pad) {
   require_size(grid.via);
-  if (!(grid.inset >= 0)) refuse("bad_args", "insetMm must be 0 or more: less lets vias reach out of the pad");
   const double least = grid.via.drill + grid.hole_wall;
   if (!(grid.pitch >= least - kGapTolerance)) {
     refuse("bad_args", fill("pitchMm must be at least {}: the holes need {} mm between them",
@@ -138,8 +137,8 @@ Json engine_thermal_vias(const CheckInput& input) {
     return engine_fail("pad_has_no_net", ref + "." + pad->name() + " is on no net: thermal vias would float");
   }
   const PlannedVia via = resolve_via_size(input);
-  const Grid grid{via, exact_number(args, "pitchMm", max_number(via.size + 0.5, 1.0)),
-                  exact_number(args, "insetMm", 0.1), hole_wall(input)};
+  const Grid grid{via, exact_number(args, "pitchMm", max_number(via.size + 0.5, 1.0)), length_arg(args, "insetMm", 0.1),
+                  hole_wall(input)};
   require_grid(grid, *pad);
 
   const std::vector<Point> points = grid_points(*pad, grid);

@@ -91,10 +91,10 @@ Fence read_fence(const CheckInput& input, const BoardModel& board) {
   fence.clearances.raise_to(exact_number(args, "clearance", 0.2));
   fence.hole_wall = hole_wall(input);
   fence.pitch = fence_pitch(args);
-  fence.offset = exact_number(args, "offsetMm", usual_offset(board, fence));
-  fence.rim_to_edge = exact_number(args, "edgeClearanceMm", max_number(kRimToEdge, edge_clearance(input, 0)));
+  fence.offset = length_arg(args, "offsetMm", usual_offset(board, fence));
+  fence.rim_to_edge = length_arg(args, "edgeClearanceMm", max_number(kRimToEdge, edge_clearance(input, 0)));
   const double usual_rim = max_number(0.5, fence.rim_to_edge + widest_outline_line(board) / 2 + kRoundingMm);
-  fence.edge_inset = exact_number(args, "edgeInsetMm", usual_rim + fence.rings.inner * 0.5);
+  fence.edge_inset = length_arg(args, "edgeInsetMm", usual_rim + fence.rings.inner * 0.5);
   return fence;
 }
 

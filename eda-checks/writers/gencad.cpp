@@ -206,13 +206,10 @@ class GencadWriter {
       const PartFrame frame(component);
       const std::string &ref = board_.ref(component), &pattern = component.text("pattern");
       std::vector<ShapePin> pins;
-      bool through_hole = false;
-      for (const Pad* pad : pads[component.ref]) {
-        pins.push_back(read_pin(frame, *pad));
-        through_hole = through_hole || pad->drill > 0;
-      }
+      for (const Pad* pad : pads[component.ref]) pins.push_back(read_pin(frame, *pad));
       if (unique_pins_) make_names_unique(pins);
-      const std::size_t shape = shape_index(pattern.empty() ? "SHAPE_" + ref : pattern, std::move(pins), through_hole);
+      const std::size_t shape =
+          shape_index(pattern.empty() ? "SHAPE_" + ref : pattern, std::move(pins), has_pins(pads[component.ref]));
       shape_of_ref_.emplace(ref, shape);  // the first part of a designator decides
     }
   }

@@ -250,7 +250,7 @@ IpcDocument::IpcDocument(const CheckInput& input)
   for (const Component& component : board.components) {
     const std::vector<const Pad*>& own = pads[component.ref];
     if (component.ref <= 0 || own.empty()) continue;
-    parts.push_back({&component, own, {}, std::ranges::any_of(own, [](const Pad* pad) { return pad->drill > 0; })});
+    parts.push_back({&component, own, {}, has_pins(own)});
   }
   name_packages(board, parts, packages);
   counts.layers = static_cast<std::int64_t>(layers.size() + spans.size());

@@ -21,7 +21,7 @@ struct IpcPart {
   const Component* component;
   std::vector<const Pad*> pads;  // in board order
   std::string package;
-  bool through = false;  // some pad is drilled
+  bool through = false;  // it has pins that go through the board
 };
 
 /// A hole's first and last copper layer. In order, the span through the whole board comes first.

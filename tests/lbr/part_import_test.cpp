@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/ignored_arguments.h"
 #include "core/base/text.h"
 #include "lbr/component.h"
 #include "lbr/component_builder.h"
@@ -54,6 +55,12 @@ TEST(lbr_import_part, TellsPadsThatTheSymbolLacks) {
   LbrElement root = part.root;
   const Json joined = lbr_create_component(root, {"BUCK", {}, {}, "QFN", "1:G$1.VIN"})["joined"];
   EXPECT_EQ(json_text(joined["padsWithoutPin"]), R"(["EP"])");
+}
+
+TEST(lbr_import_part, TellsWhatIsForAComponentThatItDoesntMake) {
+  const IgnoredArguments ignored;
+  EXPECT_EQ(import({kFootprintSpec, {}, {}}, R"({"params": {"MPN": "LM358DR"}})", lbr_parse("<library/>")).error, "");
+  EXPECT_EQ(join(ignored.names(), " "), "params");
 }
 
 TEST(lbr_import_part, JoinsSymbolAndFootprintInANewLibrary) {

@@ -132,6 +132,7 @@ TEST(assembly_check, SaysWhenAPanelMakesItReady) {
   EXPECT_TRUE(helps("30", "bottom", "{'lcscMissing': 3}")) << "the numbers are another matter";
   EXPECT_FALSE(helps("30", "top", "{'lcscMissing': 3}")) << "ready as it is, but for its numbers";
   EXPECT_FALSE(helps("80", "bottom", "{}")) << "large enough";
+  EXPECT_FALSE(helps("600", "top", "{}")) << "a panel would be larger still";
 }
 
 TEST(assembly_check, TakesAPanelAsWhatItIs) {

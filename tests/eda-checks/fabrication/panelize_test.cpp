@@ -121,6 +121,8 @@ TEST(panelize, HoldsThePlanAgainstTheFabsRules) {
       panelize("{'separation': 'vscore', 'railMm': 1}", "'outlineEdges': [{'kind': 'arc', 'center': [9, 9]}]");
   EXPECT_EQ(rule(poor, 0),
             "false 82 x 32 mm: add rows or columns, or widen the rails (railMm), to reach 70 mm each way");
+  EXPECT_EQ(rule(panelize("{'separation': 'vscore', 'cols': 15}"), 0),
+            "false 610 x 40 mm: too large, take fewer rows or columns");
   EXPECT_EQ(rule(poor, 1), "null the stack-up's thickness could not be read");
   EXPECT_EQ(rule(poor, 2), "null no copper on the board");
   EXPECT_EQ(rule(poor, 4), "false closest pair 1 mm apart");

@@ -121,6 +121,15 @@ TEST(placement_check, ABoxThatHoldsHalfOfTheOtherPartsIsNobodysBody) {
   }
 }
 
+TEST(placement_check, HolesThatTakeTheHeatOfAChipHoldNoLeads) {
+  const Json input = board_with(
+      "{'ref': 'C1', 'x': 5, 'y': 5}, {'ref': 'U1', 'x': 5, 'y': 5, 'sizeX': 3, 'sizeY': 3}, {'ref': 'U1', 'x': 5, "
+      "'y': 5, 'drill': 0.3}",
+      "{'ref': 'C1', 'side': 'bottom'}, {'ref': 'U1', 'side': 'top'}");
+  EXPECT_EQ(plain(run("placement_check", input)["onLeads"]), "[]");
+  EXPECT_EQ(plain(run("estimate_cost", input)["board"]["thtJoints"]), "0");
+}
+
 TEST(placement_check, FindsPartsThatStandOnLeadsFromTheOtherSide) {
   const char* kOnLead = "[{parts:[U1,J1],side:bottom,leadOf:J1,at:[5.0,5.0]}]";
   const struct {

@@ -1,3 +1,4 @@
+#include "core/base/ignored_arguments.h"
 #include "tests/eda-checks/input.h"
 
 namespace eda {
@@ -107,6 +108,10 @@ TEST(lint_library, PassesOnWhatOthersFoundAndChecksWhatIsWanted) {
   EXPECT_EQ(answer["errors"].as_int(), 2);
   EXPECT_EQ(answer["unread"], json("['x']"));
   EXPECT_TRUE(run("lint_library", json("{'library': {'unread': ['x']}}"))["ok"].is_false());
+  const IgnoredArguments ignored;
+  const char* const kTwoNames = "{'library': {'footprints': [{'name': 'P'}]}, 'args': {'names': ['P', 'p8']}}";
+  EXPECT_EQ(run("lint_library", json(kTwoNames))["checked"].as_int(), 1);
+  EXPECT_EQ(join(ignored.names(), " "), "names[1]") << "nobody has checked that one";
   EXPECT_EQ(run("lint_library", json("{'library': []}"))["errorCode"].as_text(), "bad_args");
 }
 
