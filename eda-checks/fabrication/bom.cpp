@@ -78,7 +78,13 @@ std::string value_and_footprint(const BomRecord& record) {
   return part_kind(record.designator, record.rated_value(), record.footprint);
 }
 
-std::string product_of(const BomRecord& record) { return fill("{}|{}", {record.product, value_and_footprint(record)}); }
+/// Bills call the value COMMENT. As an attribute that says something else, it is what the part's numbers may be for.
+std::string product_of(const BomRecord& record) {
+  static constexpr std::string_view kCommentNames[] = {"Comment"};
+  const std::string comment = record.param(kCommentNames);
+  return fill("{}|{}|{}",
+              {record.product, value_and_footprint(record), says_new(comment, record.value()) ? comment : ""});
+}
 
 /// By `product_of`. A part without a number is bought by that of its product, but not where there are several: 10uF may
 /// be bought for 6.3 V and for 25 V.
@@ -93,7 +99,6 @@ std::map<std::string, ShopNumbers> numbers_to_lend(const Group& records) {
   return numbers;
 }
 
-/// Records that are ordered as one.
 /// Resistors, capacitors and coils are called by their amounts. One without any may be another part, whose number is
 /// wrong: what is written back to the line of the others would make it one of them.
 bool one_lacks_amount(const BomRecord& one, const BomRecord& other) {
@@ -101,6 +106,7 @@ bool one_lacks_amount(const BomRecord& one, const BomRecord& other) {
          value_amount(one.value()).has_value() != value_amount(other.value()).has_value();
 }
 
+/// Records that are ordered as one.
 struct Line {
   Group records;
   ShopNumbers numbers;

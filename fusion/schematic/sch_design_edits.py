@@ -13,12 +13,14 @@ from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_design_reads import assembly_variants
 from sch_editor import show_sheet
+from sch_order_numbers import source_of
 from sch_products import ORDERED_ANEW, attribute_command, attributes_after, dropped, meant_value, value_command
 from sch_reading import sfail
 from sch_sheet import Sheet, all_sheets, sheets_with
 from sch_sheet_reads import PAGE_KEYS
 
 _COMMENT = "COMMENT is an attribute beside the parts' values, which stay on the bill: VALUE changes them."
+_COMMENT_AS_VALUE = "COMMENT is the value here, as in JLCPCB's bills, which have it beside LCSC numbers."
 
 # Attributes
 
@@ -68,9 +70,10 @@ def sheet_params(edit, args):
     wanted = parameters(args.get("params"), "params is {name: value}, or name=value pairs separated by ;")
     if not designators or not wanted:
         sfail("bad_args", "designators and params are required")
-    is_jlcpcbs_row = any(name.startswith(("LCSC PART", "JLCPCB PART")) for name in wanted)
-    if "VALUE" not in wanted and "COMMENT" in wanted and is_jlcpcbs_row:
-        wanted["VALUE"] = wanted.pop("COMMENT")  # its bills call it so
+    has_lcsc = any(source_of(name) == "LCSC" for name in wanted)
+    comment_is_value = has_lcsc and "VALUE" not in wanted and wanted.get("COMMENT")
+    if comment_is_value:
+        wanted["VALUE"] = wanted.pop("COMMENT")
     lib = edit.before.lib
     designators = list(dict.fromkeys(names_of(designators)))
     names = [name for name in designators if name in lib.parts]
@@ -92,7 +95,9 @@ def sheet_params(edit, args):
             lost.append({"designator": name, **numbers})
     told = {"orderedAnew": lost} if lost else {}
     hints = [ORDERED_ANEW] if lost else []
-    if not values and wanted.get("COMMENT"):
+    if comment_is_value:
+        hints.append(_COMMENT_AS_VALUE)
+    elif not values and wanted.get("COMMENT"):
         hints.append(_COMMENT)
     if hints:
         told["_hint"] = " ".join(hints)

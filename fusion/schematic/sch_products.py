@@ -145,6 +145,10 @@ class Product(NamedTuple):
         said = {**(attributes or {}), "VALUE": self.telling_words(value)}
         return not is_other(self.attributes | {"VALUE": self.bought_value or self.full_name}, said, self.names)
 
+    def may_be_called(self, value):
+        """Whether a part so called is this product: what is nothing by itself may have any value."""
+        return self.is_blank or self.is_meant_by(value)
+
     def is_told_by(self, value, numbers):
         """Whether a part so called, with these order numbers, is no other product: DNP and REG don't say which."""
         if not numbers:

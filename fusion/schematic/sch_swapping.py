@@ -15,7 +15,7 @@ from sch_devices import Device, library_source, load, not_loaded, refuse_other_v
 from sch_geometry import same
 from sch_heirs import heirs
 from sch_library import attributes_of
-from sch_order_numbers import goes_with_part, is_quantity, may_name_product, order_numbers, ratings_in, same_value
+from sch_order_numbers import goes_with_part, is_quantity, may_name_product, order_numbers, same_value
 from sch_pin_names import fitting
 from sch_placing import new_parts, value_said
 from sch_products import attributes_after, dropped, give, meant_value, product_of
@@ -31,6 +31,7 @@ _HINT = (
     "lostConnections: an oldPin has no certain counterpart on the new part: choose one of pins for its net, and wire "
     "it with fusion_sch_connect. Rows without oldPin can be posted there as they are."
 )
+_CALLED_OTHERWISE = "it has none of that one's order numbers. Pass `value` as the product has it, if that one is meant."
 _MOVE_FIRST = "Where a new pin comes to stand on another part's, move the part aside first (fusion_sch_edit, moveBy)"
 _ASIDE = (
     " Pins under pinsOnPins stand on pins of other parts, and aren't connected with them: move the part aside "
@@ -46,7 +47,7 @@ def sch_swap_part(edit, args):
     asked = part.get("value", "") if args.get("keepComment") is True else _value_asked(args, lib, part)
     quantity = _quantity_for(source.deviceset(str(args["symbol"])), lib, part)
     device = Device(source, args, asked or quantity, part)
-    value = meant_value(device.name, asked) or _value_that_stays(lib, part, device)
+    value = meant_value(device.name, asked) or _value_that_stays(lib, part, device, args)
     if len(device.gates) > 1 or len(lib.gates(part)) > 1:
         sfail(
             "not_supported",
@@ -92,7 +93,10 @@ def sch_swap_part(edit, args):
     _check_nets(edit, name, pins, found)
     meeting = [{"pin": pin, "on": other} for pin, other in pins_on_pins(edit, name, found).items()]
     told = {**answer, **_connections(name, old, found, pins), "wiresCut": cut, "pinsOnPins": meeting}
-    return edit.reply(**told, _hint=_HINT + _ASIDE if meeting else _HINT)
+    hint = _HINT + _ASIDE if meeting else _HINT
+    if not device.product.may_be_called(value):
+        hint = f"{name} is called {value}, which its new product isn't: {_CALLED_OTHERWISE} {hint}"
+    return edit.reply(**told, _hint=hint)
 
 
 def _value_asked(args, lib, part):
@@ -129,11 +133,12 @@ def _work_either_way(old, lib, part, device):
     return have_two_pins and prefixes <= {"R", "L", "FB"}
 
 
-def _value_that_stays(lib, part, device):
-    """What the part is called stays on another footprint, unless it names the old product.
+def _value_that_stays(lib, part, device, args):
+    """What the part is called stays where that says nothing new of its new product.
 
-    A value that it had from its old product stays where the new one has none, unless it is a type's name. A part of
-    another component keeps its quantity, or a word that says what it is for, where it has no value of its own.
+    On another `footprint` it stays, too, unless it was said of the old product. A value that the part had from that one
+    stays where the new one has none, unless it is a type's name. A part of another component keeps its quantity, or a
+    word that says what it is for, where it has no value of its own.
     """
     value, old, new = lib.given_value(part), product_of(lib, part), device.product
     is_products_own = old is not None and value in ("", old.value)
@@ -146,9 +151,8 @@ def _value_that_stays(lib, part, device):
     if is_products_own:
         is_value = same_value(old.value, new.bought_value) or is_quantity(old.value) or not may_name_product(old.value)
         return old.value if not new.value and is_value else ""
-    limits = ratings_in(value)
-    is_old_rating = bool(limits and new.value) and limits <= old.limits and not limits <= new.limits
-    return "" if is_old_rating or old.is_called(value) and not new.is_called(value) else value
+    is_as_it_was = any(args.get(name) for name in ("footprint", "comment", "value")) and not old.is_meant_by(value)
+    return value if new.may_be_called(value) or is_as_it_was else ""
 
 
 def _quantity_for(deviceset, lib, part):
@@ -201,9 +205,9 @@ def _attributes_due(lib, part, device, value, wanted):
         sfail("bad_args", f"{part.get('name')} has no {', '.join(missing)} to keep (its attributes: {known})")
     kept = {name.upper(): before[name.upper()] for name in wanted}
     own, product = attributes_of(part), device.product
-    if device.is_of(part) and product.attributes == lib.product_attributes(part):
-        is_same = not value or value == lib.given_value(part)
-        due = before if is_same else attributes_after(lib, part, {"VALUE": value}) | kept
+    is_same = device.is_of(part) and product.attributes == lib.product_attributes(part)
+    if is_same and product.may_be_called(value):
+        due = attributes_after(lib, part, {"VALUE": value or product.value}) | kept
         own = {name: text for name, text in order_numbers(own).items() if due.get(name) == text}
         return before, due, kept | own
     own = {name: text for name, text in own.items() if not goes_with_part(name)}

@@ -436,9 +436,11 @@ class Ordering(ProductsTest):
             ({"Comment": "see note 3"}, "10k", {"MPN": "OWN"}),
             ({"Comment": "16V"}, "10k", {"MPN": "OWN"}),  # of which nothing was known
             ({"Comment": "22k"}, "10k", {}),
-            ({"Comment": "22k", "LCSC": "C22"}, "10k", {"LCSC": "C22"}),
-            ({"Comment": "22k", "LCSC Part #": "C22"}, "22k", {"LCSC PART #": "C22"}),  # the bill's own columns
-            ({"Comment": "22k", "JLCPCB Part #": "C22"}, "22k", {"JLCPCB PART #": "C22"}),
+            # JLCPCB's own columns
+            ({"Comment": "22k", "LCSC": "C22"}, "22k", {"LCSC": "C22"}),
+            ({"Comment": "22k", "LCSC Part #": "C22"}, "22k", {"LCSC PART #": "C22"}),
+            ({"Comment": "22k", "JLCPCB Part #（optional）": "C22"}, "22k", {"JLCPCB PART #（OPTIONAL）": "C22"}),
+            ({"Comment": "", "LCSC": "C22"}, "10k", {"MPN": "OWN", "LCSC": "C22"}),
         ]
         for given, value, numbers in cases:
             with self.subTest(given):
@@ -568,10 +570,10 @@ class Ordering(ProductsTest):
         for value, numbers in [("10 kΩ", bought), ("4.7k", {}), ("10k", bought), ("4.7k", {})]:
             self.verb("sch_edit", edits=[{"designator": "R9", "action": "comment", "text": value}])
             self.assertEqual(self.bought_as("R9"), (value, numbers))
-        self.verb("sch_swap_part", **resistor, device="-5DPAK")
-        self.verb("sch_edit", edits=[{"designator": "R9", "action": "comment", "text": "4.7k"}])
-        self.verb("sch_swap_part", **resistor, device="-3.3")
-        self.assertEqual(self.bought_as("R9"), ("4.7k", {}))
+        for device, expected in [("-5DPAK", ("10k", {"PROD_ID": "IC-51"})), ("-3.3", ("10KOHM-3.3", bought))]:
+            self.verb("sch_edit", edits=[{"designator": "R9", "action": "comment", "text": "4.7k"}])
+            self.verb("sch_swap_part", **resistor, device=device)
+            self.assertEqual(self.bought_as("R9"), expected)
 
     def test_a_generic_part_keeps_its_value_on_another_footprint(self):
         """Its products have a blank as VALUE and number."""
@@ -582,12 +584,27 @@ class Ordering(ProductsTest):
         self.assertEqual(self.verb("sch_swap_part", **resistor, device="-5DPAK")["kept"], {"value": "4k7"})
         self.assertEqual(self.bought_as("R9"), ("4k7", {}))
 
-    def test_a_part_that_somebody_called_otherwise_than_its_product_stays_so_on_another_footprint(self):
-        regulator = {"library": "supplies", "symbol": "REG", "designator": "U5"}
-        self.verb("sch_place_part", **regulator, device="-5", comment="4.5V", y=4000)
-        for device, bought in [("-5DPAK", ("4.5V", {})), ("-3.3", ("3.3V", {"PROD_ID": "IC-33"}))]:
-            self.verb("sch_swap_part", **regulator, device=device)
-            self.assertEqual(self.bought_as("U5"), bought)
+    def test_a_part_that_somebody_called_otherwise_than_its_product_stays_so_only_on_another_footprint(self):
+        capacitor = {"library": "supplies", "symbol": "10UF", "designator": "C5"}
+        fitted = {"footprint": "DPAK"}
+        cases = [  # how the 10 uF one is replaced that somebody called 22uF, and bought so; what it is then
+            ({}, ("10uF", {"MPN": "C-25"})),
+            ({"device": "-6.3V"}, ("10uF", {"MPN": "C-6"})),
+            ({"device": "-DPAK-10V"}, ("10uF", {})),
+            ({"footprint": "SOT23"}, ("22uF", {})),
+            (fitted, ("22uF", {})),
+            ({**fitted, "value": "10uF"}, ("10uF", {})),
+            ({"value": "22uF"}, ("22uF", {})),
+        ]
+        self.verb("sch_place_part", **capacitor, device="-25V", y=4000)
+        for args, bought in cases:
+            with self.subTest(args):
+                self.verb("sch_swap_part", **capacitor, device="-25V")
+                self.verb("sheet_params", designators="C5", params={"VALUE": "22uF", "LCSC": "C22"})
+                for _ in range(2):  # a call that is posted again changes nothing more
+                    answer = self.verb("sch_swap_part", **capacitor, **args)
+                    self.assertEqual(self.bought_as("C5"), bought)
+                    self.assertEqual("C5 is called 22uF" in answer["_hint"], bought[0] == "22uF")
 
     def test_a_number_of_another_product_leaves_none_of_the_old_one(self):
         given = {"MPN": "OLD", "LCSC": "C1", "MANUFACTURER": "ACME", "DNP": "1"}

@@ -216,7 +216,12 @@ class Regulators(ProductsTest):
             with self.subTest(given):
                 self.regulator()
                 self.verb("sheet_params", designators="U9", params=given)
-                self.swap_for_itself_and_another()
+                has = self.bought_as("U9")
+                regulator = {"library": "supplies", "symbol": "REG", "designator": "U9"}
+                answer = self.verb("sch_swap_part", **regulator, device="-5")
+                self.assertEqual((self.bought_as("U9"), answer["now"]["numbers"]), (has, has[1]))
+                self.verb("sch_swap_part", **regulator, device="-5DPAK")
+                self.assertEqual(self.bought_as("U9"), ("5V", {"PROD_ID": "IC-51"}))
 
     def test_the_same_product_with_another_value_has_no_numbers_of_the_old_one(self):
         numbers = {"MPN": "RC0603"}
@@ -226,19 +231,6 @@ class Regulators(ProductsTest):
             row = {**self.part("R1"), change: f"{change}7k"}
             self.verb("sch_swap_part", **row, symbol="R")
             self.assertEqual(self.part("R1")["value"], row[change])
-
-    def test_the_same_product_again_keeps_the_parts_value(self):
-        self.regulator()
-        self.type("VALUE U9 MAIN;")
-        self.swap_for_itself_and_another()
-
-    def swap_for_itself_and_another(self):
-        has = self.bought_as("U9")
-        regulator = {"library": "supplies", "symbol": "REG", "designator": "U9"}
-        answer = self.verb("sch_swap_part", **regulator, device="-5")
-        self.assertEqual((self.bought_as("U9"), answer["now"]["numbers"]), (has, has[1]))
-        self.verb("sch_swap_part", **regulator, device="-5DPAK")
-        self.assertEqual(self.bought_as("U9"), ("5V", {"PROD_ID": "IC-51"}))
 
     def test_where_products_differ_in_their_value_the_caller_is_asked(self):
         """But not where the part is one of them: it stays what it is, so that a call can be posted again."""

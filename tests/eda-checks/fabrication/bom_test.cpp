@@ -87,6 +87,11 @@ const LineCase kLines[] = {
      "'product': 'C', 'params': {'RATING': '10V', 'TYPE': 'Y5V'}}, {'designator': 'C4', 'value': '1uF', 'product': "
      "'C', 'params': {'RATING': '10V', 'NOTE': 'near U1'}}",
      "[C1,C4][C2][C3]"},
+    {"one whose COMMENT says another value may have the number of that one",
+     "{'designator': 'R1', 'value': '10k', 'product': 'R', 'params': {'LCSC': 'C2', 'COMMENT': '1k'}}, "
+     "{'designator': 'R2', 'value': '10k', 'product': 'R'}, {'designator': 'R3', 'value': '22k', 'product': 'R', "
+     "'params': {'LCSC': 'C3', 'COMMENT': '22 kOhm'}}, {'designator': 'R4', 'value': '22k', 'product': 'R'}",
+     "[R1][R2][R3,R4]"},
     {"nor is its namesake of another library",
      "{'designator': 'Q1', 'value': '1A', 'product': 'Q', 'library': 'npn'}, {'designator': 'Q2', 'value': '1A', "
      "'product': 'Q', 'library': 'pnp'}",
