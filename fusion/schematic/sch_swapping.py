@@ -211,7 +211,7 @@ def _attributes_due(lib, part, device, value, wanted):
         own = {name: text for name, text in order_numbers(own).items() if due.get(name) == text}
         return before, due, kept | own
     own = {name: text for name, text in own.items() if not goes_with_part(name)}
-    return product.attributes, product.attributes_with(value) | own | kept, kept
+    return before if is_same else product.attributes, product.attributes_with(value) | own | kept, kept
 
 
 def _bought_by(attributes):

@@ -605,6 +605,9 @@ class Ordering(ProductsTest):
                     answer = self.verb("sch_swap_part", **capacitor, **args)
                     self.assertEqual(self.bought_as("C5"), bought)
                     self.assertEqual("C5 is called 22uF" in answer["_hint"], bought[0] == "22uF")
+        self.verb("sheet_params", designators="C5", params={"LCSC": "C22"})
+        answer = self.verb("sch_swap_part", **capacitor, footprint="SOT23")
+        self.assertEqual(answer["numbersDropped"], {"LCSC": "C22"})
 
     def test_a_number_of_another_product_leaves_none_of_the_old_one(self):
         given = {"MPN": "OLD", "LCSC": "C1", "MANUFACTURER": "ACME", "DNP": "1"}
