@@ -10,7 +10,7 @@ from front_tab import in_front
 from refusals import the_one
 from sch_device_diff import BoardFacts
 from sch_library import device_pins
-from sch_products import is_product, products_of, the_product
+from sch_products import are_alike, is_product, products_of, the_product
 from sch_reading import sfail
 from use_library import use_library
 
@@ -152,6 +152,8 @@ class Device:
         symbol = symbol.removesuffix(f"@{source.name}")
         if symbol.lower() != self.name.lower() and args.get("device") is None:
             args = {**args, "device": symbol}
+        # Whether the call says of what value it is to be, as 10UF and 7812 do, and 78* doesn't.
+        self.is_named = args.get("device") is not None or are_alike(products_of(self.deviceset))
         if part is not None and part.get("deviceset", "").lower() != self.name.lower():
             part = None  # one of that name in another library has the same products
         self.product, self.for_other_volts = the_product(self.deviceset, args, value, part)

@@ -254,9 +254,9 @@ def the_product(deviceset, args, value, part):
             raise Refused("ambiguous_part", error, candidates=[one.told() for one in fitting], _hint=hint)
     elif not is_named and any(one.volts is not None for one in left):
         left = _within(_limits_said(value), left) or left
-    if part is None and not _are_alike(left):
+    if part is None and not are_alike(left):
         left = _generic_ones(left, value) or left
-    if _are_alike(left):
+    if are_alike(left):
         others = {one.volts: one for one in reversed(left) if one.volts not in (None, left[0].volts)}
         return left[0], [others[volts] for volts in sorted(others)]
     return the_one("part", asked, left, Product.told, _HINT), []
@@ -336,7 +336,7 @@ def _generic_ones(products, value):
     return [one for one in products if value and one.is_generic and one.prefix.upper() not in _WITH_LABELS]
 
 
-def _are_alike(products):
+def are_alike(products):
     """Whether they differ neither in their rating nor in their value, where they have one."""
     values = [one.bought_value for one in products if one.bought_value]
     ratings = {one.rating.lower() for one in products}

@@ -31,7 +31,7 @@ _HINT = (
     "lostConnections: an oldPin has no certain counterpart on the new part: choose one of pins for its net, and wire "
     "it with fusion_sch_connect. Rows without oldPin can be posted there as they are."
 )
-_CALLED_OTHERWISE = "it has none of that one's order numbers. Pass `value` as the product has it, if that one is meant."
+_CALLED_OTHERWISE = "is still called {}, which its product isn't: pass `value` as that one has it, if it is meant."
 _MOVE_FIRST = "Where a new pin comes to stand on another part's, move the part aside first (fusion_sch_edit, moveBy)"
 _ASIDE = (
     " Pins under pinsOnPins stand on pins of other parts, and aren't connected with them: move the part aside "
@@ -95,7 +95,7 @@ def sch_swap_part(edit, args):
     told = {**answer, **_connections(name, old, found, pins), "wiresCut": cut, "pinsOnPins": meeting}
     hint = _HINT + _ASIDE if meeting else _HINT
     if not device.product.may_be_called(value):
-        hint = f"{name} is called {value}, which its new product isn't: {_CALLED_OTHERWISE} {hint}"
+        hint = f"{name} {_CALLED_OTHERWISE.format(value)} {hint}"
     return edit.reply(**told, _hint=hint)
 
 
@@ -136,9 +136,9 @@ def _work_either_way(old, lib, part, device):
 def _value_that_stays(lib, part, device, args):
     """What the part is called stays where that says nothing new of its new product.
 
-    On another `footprint` it stays, too, unless it was said of the old product. A value that the part had from that one
-    stays where the new one has none, unless it is a type's name. A part of another component keeps its quantity, or a
-    word that says what it is for, where it has no value of its own.
+    Where the call names no value, as one for another footprint, it stays as well, unless it was said of the old
+    product. A value that the part had from that one stays where the new one has none, unless it is a type's name. A
+    part of another component keeps its quantity, or a word that says what it is for, where it has no value of its own.
     """
     value, old, new = lib.given_value(part), product_of(lib, part), device.product
     is_products_own = old is not None and value in ("", old.value)
@@ -151,8 +151,9 @@ def _value_that_stays(lib, part, device, args):
     if is_products_own:
         is_value = same_value(old.value, new.bought_value) or is_quantity(old.value) or not may_name_product(old.value)
         return old.value if not new.value and is_value else ""
-    is_as_it_was = any(args.get(name) for name in ("footprint", "comment", "value")) and not old.is_meant_by(value)
-    return value if new.may_be_called(value) or is_as_it_was else ""
+    is_said = value in (args.get("comment"), args.get("value"))
+    is_asked_anew = device.is_named and not args.get("footprint") and not is_said
+    return value if new.may_be_called(value) or not (is_asked_anew or old.is_meant_by(value)) else ""
 
 
 def _quantity_for(deviceset, lib, part):
@@ -206,7 +207,7 @@ def _attributes_due(lib, part, device, value, wanted):
     kept = {name.upper(): before[name.upper()] for name in wanted}
     own, product = attributes_of(part), device.product
     is_same = device.is_of(part) and product.attributes == lib.product_attributes(part)
-    if is_same and product.may_be_called(value):
+    if is_same and (product.may_be_called(value) or not device.is_named):
         due = attributes_after(lib, part, {"VALUE": value or product.value}) | kept
         own = {name: text for name, text in order_numbers(own).items() if due.get(name) == text}
         return before, due, kept | own

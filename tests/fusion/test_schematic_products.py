@@ -584,7 +584,7 @@ class Ordering(ProductsTest):
         self.assertEqual(self.verb("sch_swap_part", **resistor, device="-5DPAK")["kept"], {"value": "4k7"})
         self.assertEqual(self.bought_as("R9"), ("4k7", {}))
 
-    def test_a_part_that_somebody_called_otherwise_than_its_product_stays_so_only_on_another_footprint(self):
+    def test_a_part_that_somebody_called_otherwise_than_its_product_stays_so_unless_that_is_asked_for_by_name(self):
         capacitor = {"library": "supplies", "symbol": "10UF", "designator": "C5"}
         fitted = {"footprint": "DPAK"}
         cases = [  # how the 10 uF one is replaced that somebody called 22uF, and bought so; what it is then
@@ -604,10 +604,15 @@ class Ordering(ProductsTest):
                 for _ in range(2):  # a call that is posted again changes nothing more
                     answer = self.verb("sch_swap_part", **capacitor, **args)
                     self.assertEqual(self.bought_as("C5"), bought)
-                    self.assertEqual("C5 is called 22uF" in answer["_hint"], bought[0] == "22uF")
+                    self.assertEqual("C5 is still called 22uF" in answer["_hint"], bought[0] == "22uF")
         self.verb("sheet_params", designators="C5", params={"LCSC": "C22"})
         answer = self.verb("sch_swap_part", **capacitor, footprint="SOT23")
         self.assertEqual(answer["numbersDropped"], {"LCSC": "C22"})
+        regulator = {"library": "supplies", "symbol": "REG", "designator": "U5"}  # which says no voltage
+        self.verb("sch_place_part", **regulator, device="-5", comment="4.5V", x=4000, y=4000)
+        for args, bought in [({}, "4.5V"), ({"footprint": "DPAK"}, "4.5V"), ({"device": "-3.3"}, "3.3V")]:
+            self.verb("sch_swap_part", **regulator, **args)
+            self.assertEqual(self.bought_as("U5")[0], bought)
 
     def test_a_number_of_another_product_leaves_none_of_the_old_one(self):
         given = {"MPN": "OLD", "LCSC": "C1", "MANUFACTURER": "ACME", "DNP": "1"}
