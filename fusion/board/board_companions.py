@@ -2,7 +2,15 @@
 
 from collections import defaultdict
 
-from board_geometry import Placement, anchor_in_text, bounds, degrees_within_turn, rounded, rounded_point
+from board_geometry import (
+    Placement,
+    anchor_in_text,
+    bounds,
+    degrees_within_turn,
+    line_pitch,
+    rounded,
+    rounded_point,
+)
 from board_parts import body_box
 from board_rules import CLEARANCES
 from eagle_form import number
@@ -160,13 +168,14 @@ def _part_label(part, attribute, text):
 
 
 def _label(label, text, place, side):
-    size = number(label, "size", 1.27)
-    width = size * max(len(text), 1) * 0.8
+    size, lines = number(label, "size", 1.27), text.splitlines() or [""]
+    width = size * max(1, *map(len, lines)) * 0.8
+    height = size + (len(lines) - 1) * line_pitch(label, size)
     across, up = anchor_in_text(label)
-    left, low = -across * width, -up * size
+    left, low = -across * width, -up * height
     # Readers take a text to be aligned at its lower left, so it is told that way.
     x, y = rounded_point(place.point((left, low)))
-    corners = [place.point((left + w, low + h)) for w in (0.0, width) for h in (0.0, size)]
+    corners = [place.point((left + w, low + h)) for w in (0.0, width) for h in (0.0, height)]
     return {
         "text": text,
         "x": x,

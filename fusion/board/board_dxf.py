@@ -8,7 +8,7 @@ import re
 from dataclasses import replace
 
 from board_arguments import bad_args
-from board_geometry import Placement, rectangle_points
+from board_geometry import Placement, anchor_in_text, line_pitch, rectangle_points
 from board_outline import Edge, loops_of, without_repeats
 from dxf_file import DxfFile
 from eagle_board import mirrored_layer
@@ -155,14 +155,15 @@ def _draw_text(drawing, text, placement, texts):
     if content.startswith(">"):
         content = texts.get(content[1:].upper(), "")
     place = placement.placed(Placement.of(text))
-    degrees, align = place.degrees % 360, text.get("align", "bottom-left")
+    degrees, align, (_, up) = place.degrees % 360, text.get("align", "bottom-left"), anchor_in_text(text)
     may_stand_on_its_head = "S" in text.get("rot", "")
     if 90 < degrees <= 270 and not may_stand_on_its_head:
-        degrees, align = degrees - 180, _opposite(align)
-    first_line, size = Placement(place.x, place.y, degrees, place.mirrored), number(text, "size")
-    for index, line in enumerate(content.splitlines()):
-        point = first_line.point((0.0, -1.5 * index * size))
-        drawing.text(line, point, size, first_line.turn, align, place.mirrored)
+        degrees, align, up = degrees - 180, _opposite(align), 1 - up
+    anchor, size = Placement(place.x, place.y, degrees, place.mirrored), number(text, "size")
+    lines, pitch = content.splitlines(), line_pitch(text, size)
+    for index, line in enumerate(lines):
+        above = (1 - up) * (len(lines) - 1) - index
+        drawing.text(line, anchor.point((0.0, above * pitch)), size, anchor.turn, align, place.mirrored)
 
 
 def _opposite(align):

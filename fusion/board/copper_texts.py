@@ -1,7 +1,7 @@
 """Texts that are written in copper. They belong to no net, and join whatever they lie across."""
 
 from board_copper import Copper, touch
-from board_geometry import Placement, anchor_in_text, rounded_point
+from board_geometry import Placement, anchor_in_text, line_pitch, rounded_point
 from eagle_form import number
 
 # Of a letter's height. Fusion draws most of them 0.9 wide and small ones 0.7 high; none stands on its head.
@@ -25,7 +25,7 @@ def copper_texts(board):
 def _boxes(text):
     lines = text.text.splitlines()
     size = number(text, "size")
-    pitch = size * (1 + number(text, "distance", 50) / 100)  # from line to line
+    pitch = line_pitch(text, size)
     height = size + (len(lines) - 1) * pitch
     letters = []
     for index, line in enumerate(lines):

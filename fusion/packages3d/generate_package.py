@@ -34,6 +34,8 @@ _REFRESH = (
 
 
 def handle(app, args, action):
+    if min(args["etchDepthCm"], args["etchHeightMm"] or 0) < 0:
+        return {"success": False, "errorCode": "bad_args", "error": "etchDepthMm and etchHeightMm are lengths above 0"}
     generator = _find_generator()
     with _importable(generator):
         return _make(app, args, generator)

@@ -11,7 +11,7 @@ import adsk.fusion
 _TOP_BAND = 0.05  # of the whole height
 _ROOM = 0.80  # of the face, so that a tenth stays free at each side
 _WHY = {
-    "band": "top 5% of whole-chip bbox excludes terminal tops that tie the body",
+    "band": f"top {_TOP_BAND:.0%} of whole-chip bbox excludes terminal tops that tie the body",
     "largestArea": "molded body top beats small terminal faces in the band",
     "longAxis": "text runs along the longest face axis for maximum room",
     "fit": "h = min(boxH/(1.35*lines), boxW/(0.75*maxChars)) - glyphs ~0.75h wide",
@@ -52,7 +52,7 @@ def _top_face(root, band):
     """The largest that looks up and lies in the band."""
     faces = [face for body in root.bRepBodies for face in body.faces if _looks_up(face) and face.centroid.z >= band]
     if not faces:
-        raise RuntimeError("ETCH_NO_TOP_FACE: no upward planar face in the top 5% of the chip bbox")
+        raise RuntimeError(f"ETCH_NO_TOP_FACE: no upward planar face in the top {_TOP_BAND:.0%} of the chip bbox")
     return max(faces, key=lambda face: face.area)
 
 
@@ -130,7 +130,7 @@ class _FittedText:
         return {
             "longAxis": "sketch-y" if self._upright else "sketch-x",
             "rotatedDeg": 90 if self._turned else 0,
-            "textBox": {"c1": first, "c2": second, "marginPct": 10},
+            "textBox": {"c1": first, "c2": second, "marginPct": round(50 * (1 - _ROOM))},
             "textHeightMm": round(self._size * 10, 4),
             "lines": self._lines,
             "maxLineChars": self._longest,

@@ -197,7 +197,7 @@ def _point(edit, device, gate, args, words):
         sfail(
             "off_the_sheet",
             "Fusion cannot place a part this far out (past about 2 m it drops it silently and the name stays "
-            "unusable): keep x and y within 76770 mil",
+            f"unusable): keep x and y within {_FARTHEST / MIL // 10 * 10:.0f} mil",
         )
     others = [pin["at"] for pin in edit.sheet.pins if pin["ref"] == words[">NAME"]]
     is_posted_again = any(same(shifted(pin["at"], point), other) for pin in outline[1] for other in others)

@@ -236,7 +236,8 @@ class Boards(CommandsTest):
         self.assertEqual((answer["success"], answer["dpi"]), (True, 150), answer)
         self.assertTrue(Path(answer["data"]["path"]).read_bytes().startswith(png.SIGNATURE))
         self.assertIn("board_outline", self.ask("export_board_image", listPresets=True)["presets"])
-        self.assertEqual(self.refused("export_board_image", outputPath="x.png", preset="nope")["errorCode"], "bad_args")
+        for wrong in ({"preset": "nope"}, {"dpi": -5}):
+            self.assertEqual(self.refused("export_board_image", outputPath="x.png", **wrong)["errorCode"], "bad_args")
         self.ask("show_3d_board")
         silk = self.ask("take_silkscreen_screenshot", outputPath=f"{self.home}/silk.png", layer="bottom")
         self.assertTrue(Path(silk["path"]).exists())

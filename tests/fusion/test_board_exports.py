@@ -42,6 +42,13 @@ class Dxf(BoardTest):
                 text = self.write("21")[1][0][0][1]
                 self.assertEqual((text[50][0], text[72][0]), (angle, across))
 
+    def test_the_lines_of_a_text_are_aligned_together(self):
+        text = BOARD.replace('size="1.5" layer="21">AMP<', 'size="1.5" layer="21" align="{}">AMP\nv2<')
+        for align, heights in (("bottom-left", [19.25, 17]), ("center", [18.125, 15.875]), ("top-left", [17, 14.75])):
+            with self.subTest(align):
+                self.open("amp.brd", text.format(align))
+                self.assertEqual([float(facts[20][0]) for _, facts in self.write("21")[1][0][:2]], heights)
+
     def test_texts_keep_their_letters(self):
         """An R12 file has no letters beyond ASCII, only their codes."""
         self.open("amp.brd", BOARD.replace(">AMP<", ">10\u00b5F 5\u03a9<"))

@@ -57,6 +57,7 @@ TEST_F(GeneratePackage, MakesAMarkingFitOrWarns) {
 
   const Json long_one = generate(R"({"type": "chip", "etch": "RC0603FR-0710KL RC0603FR-0710KL 2026"})");
   EXPECT_TRUE(contains(long_one["warnings"][0].as_text(), "too large")) << long_one;
+  EXPECT_EQ(generate(R"({"type": "chip", "etch": "A", "etchDepthMm": -0.05})")["errorCode"].as_text(), "bad_args");
 }
 
 TEST_F(GeneratePackage, KeepsWhatSomebodyHasWrittenInItsPlace) {

@@ -78,6 +78,11 @@ def anchor_in_text(text):
     return _ALIGNED.get(across, 0.5), _ALIGNED.get(up, 0.5)
 
 
+def line_pitch(text, size):
+    """From one line of a text to the next; all its lines together are aligned at its anchor."""
+    return size * (1 + number(text, "distance", 50) / 100)
+
+
 @dataclass(frozen=True)
 class Arc:
     """Runs counter-clockwise from `start_angle` to `end_angle`."""

@@ -145,9 +145,12 @@ def layer_numbers(app, args, layers):
 def export_layers(app, args, layers, monochrome=False):
     document = handed_out(app, args, board_document(app, args), DESIGN)
     layers = layers if layers == "ALL" else layer_numbers(app, args, layers)
+    dpi = int(arguments.number(args, "dpi", 300))
+    if dpi < 1:
+        raise CommandFailed(f"dpi must be above 0, not {dpi}.", "bad_args")
     path = arguments.output_path(args)
     with in_front(app, document):
-        dpi = editor.export_image(app, path, layers, int(arguments.number(args, "dpi", 300)), monochrome)
+        dpi = editor.export_image(app, path, layers, dpi, monochrome)
     return success({"path": path, "dpi": dpi}, dpi=dpi)
 
 
