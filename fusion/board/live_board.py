@@ -75,6 +75,6 @@ def _act(app, document, args, action):
         added = edit.carry_out(_CHANGES[action])
         answer = edit.board.answer({"mutated": True, **added})
         if answer["mutated"]:
-            note_work(app, document)
+            note_work(app, document, is_changed=True)
         return answer
     raise Refused("unknown_action", f"The board module has no action {action}")

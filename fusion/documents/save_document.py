@@ -5,7 +5,8 @@ handle(app, {documentName or expectDocument (else the design in front), comment}
   design       the design's name
   files        [{kind, name, path}] that were saved
   versions     {kind: {before, after}} of the design's open documents
-  warnings     where a file had a newer version than the one that was open
+  warnings     where a file had a newer version than the one that was open. Only who names a document by its id saves it
+               over that
   linkedBoard  the name of the design's board, None when no board is open
 """
 
@@ -15,7 +16,7 @@ from design_documents import design_of
 from front_tab import wait_until
 from meant_without_name import works_on
 from open_design import asked_design, asked_name
-from open_documents import covered_by_saving, identity, kept_from_covering, newer_version, plain_name
+from open_documents import covered_by_saving, identity, kept_from_covering, newer_version, not_to_cover, plain_name
 from refusals import Refused
 from verb_steps import used_document
 
@@ -45,8 +46,11 @@ def save_design(app, design, comment, asked=None):
             _hint="fusion_save_to_cloud {documentId, name, projectName} gives it one.",
         )
     changed = [kind for kind, document in documents.items() if document.isModified]
-    older = older_halves(documents, changed, asked)
+    # Whoever saves the sheet doesn't mean the old board over the corrected one.
+    older = [kind for kind in changed if newer_version(documents[kind]) and identity(documents[kind]) != asked]
     changed = [kind for kind in changed if kind not in older]
+    if older and not changed and asked not in map(identity, documents.values()):
+        raise not_to_cover(documents[older[0]])
     before = {kind: version(document) for kind, document in documents.items()}
     covered = [warning for kind in changed if (warning := covered_by_saving(documents[kind]))]
     if_covered = {kind: covered_by_saving(documents[kind]) for kind in older}
@@ -80,13 +84,6 @@ def save_design(app, design, comment, asked=None):
     elif not (changed or older):
         answer["_hint"] = "Fusion reports nothing unsaved in this design."
     return answer
-
-
-def older_halves(documents, changed, asked):
-    """The kinds that stay unsaved: whoever saves the sheet doesn't mean the old board over the corrected one."""
-    older = [kind for kind in changed if newer_version(documents[kind]) and identity(documents[kind]) != asked]
-    is_one_asked = asked in map(identity, documents.values())
-    return older if is_one_asked or len(older) < len(changed) else []
 
 
 def save(document, kind, comment):

@@ -369,6 +369,9 @@ class OlderVersion(CommandsTest):
 
     def test_saving_tells_what_it_covers_and_makes_it_the_newest(self):
         self.change()
+        for names in ({}, {"documentName": "amp"}):
+            refusal = self.refused("save_to_cloud", **names)
+            self.assertEqual((refusal["errorCode"], refusal["documentId"]), ("newer_version", self.older))
         self.assertIn("version 2", str(self.run_command("save_to_cloud", documentId=self.older)["warnings"]))
         self.assertNotIn("warnings", self.run_command("save_to_cloud", documentId=self.older))
         self.assertEqual(self.ask("open_by_urn", urn=self.urn)["activeDocument"], "amp")

@@ -67,16 +67,17 @@ class SaveDocument(ModulesTest):
         self.assertTrue(answer["files"][0]["path"].endswith("/Audio/amp.fsch"))
         self.assertEqual(self.app.documents.item(1).dataFile.description, "two parts moved")
 
-    def test_a_newer_version_that_is_covered_is_told(self):
+    def test_only_its_documentId_saves_a_board_over_a_newer_version(self):
         self.saved_design()
         board = self.session.active
         board.cloud_file.add_version(BOARD_FILE.encode(), "a colleague's")
-        told = []
-        for _ in range(2):
-            self.session.mark_modified(board)
-            told.append(self.save(documentName="amp").get("warnings", []))
-        self.assertIn("version 2", told[0][0])
-        self.assertEqual(told[1], [])
+        self.session.mark_modified(board)
+        for names in ({}, {"documentName": "amp"}):
+            refusal = self.save(**names)
+            self.assertEqual((refusal["errorCode"], board.modified), ("newer_version", True))
+        self.assertIn("version 2", self.save(documentId=refusal["documentId"])["warnings"][0])
+        self.session.mark_modified(board)
+        self.assertNotIn("warnings", self.save(documentName="amp"))
 
     def test_a_3d_board_without_a_file_keeps_nothing_from_being_saved(self):
         self.saved_design()

@@ -200,6 +200,8 @@ class Names(OpenDocumentsTest):
             self.app.activeDocument.saveAs("amp", folders.add(f"Cases {folders.count}"), "", "")
 
         def by_agent(board):
+            for tab in open_documents.open_tabs(self.app):  # he has looked at all that is open
+                self.ask("activate_document", name=open_documents.identity(tab))
             self.ask("close_document", documentId=board, save=False, fromCaller=True)
 
         def by_person(board):
@@ -281,14 +283,25 @@ class Callers(OpenDocumentsTest):
         ("agent edits Boards/amp, he closes Boards/amp, he opens Old/amp, he opens Boards/amp", "amp", *REOPENED),
         ("agent edits Boards/amp, agent restarts Fusion, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
         ("agent edits Boards/amp, he loses Fusion, he opens Old/amp, he opens Boards/amp", "amp", *REOPENED),
-        ("agent edits Boards/amp, agent closes amp, he opens Old/amp", "amp", AMBIGUOUS, "Old/amp"),
-        ("agent opens Boards/amp, he opens Old/amp, agent closes Boards/amp", "amp", AMBIGUOUS, "Old/amp"),
+        ("agent edits Boards/amp, agent closes amp, he opens Old/amp", "amp", AMBIGUOUS, AMBIGUOUS),
+        ("agent opens Boards/amp, he opens Old/amp, agent closes Boards/amp", "amp", AMBIGUOUS, AMBIGUOUS),
         ("agent edits Boards/amp, agent closes amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
-        ("agent edits Boards/amp, agent closes amp, he opens Old/amp, agent finds amp", "amp", "Boards/amp", "Old/amp"),
-        ("agent edits Boards/amp, agent closes amp, agent finds amp", "amp", "Boards/amp", "document_not_open"),
+        ("agent edits Boards/amp, agent closes amp, he opens Old/amp, agent finds amp", "amp", *REOPENED),
+        ("agent edits Boards/amp, agent closes amp, agent finds amp", "amp", *OWN),
         ("agent edits Boards/amp, he closes Boards/amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
         ("agent edits Boards/amp, agent edits Old/amp, agent closes Old/amp, he opens Old/amp", "amp", *REOPENED),
         ("agent edits Boards/amp, agent reads amp, agent edits Old/amp, agent saves Old/amp as amp 4", "amp", *OWN),
+        # A person's design at which the agent has only looked is no substitute for his own.
+        ("he opens Old/amp, agent shows amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *[AMBIGUOUS] * 2),
+        ("he opens Old/amp, agent shows amp, agent edits Boards/amp, agent closes Boards/amp", None, *ASKED),
+        ("agent edits Boards/amp, he opens Old/amp, agent shows Old/amp, agent closes Boards/amp", None, *ASKED),
+        ("he opens Old/amp, agent edits amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *OLD),
+        (
+            "agent opens Boards/amp, agent reads amp, he opens Old/amp, agent shows Old/amp, "
+            "agent saves Boards/amp as amp 5",
+            "amp",
+            *[AMBIGUOUS] * 2,
+        ),
         # Files, which Fusion may call otherwise
         ("agent loads Boards/amp v2, he opens Old/amp v2", "amp v2", "Boards/amp_v2", AMBIGUOUS),
         ("agent loads Boards/amp v2, agent reads amp v2, agent loads Old/amp v2", "amp v2", "Old/amp_v2", AMBIGUOUS),
@@ -329,7 +342,7 @@ class Callers(OpenDocumentsTest):
         ("agent edits Boards/amp, he sleeps since, he opens Boards/psu", None, *["Boards/psu"] * 2),
         ("he opens Boards/amp, agent reads amp, he opens Old/amp", None, *ASKED),
         ("he opens Boards/amp, agent reads amp, he opens Old/amp, he shows Boards/amp", None, *OWN),
-        ("he opens Old/amp, agent opens Boards/amp, agent closes Boards/amp", None, ASKED[0], "Old/amp"),
+        ("he opens Old/amp, agent opens Boards/amp, agent closes Boards/amp", None, *ASKED),
         ("agent opens Boards/amp, agent closes amp, he opens Boards/amp", None, *OWN),
         ("he opens Boards/amp, agent opens Boards/psu, agent shows amp", None, "Boards/amp", "Boards/amp"),
     )
@@ -452,7 +465,7 @@ class Callers(OpenDocumentsTest):
         self.refused("save_to_cloud", documentName=design, nextVersionOf="urn:none")
 
     def agent_shows(self, design):
-        self.ask("show_2d_board", documentName=design)
+        self.ask("show_2d_board", documentName=self.called(design))
 
     def agent_closes(self, design):
         self.ask("close_document", name=self.called(design), save=True, fromCaller=True)

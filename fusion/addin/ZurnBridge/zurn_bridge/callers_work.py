@@ -40,8 +40,8 @@ class _Note:
     documents: list  # ids
     place: tuple | None  # as place_of() tells
     file: dict | None  # what opens it again
+    is_changed: bool = False  # he has changed or saved it, and not only looked at it
     is_over: bool = False  # he has closed it himself
-    is_given_up: bool = False  # so that its name may mean somebody's other design, though no library or enclosure
     is_coming: bool = False  # a verb opens it in the background
 
 
@@ -61,24 +61,26 @@ def step_of(app, caller, ends_fusion=False):
 
 
 @contextlib.contextmanager
-def closed_by_caller(app, documents):
-    """Around closing what he himself wants closed, wherever he had it from.
+def given_up_by_caller(app, documents):
+    """Around closing what he himself wants closed, wherever he had it from, or saving it under another name.
 
-    Verbs also close copies of their own, which leave no trace.
+    A namesake at which he has only looked is no substitute for it. Verbs also close copies of their own, which leave no
+    trace.
     """
     places = {place_of(document) for document in documents} - {None}
     ids = [identity(document) for document in documents]
+    his = [note for note in _own_notes() if note.place in places or _has_any(note, ids)]
+    his = list(filter(_is_called_so_still, his))
     yield
-    for note in _own_notes():
-        if (note.place in places or _has_any(note, ids)) and not documents_of(app, note):
-            note.is_over = True
-    _forget(lambda note: note.is_over and note.kind != DESIGN)  # libraries come and go under one name
-    # Of several agents another one may mean the namesake. But nobody means the older version that lay open beside the
-    # closed one.
-    beside = {place_of(tab) for tab in open_tabs(app)} - {None}
-    for note in _own_notes():
-        if note.is_over and not (caller_is_one() or note.place in beside):
-            note.is_given_up = True
+    _follow({identity(tab): tab for tab in open_tabs(app)})
+    for note in his:
+        note.is_over = not documents_of(app, note)
+    gone = [note for note in his if not _is_called_so_still(note)]
+
+    def is_substitute(note):  # as a library or an enclosure can be for a design
+        return any(_called(note) == _called(one) and one.kind in (note.kind, DESIGN) for one in gone)
+
+    _forget(lambda note: note not in gone and is_substitute(note) and not _has_changed(note))
 
 
 def is_others(documents):
@@ -92,9 +94,10 @@ def caller_is_one():
     return _noted.caller != ""
 
 
-def note_work(app, document, called_as=None):
+def note_work(app, document, called_as=None, is_changed=False):
     """The caller works on this one. `called_as` is the name under which he has just opened or made it: his word."""
     note = _note(app, document, None)
+    note.is_changed = is_changed or _has_changed(note)
     _forget(lambda earlier: earlier.word is None and _has_any(earlier, note.documents))
     _keep(note)
     if called_as:
@@ -133,18 +136,13 @@ def last_work(app, document, only=None):
     return own[-1] if own else None
 
 
-def last_called(name, kind, is_exact, or_given_up=False):
+def last_called(name, kind, is_exact):
     """The last note of a document of that kind under this name: what the caller has said, or of his work its own.
 
     A similar name counts unless a document is called exactly so, as `is_exact` tells. What he has closed himself, or
     saved under another name, counts only where nothing else is noted.
     """
-
-    def is_called_so_still(note):
-        return not note.is_over and (note.word is None or note.name == note.first_name)
-
-    of_kind = [note for note in _own_notes() if note.kind == kind and (or_given_up or not note.is_given_up)]
-    own = sorted(of_kind, key=is_called_so_still)
+    own = sorted((note for note in _own_notes() if note.kind == kind), key=_is_called_so_still)
     exactly = [note for note in own if name == (note.word or note.name)]
     similar = [note for note in own if not is_exact and loosely(name) == loosely(note.word or note.name)]
     return next(reversed(exactly or similar), None)
@@ -212,6 +210,19 @@ def _own_notes():
 def _forget(is_over):
     """Of what is noted of the caller whose step runs."""
     _noted.notes[:] = [note for note in _noted.notes if note.caller != _noted.caller or not is_over(note)]
+
+
+def _is_called_so_still(note):
+    return not note.is_over and (note.word is None or note.name == note.first_name)
+
+
+def _called(note):
+    return loosely(note.word or note.name)
+
+
+def _has_changed(note):
+    """Whether the caller has changed that design, and not only looked at it."""
+    return any(own.is_changed and _has_any(own, note.documents) for own in _own_notes())
 
 
 def _still_open(app, note):

@@ -124,7 +124,8 @@ def _without_rivals(app, name, found):
         return found
 
     def are_his(documents):
-        return any(last_called(name, kind(app, one), plain_name(one) == name) for one in documents)
+        noted = [last_called(name, kind(app, one), plain_name(one) == name) for one in documents]
+        return any(note and not note.is_over for note in noted)
 
     if not are_his(others) or are_his(designs):
         return designs
@@ -142,7 +143,7 @@ def _callers_own(app, name, documents, found, only_libraries):
     found_kind, is_exact = kind(app, found[0]) if found else DESIGN, bool(found) and plain_name(found[0]) == name
     noted = last_called(name, found_kind, is_exact)
     if not noted and found_kind != DESIGN and not only_libraries:
-        noted = last_called(name, DESIGN, is_exact, or_given_up=True)
+        noted = last_called(name, DESIGN, is_exact)
     if not noted:
         return []
     still_open = documents_of(app, noted)
@@ -154,7 +155,7 @@ def _callers_own(app, name, documents, found, only_libraries):
     if called_so and not own and noted.kind != found_kind:  # the verb is for what the design doesn't have
         return []
     if others and not own:
-        candidates = [told_apart(app, document) for document in others]
+        candidates = [told_apart(app, one) for one in documents if one in design or one in others]
         closed = told_closed(None if still_open else noted, _HINT)
         raise Refused("ambiguous_document", _ANOTHER.format(name), candidates=candidates, **closed)
     if others and not caller_is_one():

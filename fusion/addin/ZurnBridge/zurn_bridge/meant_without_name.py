@@ -26,7 +26,7 @@ def works_on(app, document, name, only=None):
         refuse_if_another_is_meant(app, document, only)
     yield
     if document.isValid:
-        note_work(app, document)
+        note_work(app, document, is_changed=True)
 
 
 def works_in_front(app, args, changes):

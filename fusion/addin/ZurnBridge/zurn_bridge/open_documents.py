@@ -24,6 +24,7 @@ import time
 import uuid
 
 from .kept_in_fusion import kept_in_fusion
+from .refusals import Refused
 
 SCHEMATIC = "SchematicProductType"
 BOARD = "BoardProductType"
@@ -131,11 +132,16 @@ def covered_by_saving(document):
 
 
 def kept_from_covering(document):
-    """For whoever saves another half of its design: that this changed one stays unsaved, beside a newer version."""
+    """For whoever doesn't name this changed one by its id: that it stays unsaved, beside a newer version."""
     return (
-        f"The {kind_of(document)} '{plain_name(document)}' was not saved with it: version {newer_version(document)} of "
-        f"its file is newer. To make this one the newest, save its documentId {identity(document)}."
+        f"The {kind_of(document)} '{plain_name(document)}' was not saved: version {newer_version(document)} of its "
+        f"file is newer. To make this one the newest, save its documentId {identity(document)}."
     )
+
+
+def not_to_cover(document):
+    """The refusal where nothing else was to be saved."""
+    return Refused("newer_version", kept_from_covering(document), documentId=identity(document))
 
 
 def note_file(document, path, state):

@@ -38,7 +38,7 @@ import contextlib
 from .. import arguments, closing, documents, front_tab, opened_by_verbs, unsaved_copies, unsaved_work
 from ..design_documents import design_of, is_view
 from ..front_tab import bring_forward, wait_until
-from ..callers_work import LIBRARY, closed_by_caller, note_coming, note_work
+from ..callers_work import LIBRARY, given_up_by_caller, note_coming, note_work
 from ..meant_without_name import refuse_if_another_is_meant
 from ..open_documents import (
     BOARD,
@@ -157,7 +157,7 @@ def close_document(app, args):
                 refuse_to_lose_work(app, document)
     if not asked:
         note_work(app, found[0])  # until it is closed
-    with closed_by_caller(app, found) if is_callers else contextlib.nullcontext():
+    with given_up_by_caller(app, found) if is_callers else contextlib.nullcontext():
         names = [closing.close(app, one) for one in found + halves if one.isValid]  # one may take others along
     return success({"closed": names[0], "saved": saved}, documentId=document_id)
 

@@ -27,7 +27,7 @@ import re
 
 from .. import arguments, cloud, cloud_places, design_views, documents, opened_by_verbs, unsaved_work
 from ..argument_values import text_in
-from ..callers_work import first_word, note_work
+from ..callers_work import first_word, given_up_by_caller, note_work
 from ..design_documents import design_of, is_view
 from ..front_tab import wait_until
 from ..meant_by_name import told_apart
@@ -41,6 +41,7 @@ from ..open_documents import (
     identity,
     is_older_than_file,
     kept_from_covering,
+    not_to_cover,
     open_tabs,
     opened_from,
     plain_name,
@@ -125,14 +126,17 @@ def save_to_cloud(app, args):
     old_file = next(filter(None, map(file_of, design)), None)
     name, folder, new = place_to_save(app, args, document, old_file)
     covered = {identity(one): covered_by_saving(one) for one in design if is_file(one, name, folder)}
+    if covered.get(identity(document)) and not (args.get("nextVersionOf") or identity(document) in args.values()):
+        raise not_to_cover(document)
     older = [one for one in design if one != document and one.isModified and covered.get(identity(one))]
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
-    save_design(document, [one for one in design if one not in older], name, folder, description)
+    with given_up_by_caller(app, design):
+        save_design(document, [one for one in design if one not in older], name, folder, description)
     covered.update({identity(one): kept_from_covering(one) for one in older if one.isModified})
     replace_versions(app, design, (folder.id, name))
 
     saved = {**cloud_places.told(folder), **new, **saved_file(document)}
-    note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")))
+    note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")), is_changed=True)
     names = {"documentName": plain_name(document), "documentId": identity(document)}
     warnings += filter(None, covered.values())
     if args.get("nextVersionOf") and saved.get("versionNumber") == 1:

@@ -73,7 +73,7 @@ def run_once(app, args):
         return dispatch_answer(dispatch_id, False, None, failure_of(error))
     result = {**carry_out(app, operation, model, args), **names}
     if model:
-        note_work(app, model.document)
+        note_work(app, model.document, is_changed=True)
     with contextlib.suppress(OSError):  # the answer holds it too
         dispatch.leave_result(dispatch_id, result)
     return dispatch_answer(dispatch_id, True, observed, result)
