@@ -405,6 +405,8 @@ class LocalFiles(CommandsTest):
             return next(row["fileIsNewer"] for row in rows if row["documentId"] == built["openedId"])
 
         self.assertTrue(is_newer())
+        told = self.run_command("board_info", expectDocument=built["openedId"], turn={"id": "gerbers"})
+        self.assertIn("written anew", told["versionWarning"])
         path.write_text(BOARD_FILE.replace("10k", "22k"), "utf-8")
         self.assertFalse(is_newer(), "it holds what it held")
         path.write_text(BOARD_FILE, "utf-8")

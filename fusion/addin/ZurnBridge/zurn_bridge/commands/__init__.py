@@ -12,8 +12,9 @@ from .. import callers_work, callers_work_file, front_tab, opened_by_verbs, verb
 from ..argument_values import telling_ignored
 from ..design_documents import design_of
 from ..meant_without_name import other_one_meant
-from ..open_documents import BOARD, SCHEMATIC, identified, identity, newer_version, open_tabs, plain_name
+from ..open_documents import BOARD, SCHEMATIC, identified, identity, newer_version, open_tabs, opened_from, plain_name
 from ..replies import AnswerFirst, CommandFailed, Refused, raised
+from ..safe_opening import file_was_corrected
 from . import (
     application,
     banner,
@@ -59,6 +60,7 @@ SHOWS = {
     electronics.show_3d_board,
 }
 
+FILE_IS_NEWER = "{} was written anew after it was opened, and what is open lacks that."
 NAMES = ("name", "documentName", "expectDocument", "documentId")
 
 
@@ -120,7 +122,7 @@ def tell_document(app, command, reply):
 
 
 def version_warning(app, command):
-    """Once in a verb for each design on which it works: that the cloud has a newer version. Else None."""
+    """Once in a verb for each design on which it works: that the cloud or its file has a newer version. Else None."""
     turn, document = verb_steps.running_turn(), verb_steps.used_document(app)
     if not turn or not document or identity(document) in turn.known_versions:
         return None
@@ -131,12 +133,12 @@ def version_warning(app, command):
     design = design_of(app, document)
     turn.known_versions |= {identity(one) for one in (document, *design.values())}
     drawings = [design[kind] for kind in (SCHEMATIC, BOARD) if kind in design]
-    try:
+    warnings = [FILE_IS_NEWER.format(opened_from(one)) for one in drawings if file_was_corrected(one)]
+    with contextlib.suppress(RuntimeError):  # the cloud is out of reach
         versions = [(plain_name(one), newer_version(one)) for one in drawings]
-    except RuntimeError:  # the cloud is out of reach
-        return None
-    newer = [f"{name} is open, and version {version} is newer" for name, version in versions if version]
-    return f"This is not the newest version in the cloud: {', '.join(newer)}." if newer else None
+        if newer := [f"{name} is open, and version {version} is newer" for name, version in versions if version]:
+            warnings.append(f"This is not the newest version in the cloud: {', '.join(newer)}.")
+    return " ".join(warnings) or None
 
 
 def finish(app, caller, work):

@@ -81,64 +81,50 @@ def replace(app, document, path):
     for earlier in documents.of_kind(app, product_type(document)):
         if earlier == document or opened_from(earlier) != path or is_others([earlier]):
             continue
-        others = [one for one in design_of(app, earlier).values() if one != earlier]
-        if unsaved_work.has_own_changes(app, earlier) or any(unsaved_work.holds_work(app, one) for one in others):
-            if earlier.name == document.name:
-                rename(app, [earlier, *others])
-            staying.append({"documentId": identity(earlier), "name": plain_name(earlier)})
-        else:
-            warnings += close(app, earlier, others)
-            join(app, others, document)
-            close_empty(app, others)
+        saved = file_of(earlier) if unsaved_work.was_saved_with_changes(app, earlier) else None
+        if gives_way(app, earlier, document):
+            warnings += [SAVED_BEFORE.format(saved.name, saved.id)] if saved else []
+            continue
+        if earlier.name == document.name:
+            rename(app, list(design_of(app, earlier).values()))
+        staying.append({"documentId": identity(earlier), "name": plain_name(earlier)})
     bring_forward(app, document)
     return staying, warnings
 
 
 def replace_versions(app, design, place):
-    """Closes the versions before those that were just saved at a place, if verbs have opened them for the caller alone.
-
-    Not when their design holds unsaved work.
-    """
+    """The same for the versions before those that were just saved at a place; all that can't close stays as it is."""
     front = app.activeDocument
     for document in design:
         if newer_version(document):  # a half that wasn't saved: what is open of its file may be the newest
             continue
         for earlier in documents.of_kind(app, product_type(document)):
-            if earlier in design or place_of(earlier) != place:
-                continue
-            whole = list(design_of(app, earlier).values())
-            is_callers = all(opened_by_verbs.is_opened(one) or is_view(one) for one in whole) and not is_others(whole)
-            if is_callers and not any(unsaved_work.holds_work(app, one) for one in whole):
-                for one in whole:
-                    if one == earlier or is_view(one) and product_type(earlier) == BOARD:
-                        closing.close(app, one)
-                join(app, whole, document)
+            if earlier not in design and place_of(earlier) == place:
+                gives_way(app, earlier, document)
     if not front.isValid:
         bring_forward(app, design[0])
 
 
-def close(app, earlier, others):
-    """Returns a warning for each document with corrections that only the cloud has."""
-    going = [one for one in others if goes_with(earlier, one)] + [earlier]
-    saved = [one for one in going if unsaved_work.was_saved_with_changes(app, one)]
-    warnings = [SAVED_BEFORE.format(plain_name(one), file_of(one).id) for one in saved]
-    for one in going:
-        if one.isValid:  # a project takes others along
+def gives_way(app, earlier, document):
+    """Closes it, and the rest of its design belongs to `document` from now on.
+
+    False when it stays: somebody else may need it, or its design holds unsaved work.
+    """
+    design = list(design_of(app, earlier).values())
+    is_callers = all(opened_by_verbs.is_opened(one) or is_view(one) for one in design) and not is_others(design)
+    has_work = unsaved_work.has_own_changes(app, earlier) or any(unsaved_work.holds_work(app, one) for one in design)
+    if has_work or not is_callers:
+        return False
+    for one in design:
+        shows_it = is_view(one) and product_type(document) == BOARD
+        holds_it = product_type(one) == PROJECT and not one.isSaved
+        if one.isValid and (one == earlier or shows_it or holds_it):  # a project takes others along
             closing.close(app, one)
-    return warnings
-
-
-def close_empty(app, documents):
-    """Closes the project of a design whose drawings are all in another one, or closed."""
-    for one in documents:
-        if one.isValid and design_of(app, one).keys() == {PROJECT} and opened_by_verbs.is_opened(one):
+    join(app, design, document)
+    for one in design:
+        if one.isValid and design_of(app, one).keys() == {PROJECT}:
             closing.close(app, one)
-
-
-def goes_with(earlier, other):
-    """Whether another document of its design only shows it, or would hold on to it: the other half stays."""
-    is_unsaved_project = product_type(other) == PROJECT and not earlier.isSaved
-    return is_view(other) or is_unsaved_project and opened_by_verbs.is_opened(other)
+    return True
 
 
 def rename(app, design):
