@@ -16,7 +16,14 @@ from design_documents import design_of
 from front_tab import wait_until
 from meant_without_name import works_on
 from open_design import asked_design, asked_name
-from open_documents import covered_by_saving, identity, kept_from_covering, newer_version, not_to_cover, plain_name
+from open_documents import (
+    covered_by_saving,
+    identity,
+    kept_from_covering,
+    newer_version,
+    plain_name,
+    refuse_to_cover_newer,
+)
 from refusals import Refused
 from verb_steps import used_document
 
@@ -50,7 +57,7 @@ def save_design(app, design, comment, asked=None):
     older = [kind for kind in changed if newer_version(documents[kind]) and identity(documents[kind]) != asked]
     changed = [kind for kind in changed if kind not in older]
     if older and not changed and asked not in map(identity, documents.values()):
-        raise not_to_cover(documents[older[0]])
+        refuse_to_cover_newer(documents[older[0]])
     before = {kind: version(document) for kind, document in documents.items()}
     covered = [warning for kind in changed if (warning := covered_by_saving(documents[kind]))]
     if_covered = {kind: covered_by_saving(documents[kind]) for kind in older}

@@ -145,7 +145,7 @@ TEST_F(CloudDesigns, AreNotWhatTheDeliveriesOfALibraryAre) {
   for (const char* folder : {"1", "2"}) {
     const std::string library = path_text(fusion.home() / folder / "parts.lbr");
     ASSERT_EQ(write_file(library, "<eagle version=\"9.6.2\"><drawing><layers/><library/></drawing></eagle>"), "");
-    fusion.control("open_document", Json::object({{"path", library}}));
+    program.run("open_design", Json::object({{"filePath", library}}));
     const Json saved = program.run("save_to_cloud", place);
     ASSERT_TRUE(saved["success"].is_true()) << saved;
     place.set("nextVersionOf", saved["data"]["fileId"]);

@@ -132,16 +132,23 @@ def covered_by_saving(document):
 
 
 def kept_from_covering(document):
-    """For whoever doesn't name this changed one by its id: that it stays unsaved, beside a newer version."""
+    """For whoever saves another half of its design: that this changed one stays unsaved, beside a newer version."""
     return (
-        f"The {kind_of(document)} '{plain_name(document)}' was not saved: version {newer_version(document)} of its "
-        f"file is newer. To make this one the newest, save its documentId {identity(document)}."
+        f"The {kind_of(document)} '{plain_name(document)}' was not saved with it: version {newer_version(document)} of "
+        f"its file is newer. To make this one the newest, save its documentId {identity(document)}."
     )
 
 
-def not_to_cover(document):
-    """The refusal where nothing else was to be saved."""
-    return Refused("newer_version", kept_from_covering(document), documentId=identity(document))
+def refuse_to_cover_newer(document):
+    """What another document, or a colleague, has saved to its file since would no longer be what people open."""
+    if version := newer_version(document):
+        raise Refused(
+            "newer_version",
+            f"'{plain_name(document)}' was not saved: its file has a newer version, {version}, which that would cover.",
+            documentId=identity(document),
+            _hint="To give its changes up, close it with save false by this documentId; a copy stays. "
+            "fusion_save_to_cloud with it makes this the newest version all the same.",
+        )
 
 
 def note_file(document, path, state):

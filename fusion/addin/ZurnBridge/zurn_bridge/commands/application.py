@@ -47,11 +47,11 @@ from ..open_documents import (
     PROJECT,
     SCHEMATIC,
     identity,
-    newer_version,
     open_tabs,
     opened_from,
     plain_name,
     product_type,
+    refuse_to_cover_newer,
 )
 from ..replies import AnswerFirst, CommandFailed, Refused, success
 from ..safe_opening import file_was_corrected
@@ -226,20 +226,6 @@ def refuse_to_lose_work(app, document):
             "unsaved_changes",
             f"{to_save} first. To lose the changes, pass save false with this documentId.",
             documentName=plain_name(document),
-            documentId=identity(document),
-        )
-
-
-def refuse_to_cover_newer(document):
-    """What another document, or a colleague, has saved to its file since would no longer be what people open."""
-    version = document.isModified and newer_version(document)
-    if version:
-        raise CommandFailed(
-            f"'{plain_name(document)}' has changes, and its file has a newer version, {version}, which saving would "
-            "cover.",
-            "newer_version",
-            "To give the changes up, pass save false with this documentId; a copy stays. fusion_save_to_cloud with it "
-            "makes this the newest version all the same.",
             documentId=identity(document),
         )
 

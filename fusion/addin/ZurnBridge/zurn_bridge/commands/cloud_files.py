@@ -41,11 +41,11 @@ from ..open_documents import (
     identity,
     is_older_than_file,
     kept_from_covering,
-    not_to_cover,
     open_tabs,
     opened_from,
     plain_name,
     product_type,
+    refuse_to_cover_newer,
 )
 from ..replies import CommandFailed, Refused, success
 from .earlier_copies import replace_versions
@@ -126,8 +126,8 @@ def save_to_cloud(app, args):
     old_file = next(filter(None, map(file_of, design)), None)
     name, folder, new = place_to_save(app, args, document, old_file)
     covered = {identity(one): covered_by_saving(one) for one in design if is_file(one, name, folder)}
-    if covered.get(identity(document)) and not (args.get("nextVersionOf") or identity(document) in args.values()):
-        raise not_to_cover(document)
+    if is_file(document, name, folder) and not (args.get("nextVersionOf") or identity(document) in args.values()):
+        refuse_to_cover_newer(document)
     older = [one for one in design if one != document and one.isModified and covered.get(identity(one))]
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     with given_up_by_caller(app, design):
