@@ -70,16 +70,18 @@ def sheet_params(edit, args):
     wanted = parameters(args.get("params"), "params is {name: value}, or name=value pairs separated by ;")
     if not designators or not wanted:
         sfail("bad_args", "designators and params are required")
-    has_lcsc = any(source_of(name) == "LCSC" for name in wanted)
-    comment_is_value = has_lcsc and "VALUE" not in wanted and wanted.get("COMMENT")
-    if comment_is_value:
-        wanted["VALUE"] = wanted.pop("COMMENT")
     lib = edit.before.lib
     designators = list(dict.fromkeys(names_of(designators)))
     names = [name for name in designators if name in lib.parts]
     missing = [name for name in designators if name not in lib.parts]
     if not names:
         sfail("designator_not_found", f"None of {', '.join(missing)} is in the schematic")
+    # Reads have the library's among a part's attributes, which may be posted back as a whole.
+    librarys = {lib.product_attributes(lib.parts[name]).get("COMMENT") for name in names}
+    has_lcsc = any(source_of(name) == "LCSC" for name in wanted)
+    comment_is_value = has_lcsc and "VALUE" not in wanted and wanted.get("COMMENT") not in (None, "", *librarys)
+    if comment_is_value:
+        wanted["VALUE"] = wanted.pop("COMMENT")
     values = {}  # the parts' own: as attributes they would be on no bill
     if "VALUE" in wanted:
         values = {name: meant_value(lib.parts[name].get("deviceset", ""), wanted["VALUE"]) for name in names}

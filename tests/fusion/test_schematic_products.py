@@ -449,8 +449,9 @@ class Ordering(ProductsTest):
                 self.verb("sheet_params", designators="R1", params=given)
                 self.assertEqual(self.bought_as("R1"), (value, numbers))
         self.verb("sch_place_part", library="supplies", symbol="RES", designator="R9", comment="4.7k", x=4000, y=4000)
-        self.verb("sheet_params", designators="R9", params={"Comment": "1k"})  # the library's
-        self.assertEqual(self.bought_as("R9"), ("4.7k", {}))
+        for numbers in {}, {"LCSC": "C47"}:
+            self.verb("sheet_params", designators="R9", params={"Comment": "1k", **numbers})  # the library's
+            self.assertEqual(self.bought_as("R9"), ("4.7k", numbers))
 
     def test_what_a_connector_is_called_says_nothing_of_it_but_for_a_type(self):
         self.verb("sch_place_part", library="supplies", symbol="PINS", designator="J9", y=4000)
