@@ -102,6 +102,8 @@ void add_missing_part_numbers(CheckRun& run) {
   }
 }
 
+void add_bill(CheckRun& run) { run.input.set("bill", board_bill(run.look)); }
+
 void add_bodies(CheckRun& run) {
   where_possible([&] { require_bodies(run); });
 }

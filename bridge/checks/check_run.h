@@ -36,6 +36,8 @@ void add_fab_record(CheckRun& run);
 void add_limits_of(std::string_view vendor, CheckRun& run);
 /// The parts that have no number to order them by.
 void add_missing_part_numbers(CheckRun& run);
+/// Whose lines are the different parts.
+void add_bill(CheckRun& run);
 /// The parts' 3D bodies, where Fusion gives them.
 void add_bodies(CheckRun& run);
 /// The same for checks that can't do without.

@@ -33,7 +33,7 @@ const EngineCheck kChecks[] = {
     {"check_orientation"},
     {"copper_balance"},
     {"current_capacity"},
-    {"estimate_cost", {}, hand_on_plan, Turn::reads, Reads::design},
+    {"estimate_cost", {add_bill}, hand_on_plan, Turn::reads, Reads::design},
     {"fab_check", {add_fab_record}},
     {"find_space", {add_bodies}, hand_on_plan, Turn::keeps},
     {"height_check", {require_bodies}, hand_on_plan, Turn::keeps},

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <set>
 
 #include "core/base/arguments.h"
@@ -39,9 +40,14 @@ struct PartCounts {
   int assembled_sides() const { return std::max(static_cast<int>(sides.size()), 1); }
 };
 
-/// Components without pads, and those that stay unfitted, are nothing to assemble.
-PartCounts count_parts(const BoardModel& board) {
+/// Components without pads, and those that stay unfitted, are nothing to assemble. The bill says which are one part;
+/// without it, parts that look alike are.
+PartCounts count_parts(const BoardModel& board, const Json& bill) {
   const auto pads = pads_by_ref(board);
+  std::map<std::string, std::string> lines;  // each by its first part's name
+  for (const Json& line : bill["lines"].items())
+    for (const Json& designator : line["designators"].items())
+      lines[designator.as_text()] = line["designators"][0].as_text();
   PartCounts counts;
   for (const Component& component : board.components) {
     const std::vector<const Pad*> own = soldered_pads(pads[component.ref]);
@@ -53,8 +59,10 @@ PartCounts count_parts(const BoardModel& board) {
       ++counts.smd_parts;
     counts.tht_joints += drilled;
     counts.smd_joints += static_cast<int>(own.size()) - drilled;
-    counts.kinds.insert(part_kind(board.ref(component), component.text("value"),
-                                  text_member(*component.json, "pattern", board.ref(component))));
+    const auto line = lines.find(board.ref(component));
+    counts.kinds.insert(line != lines.end() ? line->second
+                                            : part_kind(board.ref(component), component.text("value"),
+                                                        text_member(*component.json, "pattern", board.ref(component))));
     counts.sides.insert(text_member(*component.json, "side", "top"));
   }
   return counts;
@@ -261,7 +269,7 @@ Json engine_estimate_cost(const CheckInput& input) {
   if (quantities.empty()) {
     return engine_fail("bad_args", "quantities are whole numbers above 0, e.g. [5, 10, 30, 100]");
   }
-  const PartCounts parts = count_parts(board);
+  const PartCounts parts = count_parts(board, engine_companion(input, "bill"));
   const Json numbers = board_numbers(board, input, parts);
   const Json notes = number_notes(board, numbers);
   const Json& prices = engine_companion(input, "prices");

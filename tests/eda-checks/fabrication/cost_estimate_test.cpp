@@ -38,6 +38,9 @@ TEST(estimate_cost, TakesEachValueForAPartOfItsOwn) {
       "{'components': [{'ref': 'R1', 'value': '10k', 'pattern': 'R'}, {'ref': 'R2', 'value': '10K', 'pattern': 'R'},"
       "{'ref': 'R3', 'value': '22k', 'pattern': 'R'}], 'pads': [{'ref': 'R1'}, {'ref': 'R2'}, {'ref': 'R3'}]}");
   EXPECT_EQ(run("estimate_cost", Json::object({{"board", board}}))["board"]["uniqueParts"], Json(2));
+  const Json bill = json("{'lines': [{'designators': ['R1']}, {'designators': ['R2']}, {'designators': ['R3']}]}");
+  EXPECT_EQ(run("estimate_cost", Json::object({{"board", board}, {"bill", bill}}))["board"]["uniqueParts"], Json(3))
+      << "each has its own order number";
 }
 
 struct PriceCase {
