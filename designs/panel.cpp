@@ -27,6 +27,8 @@ constexpr std::string_view kIdentifier = "logical_identifier";
 constexpr double kEdgeTolerance = 0.05;  // mm
 // The add-in's panel_mark.py reads them.
 constexpr std::string_view kMark = "ZURN_PANEL", kCopyOf = "ZURN_COPY_OF";
+// eda-checks/fabrication/bom_records.cpp reads it.
+constexpr std::string_view kNotedBill = "ZURN_BILL";
 
 struct Shift {
   double x, y;
@@ -76,6 +78,15 @@ LbrElement* attribute(LbrElements& attributes, std::string_view name) {
   const auto found = std::ranges::find_if(
       attributes, [&](const LbrElement& one) { return one.tag == "attribute" && lbr_name(one) == name; });
   return found == attributes.end() ? nullptr : &*found;
+}
+
+/// In an attribute that isn't printed: what is printed of the part stays as the board has it.
+void note_bill(LbrElement& part, const Json& bill) {
+  if (bill.is_null()) return;
+  LbrElement* noted = attribute(part.children, kNotedBill);  // in a panel of panels
+  if (!noted) noted = &part.children.emplace_front(hidden_attribute(part, kNotedBill));
+  Json all = parse_json(lbr_attr_text(noted->attributes, "value")).value_or(Json::object());
+  lbr_element_set(*noted, "value", json_text(all.merge(bill)));
 }
 
 /// Among the attributes of the board.
@@ -398,7 +409,7 @@ void mark_panel(LbrElement& board, const Json& plan, const BuiltPanel& built, co
 
 }  // namespace
 
-BuiltPanel build_panel(LbrElement& document, const Json& plan, const Json& of) {
+BuiltPanel build_panel(LbrElement& document, const Json& plan, const Json& of, const Json& bill) {
   const std::vector<Shift> shifts = copy_shifts(plan);
   LbrElement& board = board_of(document);
   board.children.remove_if([](const LbrElement& child) { return child.tag == "boardshape"; });
@@ -407,6 +418,7 @@ BuiltPanel build_panel(LbrElement& document, const Json& plan, const Json& of) {
   find_parts_on_next_copy(board, plan, edge, built);
   keep_pours_on_board(board, edge);
   built.beyond_board = beyond_board(board, edge);
+  for (LbrElement& part : board_section(board, "elements").children) note_bill(part, bill[lbr_name(part)]);
   const bool are_cut = plan["separation"]["kind"] != Json("none");
   BoardCopies copies(board, are_cut);
   for (std::size_t i = 0; i < shifts.size(); ++i) copies.place(i, shifts[i]);

@@ -30,7 +30,7 @@ struct BuiltPanel {
 /// Turns the board document into the panel. The first copy keeps the board's names; in
 /// copy k every part and net carries "_k". Throws LbrError when the plan can't be built.
 /// The panel's file notes of what it is made, for whoever orders it: `of` tells the board, which may be corrected by
-/// then, and each copied part its original.
-BuiltPanel build_panel(lbr::LbrElement& document, const Json& plan, const Json& of = {});
+/// then, and each copied part its original. `bill` {part: what its bill says} is noted by the parts that it names.
+BuiltPanel build_panel(lbr::LbrElement& document, const Json& plan, const Json& of = {}, const Json& bill = {});
 
 }  // namespace designs

@@ -5,6 +5,7 @@
 #include "bridge/checks/engine_checks.h"
 #include "bridge/common/design_files.h"
 #include "bridge/common/design_look.h"
+#include "bridge/common/design_parts.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
@@ -32,6 +33,10 @@ constexpr const char* kOutlineLeftOut =
 
 constexpr const char* kOnePlate =
     "nothing cuts the copies out: they come as one plate. Pass separation vscore or tabs, or cut them yourself";
+
+constexpr const char* kBillNotNoted =
+    "once its board is closed, the panel is bought as the board alone has it: order it with the board open, or make it "
+    "again when the schematic can be read: ";
 
 constexpr const char* kBeyondBoard =
     "these reach beyond the board's edge, so in the panel they may lie on the neighbouring copies and the rails: draw "
@@ -79,7 +84,7 @@ struct Panel {
   std::string text;
 };
 
-Panel make_panel(const Json& board, const Json& plan) {
+Panel make_panel(const Json& board, const Json& plan, const Json& bill) {
   const std::string& source = board["source"].as_text();
   try {
     if (plan["copyShift"].size() * source.size() > kLargestPanel)
@@ -87,7 +92,7 @@ Panel make_panel(const Json& board, const Json& plan) {
     lbr::LbrElement document = lbr::lbr_parse(source);
     Json of = Json::object();
     copy_known(board, {"documentName", "documentId", "design", "drawing"}, of);
-    const designs::BuiltPanel built = designs::build_panel(document, plan, of);
+    const designs::BuiltPanel built = designs::build_panel(document, plan, of, bill);
     return {built, lbr::lbr_to_xml(document)};
   } catch (const lbr::LbrError& error) {
     throw Refusal{with_plan(failure("panel_refused", error.what()), plan)};
@@ -104,11 +109,13 @@ OpenedBoard open_panel(const std::string& path, const Json& backup, const std::s
 }
 
 /// Adds to the plan's `warnings` what only turned out when the panel was built.
-void add_warnings(const designs::BuiltPanel& built, Json& reply) {
+void add_warnings(const designs::BuiltPanel& built, const DesignLook& look, Json& reply) {
   const auto warn = [&](std::initializer_list<Json::Member> warning) {
     reply.member("warnings").push_back(Json::object(warning));
   };
   if (built.outline_left_out) warn({{"outlineLeftOut", true}, {"why", kOutlineLeftOut}});
+  if (const Json& sheets = look.drawn().schematic; !sheets["success"].is_true() && !look.has_no_schematic())
+    warn({{"schematicUnread", true}, {"why", kBillNotNoted + sheets["error"].as_text()}});
   if (built.one_plate) warn({{"onePlate", true}, {"why", kOnePlate}});
   if (!built.beyond_board.empty())
     warn({{"beyondBoard", Json::Array(built.beyond_board.begin(), built.beyond_board.end())}, {"why", kBeyondBoard}});
@@ -120,11 +127,12 @@ void add_warnings(const designs::BuiltPanel& built, Json& reply) {
 
 Json handle_panelize(const Json& args, HandlerContext& context) {
   // A pour that has no copper yet counts as drawn, which may be up to the edge.
-  const Json plan = run_engine_check("panelize", args, look_at_poured_board(context, args["expectDocument"]), context);
+  const DesignLook look = look_at_design(context, args["expectDocument"], Json::object({{"after", "pour"}}));
+  const Json plan = run_engine_check("panelize", args, look, context);
   if (!plan["success"].is_true() || args["dryRun"].is_true()) return plan;
   const Json board = read_open_board(plan, context);
   const std::string path = panel_path(args, board, plan, context);
-  const auto [built, text] = make_panel(board, plan);
+  const auto [built, text] = make_panel(board, plan, unlike_its_board(look));
   const Json backup = write_panel(path, text, board, context);
 
   Json reply = plan;
@@ -135,7 +143,7 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
       "built",
       Json::object(
           {{"copies", built.copies}, {"parts", built.parts}, {"holes", built.holes}, {"fiducials", built.fiducials}}));
-  add_warnings(built, reply);
+  add_warnings(built, look, reply);
   if (args["open"].is_false()) {
     reply.set("_hint", "The panel is written (open:false); the board you panelized is untouched.");
     return reply;

@@ -120,6 +120,12 @@ Json chosen_variant(const std::optional<std::string>& name, const Json& variants
   throw Refusal{failure("unknown_variant", "No variant " + *name, {}, {{"variants", names}})};
 }
 
+std::vector<eda::BomRecord> records_of(const DesignParts& parts) {
+  std::vector<eda::BomRecord> records = eda::bom_records(part_rows(parts).items(), {}).records;
+  eda::apply_variant(variant_input({}, parts), records);
+  return records;
+}
+
 bool leaves_out(const Json& variant, const Json& designator) {
   return std::ranges::find(variant["notFitted"].items(), designator) != variant["notFitted"].items().end();
 }
@@ -185,8 +191,14 @@ Json variant_input(const std::optional<std::string>& name, const DesignParts& pa
   return Json::object({{"name", variant["name"]}, {"notFitted", not_fitted}, {"alternates", alternates}});
 }
 
-void mark_parts(const DesignParts& parts, Json& board) {
-  std::vector<eda::BomRecord> records = eda::bom_records(part_rows(parts).items(), {}).records;
-  eda::apply_variant(variant_input({}, parts), records);
-  eda::mark_components(records, board);
+void mark_parts(const DesignParts& parts, Json& board) { eda::mark_components(records_of(parts), board); }
+
+Json unlike_its_board(const DesignLook& look) {
+  const DesignParts board{Json::object(), Json::object({{"parts", look.board["board"]["parts"]}})};
+  const Json by_bill = eda::said_of_parts(records_of(parts_of(look)));
+  Json unlike = Json::object();
+  for (const auto& [part, said] : eda::said_of_parts(records_of(board)).members())
+    for (const auto& [name, by_part] : by_bill[part].members())
+      if (said[name] != by_part) unlike.member(part).set(name, by_part);
+  return unlike;
 }

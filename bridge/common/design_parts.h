@@ -30,6 +30,10 @@ Json part_rows(const DesignParts& parts);
 /// out; what that doesn't explain is left out of every variant. Throws Refusal for an unknown name.
 Json variant_input(const std::optional<std::string>& name, const DesignParts& parts);
 
+/// What the bill says of the board's parts, where that isn't what the board says by itself:
+/// {designator: as eda::said_of_parts() has it}.
+Json unlike_its_board(const DesignLook& look);
+
 /// Writes into a board model who is bought and who is placed in the current variant (see
 /// eda-checks/fabrication/bom_records.h). All lists of parts read it there.
 void mark_parts(const DesignParts& parts, Json& board);

@@ -31,7 +31,7 @@ constexpr const char* kSavedAsAnother =
     "This is a panel of {}, which was saved as {} since: it is bought with the order numbers that this has";
 constexpr const char* kBoardNotOpen =
     "This is a panel of {}, which isn't open, or was opened anew or saved as another design since. If it was "
-    "corrected, the old one is made. What only its schematic tells, such as an order number, was neither checked nor "
+    "corrected, the old one is made. What its schematic says by now, such as an order number, was neither checked nor "
     "is it in the bill: open it and run this again before you pay";
 
 constexpr const char* kBareCopper =

@@ -68,10 +68,10 @@ std::vector<Placement> placements(const Json& board) {
   for (const Json& part : board["components"].items()) {
     const std::string& ref = part["ref"].as_text();
     if (!with_pads.contains(ref)) continue;
-    rows.push_back({ref, part["value"].as_text(), part["pattern"].as_text(), part["x"].as_double(),
-                    part["y"].as_double(), part["rotation"].as_double(), part["side"] == Json("bottom"),
-                    with_surface_pads.contains(ref), middles.of(part), !part["fitted"].is_false(),
-                    !part["placed"].is_false()});
+    rows.push_back({ref, part[part.contains("fittedValue") ? "fittedValue" : "value"].as_text(),
+                    part["pattern"].as_text(), part["x"].as_double(), part["y"].as_double(),
+                    part["rotation"].as_double(), part["side"] == Json("bottom"), with_surface_pads.contains(ref),
+                    middles.of(part), !part["fitted"].is_false(), !part["placed"].is_false()});
   }
   std::ranges::stable_sort(rows, {}, &Placement::ref);
   return rows;

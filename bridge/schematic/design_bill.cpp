@@ -16,6 +16,8 @@ namespace {
 
 constexpr const char* kWithoutSchematic =
     "The bill was made without a schematic. What only that tells, such as an order number, isn't in it: ";
+constexpr const char* kWithoutPanelsBoard =
+    "The bill goes by what the panel's own parts say. What their schematic says by now isn't in it: ";
 
 void forget_parts_off_the_board(DesignParts& parts) {
   if (!parts.schematic["components"].is_array()) return;
@@ -82,10 +84,12 @@ Json board_bill(const DesignLook& look) {
   reply.set("lines", board_lines(bill["lines"]));
   reply.set("lineCount", bill["lineCount"]);
   reply.set("excluded", left_out(bill["checks"]));
-  for (const char* check : {"inconsistent", "staleNumbers", "numbersDiffer", "withoutPaste", "bareCopper"})
+  for (const char* check :
+       {"inconsistent", "staleNumbers", "numbersDiffer", "unclearMarks", "withoutPaste", "bareCopper"})
     reply.set(check, bill["checks"][check]);
   if (parts.schematic["success"].is_false())
-    reply.set("warning", kWithoutSchematic + parts.schematic["error"].as_text());
+    reply.set("warning", (parts.board["panel"].is_null() || look.of ? kWithoutSchematic : kWithoutPanelsBoard) +
+                             parts.schematic["error"].as_text());
   reply.set("files", bill["files"]);
   return reply;
 }

@@ -43,6 +43,9 @@ struct Component : BoardRecord {
   bool fitted = true;                 // neither left out nor soldered by hand
   bool bought = true, placed = true;  // as the bill of materials says
   bool soldered = true;               // false for what is copper of the board itself, such as fiducials and test pads
+
+  /// Of the part that is fitted: an assembly variant may have another one than the board.
+  const std::string& fitted_value() const { return text(json->contains("fittedValue") ? "fittedValue" : "value"); }
 };
 
 /// The part itself, as its footprint draws it.

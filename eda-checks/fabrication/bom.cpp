@@ -8,6 +8,7 @@
 
 #include "core/base/arguments.h"
 #include "core/base/json_copy.h"
+#include "core/base/members.h"
 #include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "core/base/value_words.h"
@@ -26,23 +27,13 @@ constexpr const char* kHint =
     "distributor number (find them with zurn-parts-search and write them back with sheet_params), lines that mix "
     "values for one part number (checks.inconsistent), JLCPCB lines with no LCSC number, and parts on the sheets but "
     "not the board or the other way round. checks.numbersDiffer has parts with another number on the board than in the "
-    "schematic, checks.withoutPaste parts to buy whose footprint has no paste on any pad, checks.staleNumbers parts "
+    "schematic, checks.unclearMarks attributes that may mean that a part isn't to be fitted, checks.withoutPaste parts "
+    "to buy whose footprint has no paste on any pad, checks.staleNumbers parts "
     "whose number seems to be that of another type than their value names.";
 
 constexpr const char* kAlternatesHint =
     " Parts that a line lists as alternates have another value in this variant, and sheet_params would number their "
     "own: what these are ordered by can only be written into the files.";
-
-/// The numbers that a part is ordered by, under their names in a line.
-struct OrderNumber {
-  const char* member;
-  AttributeNames names;
-};
-const std::array<OrderNumber, 5> kOrderNumbers{{{"mpn", kMpnNames},
-                                                {"manufacturer", kManufacturerNames},
-                                                {"mouser", kMouserNames},
-                                                {"digikey", kDigikeyNames},
-                                                {"lcsc", kLcscNames}}};
 
 // ---- lines
 
@@ -381,6 +372,18 @@ Json disputed_numbers(const std::vector<BomRecord>& records) {
   return found;
 }
 
+/// What seems to keep a part from being placed, and doesn't.
+Json unclear_marks(const std::vector<BomRecord>& records) {
+  std::map<Attributes::value_type, Group> by_mark;
+  for (const BomRecord* record : fitted_records(records))
+    for (const auto& mark : record->unclear_marks()) by_mark[mark].push_back(record);
+  Json found = Json::array();
+  for (const auto& [mark, group] : by_mark)
+    found.push_back(Json::object(
+        {{"designators", designators_json(group)}, {"attribute", mark.first}, {"text", trim(mark.second)}}));
+  return found;
+}
+
 Json lines_without_lcsc(const Json& lines) {
   Json without = Json::array();
   for (const Json& line : lines.items()) {
@@ -408,6 +411,7 @@ Json order_checks(const BomRecords& parts, const Json& lines, bool has_board) {
        {"inconsistent", inconsistencies(records)},
        {"staleNumbers", stale_numbers(records)},
        {"numbersDiffer", disputed_numbers(records)},
+       {"unclearMarks", unclear_marks(records)},
        {"withoutPaste", designators_where(records,
                                           [](const BomRecord& record) {
                                             return record.placed() && !record.soldered && record.pads.size() > 1;
@@ -427,6 +431,24 @@ Json order_checks(const BomRecords& parts, const Json& lines, bool has_board) {
 }
 
 }  // namespace
+
+Json said_of_parts(const std::vector<BomRecord>& records) {
+  Json said = Json::object();
+  for (const BomRecord& record : records) {
+    Json& part = said.set(record.designator, Json::object({{"value", record.value()}}));
+    for (const auto& [member, flag] : kFlagsOfParts) part.set(member, record.*flag);
+  }
+  for (const Line& line : lines_of(fitted_records(records))) {
+    const Json row = bom_line(line.records);
+    const std::string designators = join(text_items(row["designators"]), ",");
+    for (const BomRecord* record : line.records) {
+      Json& part = said.member(record->designator);
+      for (const OrderNumber& number : kOrderNumbers) part.set(number.member, row[number.member]);
+      part.set("line", designators);
+    }
+  }
+  return said;
+}
 
 Json engine_bom(const CheckInput& input) {
   const Json::Array* sheet_parts = engine_sheet_parts(input);

@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <set>
 
@@ -17,11 +18,28 @@
 namespace eda {
 namespace {
 
-constexpr std::string_view kDnpNames[] = {"DNP", "Do Not Populate", "DNF", "Do Not Fit"};
-constexpr std::string_view kFittedNames[] = {"Fitted"};
+constexpr std::string_view kUnfittedNames[] = {"DNP", "Do Not Populate", "DNF",      "Do Not Fit",
+                                               "DNI", "Do Not Install",  "DNM",      "Do Not Mount",
+                                               "DNS", "Do Not Stuff",    "No Stuff", "Not Fitted"};
+constexpr std::string_view kFittedNames[] = {"Fitted", "Populate", "Populated", "Installed", "Mounted", "Stuffed"};
 constexpr std::string_view kUnlistedNames[] = {"EXCLUDE_FROM_BOM"};
-constexpr std::string_view kListedNames[] = {"BOM"};
-constexpr std::string_view kUnplacedNames[] = {"EXCLUDE_FROM_POS"};
+constexpr std::string_view kListedNames[] = {"BOM", "In BOM"};
+constexpr std::string_view kUnplacedNames[] = {"EXCLUDE_FROM_POS", "EXCLUDE_FROM_POS_FILES"};
+
+/// The hidden attribute in which a panel's part notes what the bill said of it: designs/panel.cpp writes it.
+constexpr std::string_view kNotedBill = "ZURN_BILL";
+
+/// What says of a part that it stays out: an attribute of these names that says yes, or no.
+struct Mark {
+  bool BomRecord::*stays_out;
+  AttributeNames names;
+  bool by_yes;
+};
+constexpr Mark kMarks[] = {{&BomRecord::dnp, kUnfittedNames, true},
+                           {&BomRecord::dnp, kFittedNames, false},
+                           {&BomRecord::unlisted, kUnlistedNames, true},
+                           {&BomRecord::unlisted, kListedNames, false},
+                           {&BomRecord::by_hand, kUnplacedNames, true}};
 
 bool is_link(std::string_view text) {
   const std::string start = ascii_lower(text.substr(0, 8));
@@ -100,8 +118,6 @@ void merge_params(const Attributes& more, Attributes& params) {
   }
 }
 
-constexpr AttributeNames kOrderNumbers[] = {kMpnNames, kMouserNames, kDigikeyNames, kLcscNames};
-
 /// By its kind, as sheet reads number them: 2, 4 and 5 are for what nobody buys.
 bool is_excluded(const Json& part) {
   const std::int64_t kind = part["kind"].as_int();
@@ -166,26 +182,82 @@ std::vector<std::string> place_records(const Json& board, RecordMap& records) {
   return board_only;
 }
 
-bool is_yes(const std::string& text) { return is_one_of(ascii_lower(text), {"1", "true", "yes", "y", "dnp", "x"}); }
+std::optional<bool> yes_or_no(const std::string& text) {
+  if (is_one_of(ascii_lower(text), {"1", "true", "yes", "y", "x", "on"})) return true;
+  if (is_one_of(ascii_lower(text), {"0", "false", "no", "n", "off"})) return false;
+  return std::nullopt;
+}
 
-/// By its attributes, or in its value: "10k DNP", "820pF(N.C.)".
-bool says_dnp(const BomRecord& record) {
+bool says_unfitted(std::string_view text) {
   static const RE2 unfitted(
       R"((?i)(?:^|[\s(,;/_-])(?:DN[PFIMS]|NO ?POP|NOT (?:FIT(?:TED)?|POPULATED?|PLACED?|MOUNT(?:ED)?)|)"
       R"(UN(?:FITTED|POPULATED|PLACED|MOUNTED))(?:$|[\s),;/_-]))");
+  return RE2::PartialMatch(text, unfitted);
+}
+
+bool leaves_out(const Mark& mark, const std::string& text) {
+  return yes_or_no(text) == mark.by_yes || says_unfitted(text) || ascii_iequals(text, "exclude");
+}
+
+/// In its value: "10k DNP", "820pF(N.C.)".
+bool is_called_unfitted(const BomRecord& record) {
   // Of a switch, N.C. says that it is normally closed.
   static const RE2 amount(
       R"((?i)^\d[\d.,]*\s?(?:[pnuµmkgr]\d*(?:[fhΩ]|ohms?)?|[fhΩ]|ohms?)(?:[\s(,;/_-]|[\s(,;/_-].*[\s(,;/_-])N\.?C\.?\)?$)");
   static const RE2 whole(R"((?i)N\.?C\.?|N/C)");
   const std::string value(trim(record.value()));
-  if (RE2::PartialMatch(value, unfitted) || RE2::PartialMatch(value, amount)) return true;
-  if (RE2::FullMatch(value, whole) && is_one_of(designator_prefix(record.designator), {"C", "L", "R"})) return true;
-  return is_yes(record.param(kDnpNames)) || ascii_iequals(record.param(kFittedNames), "false");
+  return says_unfitted(value) || RE2::PartialMatch(value, amount) ||
+         (RE2::FullMatch(value, whole) && is_one_of(designator_prefix(record.designator), {"C", "L", "R"}));
 }
 
-/// Libraries mark plated mounting holes and the like so.
-bool says_unlisted(const BomRecord& record) {
-  return is_yes(record.param(kUnlistedNames)) || ascii_iequals(record.param(kListedNames), "exclude");
+void read_marks(BomRecord& record) {
+  for (const Mark& mark : kMarks)
+    if (leaves_out(mark, record.param(mark.names))) record.*mark.stays_out = true;
+  if (is_called_unfitted(record)) record.dnp = true;
+}
+
+/// See said_of_parts().
+void read_noted_bill(BomRecord& record) {
+  const auto noted = std::ranges::find(record.params, kNotedBill, &Attributes::value_type::first);
+  if (noted == record.params.end()) return;
+  const Json bill = parse_json(noted->second).value_or(Json());
+  record.params.erase(noted);
+  const auto forget = [&](AttributeNames names) {
+    std::erase_if(record.params, [&](const auto& attribute) { return has_name(attribute, names); });
+  };
+  if (const Json* value = bill.find("value")) record.comment = value->as_text();
+  if (const Json* line = bill.find("line")) record.product = "@" + line->as_text();  // as of a library without a name
+  for (const OrderNumber& number : kOrderNumbers) {
+    const Json* text = bill.find(number.member);
+    if (!text) continue;
+    forget(number.names);
+    record.params.emplace_back(number.names.front(), text->as_text());
+  }
+  for (const auto& [member, flag] : kFlagsOfParts) {
+    const Json* said = bill.find(member);
+    if (!said) continue;
+    record.*flag = said->is_true();
+    for (const Mark& mark : kMarks)
+      if (mark.stays_out == flag) forget(mark.names);
+  }
+  if (record.alternate) record.board_params.clear();
+}
+
+/// Whether an attribute says in words of its own that the part stays out, such as ASSEMBLE no or DNP "on lite".
+bool seems_to_leave_out(const Attributes::value_type& attribute) {
+  static const RE2 subject(
+      R"((?i)(?:^|[^A-Z])(?:DN[FIMPS]|(?:NO)?BOM|CPL|POS)(?:$|[^A-Z])|POPULAT|FITTED|MOUNT(?:ED)?$|STUFF|INSTALL|ASSEMBL|PLACED?$|)"
+      R"(SOLDER(?:ED)?$)");
+  static const RE2 denied(
+      R"((?i)(?:^|[^A-Z])(?:DN[FIMPS]|DON'?T|NOT?|NON|EXCLUDED?|OMIT|SKIP|HAND|MANUAL)(?:$|[^A-Z])|^(?:NO|UN))");
+  const auto& [name, text] = attribute;
+  if (is_link(text) || trim(text).empty()) return false;
+  if (const auto said = yes_or_no(std::string(trim(text))))
+    return RE2::PartialMatch(name, subject) && *said == RE2::PartialMatch(name, denied);
+  const auto is_named = [&](const Mark& mark) {
+    return mark.stays_out == &BomRecord::dnp && has_name(attribute, mark.names);
+  };
+  return says_unfitted(text) || std::ranges::any_of(kMarks, is_named);
 }
 
 bool says_not_purchased(const std::string& text) {
@@ -245,12 +317,14 @@ void BomRecord::replace_by(const Json& part, const Json& bought_as) {
   merge_params(read_params(bought_as), params);
   const std::string value = part.is_text() ? part.as_text() : param(kValueNames);
   if (!value.empty()) comment = value;
-  if (says_dnp(*this)) dnp = true;
+  read_marks(*this);
 }
 
 bool BomRecord::is_copper_of_board() const {
   const auto has_none = [&](AttributeNames names) { return param(names).empty(); };
-  return (!soldered || is_bare_copper(designator)) && std::ranges::all_of(kOrderNumbers, has_none);
+  return (!soldered || is_bare_copper(designator)) &&
+         std::ranges::all_of(std::array<AttributeNames, 4>{kMpnNames, kMouserNames, kDigikeyNames, kLcscNames},
+                             has_none);
 }
 
 bool BomRecord::not_purchased() const {
@@ -266,14 +340,18 @@ bool BomRecord::shares_land_with(const BomRecord& other) const {
   return fit_one_part(land(*this), land(other));
 }
 
-bool BomRecord::soldered_by_hand() const { return is_yes(param(kUnplacedNames)); }
+Attributes BomRecord::unclear_marks() const {
+  Attributes unclear;
+  if (placed()) std::ranges::copy_if(params, std::back_inserter(unclear), seems_to_leave_out);
+  return unclear;
+}
 
 BomRecords bom_records(const Json::Array& sheet_parts, const Json& board) {
   RecordMap records = read_sheet_parts(sheet_parts);
   BomRecords result{{}, place_records(board, records)};
   for (auto& [key, record] : records) {
-    if (says_dnp(record)) record.dnp = true;
-    record.unlisted = says_unlisted(record);
+    read_marks(record);
+    read_noted_bill(record);
     result.records.push_back(std::move(record));
   }
   return result;
@@ -311,7 +389,8 @@ void mark_components(const std::vector<BomRecord>& records, Json& board) {
   for (Json& component : board.member("components").mutable_items()) {
     const auto found = by_name.find(ascii_upper(component["ref"].as_text()));
     const BomRecord* record = found == by_name.end() ? nullptr : found->second;  // of a logo there is none
-    if (record && (record->dnp || record->soldered_by_hand())) component.set("fitted", false);
+    if (record && record->alternate) component.set("fittedValue", record->value());
+    if (record && (record->dnp || record->by_hand)) component.set("fitted", false);
     if (!record || !record->bought()) component.set("bought", false);
     if (!record || !record->placed()) component.set("placed", false);
   }

@@ -38,6 +38,16 @@ inline constexpr std::string_view kDigikeyNames[] = {"DigiKey Part #", "DigiKey 
                                                      "DigiKey PN", "DigiKey"};
 inline constexpr std::string_view kLcscNames[] = {"LCSC Part #",   "LCSC",       "LCSC Part Number",   "LCSC PN",
                                                   "JLCPCB Part #", "JLC Part #", "JLCPCB Part Number", "JLCPCB"};
+/// The numbers that a part is ordered by, under their names in a line of the bill.
+struct OrderNumber {
+  const char* member;
+  AttributeNames names;
+};
+inline constexpr OrderNumber kOrderNumbers[] = {{"mpn", kMpnNames},
+                                                {"manufacturer", kManufacturerNames},
+                                                {"mouser", kMouserNames},
+                                                {"digikey", kDigikeyNames},
+                                                {"lcsc", kLcscNames}};
 inline constexpr std::string_view kValueNames[] = {"Value"};
 inline constexpr std::string_view kDescriptionNames[] = {"Description"};
 inline constexpr std::string_view kPackageNames[] = {"Package", "Case/Package"};
@@ -64,6 +74,7 @@ struct BomRecord {
   bool excluded = false;    // no part of the bill: a frame, a logo, a test point's copper
   bool unlisted = false;    // marked as kept off the bill
   bool dnp = false;         // not fitted
+  bool by_hand = false;     // soldered so, and not by the machine
   bool alternate = false;   // an assembly variant has another part here
   bool managed = false;     // from a managed library
   bool board_only = false;  // on no sheet
@@ -88,12 +99,13 @@ struct BomRecord {
   bool is_copper_of_board() const;
   /// That, or marked as nothing to buy.
   bool not_purchased() const;
-  bool soldered_by_hand() const;
+  /// The attributes that may mean that this part isn't to be placed, though nothing says so for certain.
+  Attributes unclear_marks() const;
 
   // Every list of parts goes by these two.
   bool bought() const { return fitted() && !not_purchased(); }
   /// By the machine, if it is on the board.
-  bool placed() const { return bought() && !soldered_by_hand(); }
+  bool placed() const { return bought() && !by_hand; }
 };
 
 struct BomRecords {
@@ -105,8 +117,17 @@ struct BomRecords {
 BomRecords bom_records(const Json::Array& sheet_parts, const Json& board);
 /// Leaves out what the assembly variant doesn't fit, and tells what it replaces.
 Json apply_variant(const Json& variant, std::vector<BomRecord>& records);
-/// Writes into the components of a board model which of them are not `bought` or not `placed`, and which are not
-/// `fitted`, since they are left out or soldered by hand.
+/// What the bill says of each part: {designator: {value, these flags, what its line is ordered by, and who is on
+/// that}}. A panel's parts note it where the board by itself says something else (designs/panel.cpp), and bom_records()
+/// goes by that.
+inline constexpr std::pair<const char*, bool BomRecord::*> kFlagsOfParts[] = {{"dnp", &BomRecord::dnp},
+                                                                              {"unlisted", &BomRecord::unlisted},
+                                                                              {"byHand", &BomRecord::by_hand},
+                                                                              {"alternate", &BomRecord::alternate}};
+Json said_of_parts(const std::vector<BomRecord>& records);
+/// Writes into the components of a board model which of them are not `bought` or not `placed`, which are not `fitted`,
+/// since they are left out or soldered by hand, and the `fittedValue` of what an assembly variant has in a part's
+/// place.
 void mark_components(const std::vector<BomRecord>& records, Json& board);
 
 /// Those that `is_meant` picks, in designator order.

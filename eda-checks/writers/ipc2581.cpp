@@ -49,7 +49,7 @@ bool is_bought(const IpcPart* part) { return part->component->bought; }
 XmlLines bill_of_materials(IpcDocument& document, std::string_view design) {
   std::map<std::pair<std::string, std::string>, std::vector<const IpcPart*>> groups;
   for (const IpcPart& part : document.parts)
-    groups[{part.component->text("pattern"), part.component->text("value")}].push_back(&part);
+    groups[{part.component->text("pattern"), part.component->fitted_value()}].push_back(&part);
 
   XmlLines out;
   if (groups.empty()) return out;  // the schema knows no bill without items
@@ -268,7 +268,7 @@ IpcSpan IpcDocument::span(const Via& via) const {
 }
 
 const std::string& IpcDocument::part_name(const Component& component) {
-  const std::string &pattern = component.text("pattern"), &value = component.text("value");
+  const std::string &pattern = component.text("pattern"), &value = component.fitted_value();
   const std::string joined = pattern + "_" + value;
   const std::size_t first = joined.find_first_not_of('_');
   return part_names.of(pattern + '\n' + value, first == std::string::npos

@@ -219,6 +219,34 @@ TEST_F(PanelOfADesign, IsFittedWithWhatItsBillHas) {
   }
 }
 
+TEST_F(PanelOfADesign, HasItsBillAlsoOnceItsBoardIsClosed) {
+  // On the board R1 is 1k and has its number. C1 isn't fitted and J1 soldered by hand, but only the schematic says so.
+  std::string sheets = schematic("1k");
+  const auto replace = [&](std::string_view old, const std::string& by) { sheets = replace_all(sheets, old, by); };
+  replace(R"(<variantdef name="lite"/>)", R"(<variantdef name="lite" current="yes"/>)");
+  replace(R"(<variant name="lite" populate="no"/>)", R"(<variant name="lite" value="22k"/>)");
+  replace(R"(device="" value="100n"/>)", R"(device="" value="100n"><attribute name="DNP" value="yes"/></part>)");
+  replace(R"(deviceset="PIN" device=""/>)",
+          R"(deviceset="PIN" device=""><attribute name="EXCLUDE_FROM_POS" value="yes"/></part>)");
+  open("amp.sch", sheets);
+  open("amp.brd", replace_all(routed_board(), R"(x="30" y="8" package3d_urn="urn:adsk.eagle:package:2"/>)",
+                              R"(x="30" y="8"><attribute name="LCSC" value="C11702" x="30" y="8" size="1" layer="27" )"
+                              R"(display="off"/></element>)"));
+  const auto ordered = [&] {
+    const std::string folder = run_on_panel("jlcpcb_order")["folder"].as_text();
+    return read_file(folder + "/bom-jlcpcb.csv").text + read_file(folder + "/cpl-jlcpcb.csv").text;
+  };
+  panel = run("panelize", R"({"cols": 2})");
+  const std::string open_board = ordered();
+  EXPECT_TRUE(contains(open_board, "22k,\"R1,R1_2\",0603,\r\n")) << open_board;
+  const Json of_panel = run_on_panel("panelize", R"({"cols": 2})");
+  EXPECT_TRUE(run("close_document", R"({"save": false})")["success"].is_true());
+  EXPECT_EQ(ordered(), open_board);
+  panel = of_panel;
+  const std::string all = ordered();
+  EXPECT_TRUE(contains(all, "22k,\"R1,R1_2,") && !contains(all, "C11702") && !contains(all, "C1,")) << all;
+}
+
 TEST_F(PanelOfADesign, HasNotThePartsOfWhatItsBoardWasSavedAs) {
   const auto done = [&](std::string_view verb, std::string_view args) {
     const Json answer = program.run(verb, *parse_json(args));
@@ -247,12 +275,15 @@ TEST_F(PanelOfADesign, HasNotThePartsOfWhatItsBoardWasSavedAs) {
 TEST_F(PanelOfADesign, IsOlderThanItsBoardWhateverIsMadeOfIt) {
   const std::string folder = json_text(path_text(fusion.home() / "fab"));
   const std::string into_folder = fill(R"({"outputDir": {}})", {folder});
-  const char* const verbs[] = {"export_gerbers", "export_odb",  "export_ipc2581", "export_gencad", "export_pos",
-                               "board_bom",      "bom",         "board_dxf",      "fab_check",     "assembly_check",
-                               "run_drc",        "jlcpcb_order"};
+  const std::string into_file = fill(R"({"outputPath": {}})", {json_text(path_text(fusion.home() / "cpl.csv"))});
+  const char* const verbs[] = {"export_gerbers", "export_odb",   "export_ipc2581", "export_gencad", "export_pos",
+                               "board_bom",      "bom",          "board_dxf",      "fab_check",     "assembly_check",
+                               "run_drc",        "jlcpcb_order", "export_cpl"};
   const auto expect_warning = [&](const Json& warning) {
     for (const std::string_view verb : verbs) {
-      const Json answer = run_on_panel(verb, verb == "board_dxf" ? R"({"layers": ["F.Cu"]})" : into_folder);
+      const Json answer = run_on_panel(verb, verb == "board_dxf"    ? R"({"layers": ["F.Cu"]})"
+                                             : verb == "export_cpl" ? into_file
+                                                                    : into_folder);
       EXPECT_TRUE(answer["success"].is_true()) << verb << answer;
       EXPECT_EQ(answer["panelWarning"], warning) << verb;
     }

@@ -162,7 +162,13 @@ TEST(bom, KnowsWhichPartsAreFitted) {
       {"R1", "", "'DNF': 'dnp'", false},
       {"R1", "", "'DNP': 'no', 'DNF': 'yes'", true},
       {"R1", "", "'Fitted': 'FALSE'", false},
-      {"R1", "", "'Fitted': '0'", true},
+      {"R1", "", "'Fitted': '0'", false},
+      {"R1", "", "'POPULATE': 'no'", false},
+      {"R1", "", "'Populated': 'yes'", true},
+      {"R1", "", "'DNI': 'on'", false},
+      {"R1", "", "'Fitted': 'Not Fitted'", false},
+      {"R1", "", "'BOM': 'no'", false},
+      {"R1", "", "'ASSEMBLE': 'no'", true},  // which is only told
       {"R1", "N.C.", "", false},
       {"R1", "nc", "", false},
       {"R1", "820pF(N.C.)", "", false},
@@ -182,6 +188,24 @@ TEST(bom, KnowsWhichPartsAreFitted) {
                        {c.name, c.value, c.attributes}))["fittedParts"],
               Json(c.fitted ? 1 : 0))
         << c.name << " " << c.value << " " << c.attributes;
+}
+
+TEST(bom, TellsWhatMayMeanThatAPartIsNotFitted) {
+  const std::pair<const char*, bool> kCases[] = {
+      {"'ASSEMBLE': 'no'", true},
+      {"'DNP_LITE': 'yes'", true},
+      {"'DNP': 'on lite'", true},
+      {"'Hand soldered': 'yes'", true},
+      {"'CONFIG': 'DNP'", true},
+      {"'DNP': 'no', 'Populate': 'yes', 'BOM': 'yes'", false},
+      {"'EXCLUDE_FROM_SIM': 'yes', 'ROHS': 'no', 'POPULARITY': '0', 'PLACEMENT': 'top'", false},
+      {"'ASSEMBLE': 'no', 'DNP': 'yes'", false},  // it is left out already
+  };
+  for (const auto& [params, told] : kCases) {
+    const Json checks = bom(fill("{'designator': 'R1', 'params': {{}}}", {params}))["checks"];
+    EXPECT_EQ(checks["unclearMarks"].size(), told ? 1u : 0u) << params;
+    EXPECT_EQ(bill_faults(checks).size(), told ? 1u : 0u) << params;
+  }
 }
 
 TEST(bom, SaysWhoIsBoughtAndWhoIsPlaced) {
