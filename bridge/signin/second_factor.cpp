@@ -7,6 +7,7 @@
 #include "bridge/signin/signin_fields.h"
 #include "bridge/signin/signin_wall.h"
 #include "bridge/signin/texts.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_calls.h"
@@ -100,8 +101,8 @@ Json code_field_not_found(std::int64_t hwnd, std::vector<Json> fields) {
 Json handle_signin_2fa(const Json& args, HandlerContext& context) {
   const std::string digits = digits_of(args["code"]);
   if (digits.size() < kFewestDigits) return refusal("bad_code", "fusion_signin_2fa");
-  const SigninWall wall =
-      args["hwnd"].is_integer() ? SigninWall{kCodeWall, args["hwnd"], "", false} : signin_wall(context);
+  const std::int64_t named = int_arg(args, "hwnd");
+  const SigninWall wall = named != 0 ? SigninWall{kCodeWall, named, "", false} : signin_wall(context);
   if (!wall.hwnd.is_integer()) return refusal("no_2fa_window", "fusion_readiness");
 
   const std::int64_t hwnd = wall.hwnd.as_int();

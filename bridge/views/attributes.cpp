@@ -34,7 +34,7 @@ namespace {
 constexpr double kCommandSeconds = 45;
 
 constexpr const char* kNoDialog =
-    "ATTRIBUTE did not raise the Variant Attributes dialog within 12 s (a deviceset with no device, or the device "
+    "ATTRIBUTE did not raise the Variant Attributes dialog (a deviceset with no device, or the device "
     "editor did not take focus). attributes in this reply is still complete.";
 constexpr const char* kDialog =
     "text is the whole table read through UI Automation (full values). The screenshot shows Fusion's own dialog, where "
@@ -51,7 +51,7 @@ constexpr const char* kRecording =
 constexpr const char* kHint =
     "attributes = the component's metadata from the library file, both EAGLE <attribute> and Fusion <att_value> "
     "dialects, full values. variantAttributesDialog.text is the same table as Fusion shows it, read by UI Automation, "
-    "and its screenshot is the dialog itself. The dialog is already closed. Pass dialog:false to skip it.";
+    "and its screenshot is the dialog itself. {}Pass dialog:false to skip it.";
 
 struct Component {
   std::string name = {};  // as the library spells it
@@ -212,5 +212,5 @@ Json handle_show_attributes(const Json& args, HandlerContext& context) {
                   {"variantAttributesDialog", table},
                   {"onScreen", kOnScreen},
                   {"recording", kRecording},
-                  {"_hint", kHint}});
+                  {"_hint", fill(kHint, {table["closed"].is_true() ? "The dialog is already closed. " : ""})}});
 }
