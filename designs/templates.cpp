@@ -11,18 +11,18 @@ namespace designs {
 
 namespace {
 
-constexpr std::string_view eagle_head_template = R"(<?xml version="1.0" encoding="utf-8"?>
+constexpr std::string_view kEagleHeadTemplate = R"(<?xml version="1.0" encoding="utf-8"?>
 <!DOCTYPE eagle SYSTEM "eagle.dtd">
 <eagle version="9.6.2">
 <drawing>
 <settings><setting alwaysvectorfont="no"/></settings><grid distance="0.1" unitdist="inch" unit="inch" style="lines" multiple="1" display="no" altdistance="0.01" altunitdist="inch" altunit="inch"/>)";
 
-constexpr std::string_view empty_schematic_template =
+constexpr std::string_view kEmptySchematicTemplate =
     R"(<schematic xreflabel="%F%N/%S.%C%R" xrefpart="/%S.%C%R"><libraries/><attributes>{}</attributes>)"
     R"(<variantdefs/><classes><class number="0" name="default" width="0" drill="0"/></classes><parts/>)"
     R"(<sheets><sheet><plain/><instances/><busses/><nets/></sheet></sheets></schematic>)";
 
-constexpr std::string_view empty_board_template =
+constexpr std::string_view kEmptyBoardTemplate =
     R"(<board><plain/><libraries/><attributes/><variantdefs/><classes>)"
     R"(<class number="0" name="default" width="0" drill="0"/></classes><designrules name="default">)"
     R"(<param name="layerSetup" value="{}"/></designrules><autorouter/><elements/><signals/></board>)";
@@ -37,7 +37,7 @@ constexpr std::string_view kBoardTemplate =
     R"(<classes><class number="0" name="default" width="0" drill="0"/></classes><designrules name="default"/>)"
     R"(<autorouter/><elements>{}</elements><signals>{}</signals></board>)";
 
-constexpr std::string_view packages3d_template =
+constexpr std::string_view kPackages3dTemplate =
     R"(<packages3d><package3d name="{}" urn="" wip_urn="{}" locally_modified="yes" type="model">)"
     R"(<packageinstances><packageinstance name="{}"/></packageinstances></package3d></packages3d>)";
 
@@ -47,7 +47,7 @@ constexpr std::string_view kOutlineTemplate = R"(<wire x1="0" y1="0" x2="W" y2="
                                               R"(<wire x1="W" y1="H" x2="0" y2="H" width="0.2" layer="20"/>)"
                                               R"(<wire x1="0" y1="H" x2="0" y2="0" width="0.2" layer="20"/>)";
 
-constexpr std::string_view layer_row_color_template =
+constexpr std::string_view kLayerRowColorTemplate =
     R"(<layer number="{}" name="{}" color="{}" fill="1" visible="yes" active="yes"/>)";
 
 constexpr int kBottom = 16;
@@ -62,7 +62,7 @@ constexpr std::pair<int, std::string_view> kBoardLayers[] = {
     {52, "bDocu"}};
 
 std::string layer_row(int number, std::string_view name, std::string_view color) {
-  return fill(layer_row_color_template, {std::to_string(number), name, color});
+  return fill(kLayerRowColorTemplate, {std::to_string(number), name, color});
 }
 
 std::string copper_layer_row(int number) {
@@ -74,7 +74,7 @@ std::string copper_layer_row(int number) {
 }  // namespace
 
 std::string eagle_document(std::string_view layers, std::string_view drawing) {
-  return fill("{}{}{}</drawing></eagle>\n", {eagle_head_template, layers, drawing});
+  return fill("{}{}{}</drawing></eagle>\n", {kEagleHeadTemplate, layers, drawing});
 }
 
 std::string board_layers_block() {
@@ -97,11 +97,11 @@ std::optional<std::string_view> layer_setup(long long copper_layers) {
 std::string schematic_layers_block() { return fill("<layers>{}</layers>", {lbr::kSymbolLayers}); }
 
 std::string empty_schematic(std::string_view attributes) {
-  return eagle_document(schematic_layers_block(), fill(empty_schematic_template, {attributes}));
+  return eagle_document(schematic_layers_block(), fill(kEmptySchematicTemplate, {attributes}));
 }
 
 std::string empty_board(std::string_view layer_setup) {
-  return eagle_document(board_layers_block(), fill(empty_board_template, {layer_setup}));
+  return eagle_document(board_layers_block(), fill(kEmptyBoardTemplate, {layer_setup}));
 }
 
 std::string schematic_document(std::string_view layers, const SchematicPieces& pieces) {
@@ -124,7 +124,7 @@ std::string outline_rect_wires(double width, double height) {
 }
 
 std::string packages3d_block(std::string_view name, std::string_view urn, std::string_view package) {
-  return urn.empty() ? std::string() : fill(packages3d_template, {name, urn, package});
+  return urn.empty() ? std::string() : fill(kPackages3dTemplate, {name, urn, package});
 }
 
 std::string element_text(const lbr::LbrElement& element) {

@@ -16,7 +16,7 @@ namespace designs {
 
 namespace {
 
-constexpr std::string_view test_resistor_package =
+constexpr std::string_view kTestResistorPackage =
     R"(<package name="ZURNR0603"><description>Resistor 0603</description>)"
     R"(<smd name="1" x="-0.85" y="0" dx="1" dy="1" layer="1"/>)"
     R"(<smd name="2" x="0.85" y="0" dx="1" dy="1" layer="1"/>)"
@@ -24,7 +24,7 @@ constexpr std::string_view test_resistor_package =
     R"(<wire x1="-0.4" y1="-0.5" x2="0.4" y2="-0.5" width="0.127" layer="21"/>)"
     R"(<text x="-1" y="0.8" size="0.8" layer="25">&gt;NAME</text></package>)";
 
-constexpr std::string_view test_resistor_symbol =
+constexpr std::string_view kTestResistorSymbol =
     R"(<symbol name="ZURNR"><wire x1="-2.54" y1="1.016" x2="2.54" y2="1.016" width="0.254" layer="94"/>)"
     R"(<wire x1="2.54" y1="1.016" x2="2.54" y2="-1.016" width="0.254" layer="94"/>)"
     R"(<wire x1="2.54" y1="-1.016" x2="-2.54" y2="-1.016" width="0.254" layer="94"/>)"
@@ -34,7 +34,7 @@ constexpr std::string_view test_resistor_symbol =
     R"(<text x="-2.54" y="1.524" size="1.778" layer="95">&gt;NAME</text>)"
     R"(<text x="-2.54" y="-3.302" size="1.778" layer="96">&gt;VALUE</text></symbol>)";
 
-constexpr std::string_view test_resistor_deviceset =
+constexpr std::string_view kTestResistorDeviceset =
     R"(<deviceset name="ZURNR" prefix="R"><description>generated test resistor</description><gates>)"
     R"(<gate name="G$1" symbol="ZURNR" x="0" y="0"/></gates><devices><device name="" package="ZURNR0603">)"
     R"(<connects><connect gate="G$1" pin="1" pad="1"/><connect gate="G$1" pin="2" pad="2"/></connects>)"
@@ -193,7 +193,7 @@ TestProject test_project_documents(const ProjectPart& main, const std::optional<
 const LbrElement& generated_resistor_library() {
   static const LbrElement library =
       lbr_parse(fill("<library><packages>{}</packages><symbols>{}</symbols><devicesets>{}</devicesets></library>",
-                     {test_resistor_package, test_resistor_symbol, test_resistor_deviceset}));
+                     {kTestResistorPackage, kTestResistorSymbol, kTestResistorDeviceset}));
   return library;
 }
 

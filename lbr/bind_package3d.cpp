@@ -13,13 +13,13 @@ namespace lbr {
 
 namespace {
 
-constexpr std::string_view package3d_template =
+constexpr std::string_view kPackage3dTemplate =
     R"(<package3d name="{}" urn="" wip_urn="{}" locally_modified="yes" type="model"><description>{}</description>)"
     R"(<packageinstances><packageinstance name="{}"/></packageinstances></package3d>)";
-constexpr std::string_view component_package3d_template =
+constexpr std::string_view kComponentPackage3dTemplate =
     R"(<package3d name="{}" urn="" wip_urn="{}" locally_modified="yes" type="model">)"
     R"(<packageinstances><packageinstance name="{}"/></packageinstances></package3d>)";
-constexpr std::string_view package3dinstances_template_lbr =
+constexpr std::string_view kPackage3dInstancesTemplate =
     R"(<package3dinstances><package3dinstance package3d_urn="{}"/></package3dinstances>)";
 
 /// One `package3d` of the library, as it will be written.
@@ -103,7 +103,7 @@ void bind(const Package3dBinding& binding, std::vector<Package3d>& packages3d) {
     own = std::ranges::find(packages3d, name, &Package3d::name);
   }
   if (own == packages3d.end()) own = packages3d.insert(own, {name, {}});
-  own->xml = fill(package3d_template, {lbr_escape_attr(name), lbr_escape_attr(binding.wip_urn),
+  own->xml = fill(kPackage3dTemplate, {lbr_escape_attr(name), lbr_escape_attr(binding.wip_urn),
                                        lbr_escape_text(binding.footprint), lbr_escape_attr(binding.footprint)});
 }
 
@@ -169,7 +169,7 @@ std::string relinked(std::string_view device, const std::string& link) {
 
 /// Links a device to the 3D package of its footprint. `begin` is the device's place in the file.
 void link_device(std::string_view device, std::size_t begin, const std::string& urn, std::vector<Replacement>& edits) {
-  const std::string link = fill(package3dinstances_template_lbr, {lbr_escape_attr(urn)});
+  const std::string link = fill(kPackage3dInstancesTemplate, {lbr_escape_attr(urn)});
   const auto connects = find_markup(device, "connects");
   if (!connects) return edits.push_back({begin, begin + device.size(), relinked(device, link)});
   edits.push_back({begin + connects->end, begin + connects->end, "\n" + link});
@@ -182,7 +182,7 @@ void link_device(std::string_view device, std::size_t begin, const std::string& 
 /// Nothing when the component has no device on that footprint.
 std::optional<std::string> link_component(std::string_view text, std::string_view component,
                                           const Package3dBinding& binding) {
-  const std::string link = fill(package3dinstances_template_lbr, {lbr_escape_attr(binding.wip_urn)});
+  const std::string link = fill(kPackage3dInstancesTemplate, {lbr_escape_attr(binding.wip_urn)});
   std::vector<Replacement> edits;
   for_each_markup(text, "deviceset", [&](const MarkupElement& set) {
     if (markup_attr(set.start_tag, "name") != component) return;
@@ -274,7 +274,7 @@ std::optional<std::string> lbr_bind_component_text(std::string_view text, std::s
   for (int n = 2; std::ranges::find(packages3d, name, &Package3d::name) != packages3d.end(); ++n)
     name = fill("{}_{}", {component, std::to_string(n)});
   packages3d.push_back(
-      {name, fill(component_package3d_template,
+      {name, fill(kComponentPackage3dTemplate,
                   {lbr_escape_attr(name), lbr_escape_attr(binding.wip_urn), lbr_escape_attr(binding.footprint)})});
   std::vector<Replacement> edits;
   replace_packages3d(*linked, *packages, packages3d_block(packages3d), edits);

@@ -6,7 +6,7 @@ namespace lbr {
 
 namespace {
 
-constexpr std::string_view lbr_header_template = R"(<?xml version="1.0" encoding="utf-8"?>
+constexpr std::string_view kLbrHeaderTemplate = R"(<?xml version="1.0" encoding="utf-8"?>
 <!DOCTYPE eagle SYSTEM "eagle.dtd">
 <eagle version="9.6.2">
 <drawing>
@@ -52,7 +52,7 @@ constexpr std::string_view lbr_header_template = R"(<?xml version="1.0" encoding
 <layer number="52" name="bDocu" color="7" fill="1" visible="yes" active="yes"/>
 )";
 
-constexpr std::string_view lbr_tail_template = R"(</description>
+constexpr std::string_view kLbrTailTemplate = R"(</description>
 <packages>
 </packages>
 <symbols>
@@ -79,7 +79,7 @@ constexpr std::string_view kSymbolLayers =
 std::string lbr_new_library_xml(std::string_view description) {
   const std::string escaped = replace_all(replace_all(description, "&", "&amp;"), "<", "&lt;");
   return fill("{}{}\n</layers>\n<library>\n<description>{}{}",
-              {lbr_header_template, replace_all(kSymbolLayers, "><", ">\n<"), escaped, lbr_tail_template});
+              {kLbrHeaderTemplate, replace_all(kSymbolLayers, "><", ">\n<"), escaped, kLbrTailTemplate});
 }
 
 }  // namespace lbr

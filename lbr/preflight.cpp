@@ -24,7 +24,7 @@ constexpr std::size_t kMaxProblemChars = 160;
 constexpr std::size_t kMaxNamedDuplicates = 6;
 
 /// What EAGLE accepts for the `align` of a text.
-constexpr std::string_view anchor_names[] = {"bottom-left",  "bottom-center", "bottom-right", "center-left", "center",
+constexpr std::string_view kAnchorNames[] = {"bottom-left",  "bottom-center", "bottom-right", "center-left", "center",
                                              "center-right", "top-left",      "top-center",   "top-right"};
 
 constexpr bool kMayComeLater = true;
@@ -48,7 +48,7 @@ void check_aligns(const LbrElement& root, LbrPreflightReport& report) {
   std::set<std::string> values;
   for (const LbrElement* text : lbr_find_all_deep(root, "text")) {
     const std::string* align = lbr_attr(text->attributes, "align");
-    if (!align || std::ranges::find(anchor_names, *align) != std::end(anchor_names)) continue;
+    if (!align || std::ranges::find(kAnchorNames, *align) != std::end(kAnchorNames)) continue;
     ++count;
     values.insert(*align);
   }

@@ -24,8 +24,8 @@ constexpr double kGateDistance = 15.24;
 constexpr int kPowerPart = 0;
 constexpr int kMaxPart = 26;  // gates are named by letters
 
-constexpr std::string_view supply_pin_names[] = {"GND",  "VCC",  "VDD",  "VSS", "VEE",  "V+",  "V-",
-                                                 "AGND", "DGND", "PGND", "VIN", "VBAT", "3V3", "5V"};
+constexpr std::string_view kSupplyPinNames[] = {"GND",  "VCC",  "VDD",  "VSS", "VEE",  "V+",  "V-",
+                                                "AGND", "DGND", "PGND", "VIN", "VBAT", "3V3", "5V"};
 
 struct PinEntry {
   std::vector<std::string> pads;
@@ -126,7 +126,7 @@ PinsByPart read_pin_rows(const Json& request) {
 bool is_supply_pin(const std::string& name) {
   const std::string capitals = upper(name);
   const std::string_view first = std::string_view(capitals).substr(0, capitals.find('@'));
-  return std::ranges::find(supply_pin_names, first) != std::end(supply_pin_names);
+  return std::ranges::find(kSupplyPinNames, first) != std::end(kSupplyPinNames);
 }
 
 struct PinPlace {

@@ -40,9 +40,9 @@ constexpr StepRow kSteps[] = {
 };
 
 /// The electronics preset. Its component view comes after the chip, so that it shows the chip too.
-constexpr std::array<std::string_view, 12> demo_stage_names = {"launch",      "stage",      "library",  "symbol",
-                                                               "footprint",   "3d-package", "device",   "make-project",
-                                                               "open-design", "schematic",  "2d-board", "3d-board"};
+constexpr std::array<std::string_view, 12> kDemoStageNames = {"launch",      "stage",      "library",  "symbol",
+                                                              "footprint",   "3d-package", "device",   "make-project",
+                                                              "open-design", "schematic",  "2d-board", "3d-board"};
 
 bool is_wanted(When when, const DemoOptions& options, bool cold_start) {
   switch (when) {
@@ -62,7 +62,7 @@ std::uint64_t demo_step_estimate(const StepRow& row, const std::filesystem::path
 
 DemoPlan electronics_steps(const DemoPlan& all) {
   DemoPlan plan;
-  for (const std::string_view id : demo_stage_names)
+  for (const std::string_view id : kDemoStageNames)
     if (const auto step = std::ranges::find(all, id, &DemoStep::id); step != all.end()) plan.push_back(*step);
   return plan;
 }

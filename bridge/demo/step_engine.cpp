@@ -15,7 +15,7 @@ constexpr const char* kStopped = "tour exited by the user (transport control)";
 constexpr double kPauseSeconds = 1.5;
 
 /// The steps that "back" returns to.
-constexpr std::array<std::string_view, 7> showcase_kinds = {"symbol",   "footprint", "device", "schematic",
+constexpr std::array<std::string_view, 7> kShowcaseKinds = {"symbol",   "footprint", "device", "schematic",
                                                             "2d-board", "3d-board",  "library"};
 
 class StepEngine {
@@ -57,7 +57,7 @@ class StepEngine {
   }
 
   std::optional<std::string> perform(const DemoStep& step, bool is_replay) {
-    if (std::ranges::count(showcase_kinds, step.id)) last_showcase_ = &step;
+    if (std::ranges::count(kShowcaseKinds, step.id)) last_showcase_ = &step;
     if (!run_.options.foreground)
       run_.context.host().keep_fusion_in_background(static_cast<double>(step.estimate_seconds) * 3 + 240, false);
     const double started = now_secs();

@@ -36,7 +36,7 @@ constexpr std::string_view kStartedHint =
     "partsPlaced and the hints. Meanwhile fusion_get_app_state keeps answering.";
 
 /// {0} is the board's name, {1} the schematic's.
-constexpr std::string_view showcase_opened_hint =
+constexpr std::string_view kShowcaseOpenedHint =
     "Showcase opened as two local documents, dialog-free: {0} (the board with the placed parts, ACTIVE now) and "
     "{1} (the sheet with the symbols). NEXT: fusion_show_3d_board {capture:true} then fusion_view "
     "{action:\"orbit\", degrees:45} / {action:\"iso\"} to turn the board (the bound 3D bodies render where the "
@@ -185,7 +185,7 @@ Json make_showcase(const std::string& path, const Json& args, HandlerContext& co
                         {"partsPlaced", placed_parts(context, board)},
                         {"boardMm", Json::object({{"width", showcase.width}, {"height", showcase.height}})},
                         {"steps", steps},
-                        {"_hint", fill_names(showcase_opened_hint, {{"{0}", board.name}, {"{1}", schematic.name}})}});
+                        {"_hint", fill_names(kShowcaseOpenedHint, {{"{0}", board.name}, {"{1}", schematic.name}})}});
   if (!skipped.empty()) reply.set("skipped", skipped);
   return reply;
 }

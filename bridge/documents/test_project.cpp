@@ -33,7 +33,7 @@ constexpr int kReopenPolls = 6;
 constexpr std::size_t kLongestName = 40;
 constexpr std::string_view kEstimate = "make_test_project";
 constexpr std::string_view kSampleResistor = "0603WAF3300T5E";
-constexpr const char* testproject_opened_hint =
+constexpr const char* kTestProjectOpenedHint =
     "Test project opened as TWO documents (board instantiated with placed parts, schematic as its drawn sheet) "
     "via the dialog-free Document.newDesignFromLocal path. The BOARD document is active: fusion_show_2d_board / "
     "fusion_show_3d_board work now; for the schematic view activate its document (it opened last... the SCHEMATIC "
@@ -192,7 +192,7 @@ Json make_test_project(const Json& args, HandlerContext& context) {
                   {"circuit", fill(args["withResistor"].is_true() ? "R1 (330) in series with {}; VCC/GND stubs"
                                                                   : "JUST {} on a small board (solo demo layout)",
                                    {deviceset})},
-                  {"_hint", testproject_opened_hint}});
+                  {"_hint", kTestProjectOpenedHint}});
 }
 
 std::optional<Json> testproject_last(const fs::path& settings_dir) {

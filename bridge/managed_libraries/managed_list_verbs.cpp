@@ -16,8 +16,8 @@ namespace {
 
 constexpr std::string_view kPicker = "Select Managed Library";
 /// The columns of the picker, as answers call them.
-constexpr std::string_view managed_manifest_keys[] = {"name", "type", "version", "managedFolder", "description"};
-constexpr std::size_t kColumns = std::size(managed_manifest_keys);
+constexpr std::string_view kManagedManifestKeys[] = {"name", "type", "version", "managedFolder", "description"};
+constexpr std::size_t kColumns = std::size(kManagedManifestKeys);
 
 struct TreeItemRow {
   std::string name;
@@ -49,7 +49,7 @@ Json managed_library_rows(const std::vector<TreeItemRow>& cells) {
     if (count < kColumns && !only_lacks_description) continue;
     Json row = Json::object();
     for (std::size_t column = 0; column < kColumns; ++column)
-      row.set(managed_manifest_keys[column], column < count ? cells[first + column].name : "");
+      row.set(kManagedManifestKeys[column], column < count ? cells[first + column].name : "");
     row.set("_at", Json::array({cells[first].x, cells[first].y}));
     rows.push_back(std::move(row));
   }
@@ -86,7 +86,7 @@ Json picker_missing(const ManagedRun& run) {
                        {"errorCode", "picker_missing"},
                        {"steps", run.steps},
                        {"alerts", recent_alerts(run.context, 120)},
-                       {"error", fill("The {} menu opened but {} never appeared.", {managed_service_label, kPicker})},
+                       {"error", fill("The {} menu opened but {} never appeared.", {kManagedServiceLabel, kPicker})},
                        {"_hint", kNoPickerHint}});
 }
 
@@ -97,7 +97,7 @@ Json listed(const ManagedRun& run, const Json& picker, const Json& rows, bool wa
                   {"managedLibraries", rows},
                   {"count", rows.size()},
                   {"readError", was_read ? Json() : Json("The desktop agent could not read the picker.")},
-                  {"_hint", fill(kListedHint, {managed_service_name})}});
+                  {"_hint", fill(kListedHint, {kManagedServiceName})}});
 }
 
 Json not_listed(const ManagedRun& run, const Json& picker, const Json& rows, const std::string& name) {
@@ -108,7 +108,7 @@ Json not_listed(const ManagedRun& run, const Json& picker, const Json& rows, con
                        {"managedLibraries", rows},
                        {"count", rows.size()},
                        {"error", fill("{} is not in this account's managed-library list.", {py_str_literal(name)})},
-                       {"_hint", fill(kNotListedHint, {managed_service_name})}});
+                       {"_hint", fill(kNotListedHint, {kManagedServiceName})}});
 }
 
 /// OK would take whichever row the picker had marked by itself.
@@ -176,14 +176,14 @@ constexpr std::string_view kManager = "Library Manager";
 constexpr std::size_t kMostNames = 200;
 
 /// What the window says besides the names of libraries.
-constexpr std::string_view library_manager_texts[] = {"Library Manager",
-                                                      "System",
-                                                      "Close",
-                                                      "Electronics Desktop Widget",
-                                                      "Hub Libraries",
-                                                      "Public Libraries",
-                                                      "Private Libraries",
-                                                      "Select an item to see details here"};
+constexpr std::string_view kLibraryManagerTexts[] = {"Library Manager",
+                                                     "System",
+                                                     "Close",
+                                                     "Electronics Desktop Widget",
+                                                     "Hub Libraries",
+                                                     "Public Libraries",
+                                                     "Private Libraries",
+                                                     "Select an item to see details here"};
 
 constexpr const char* kManagerHint =
     "Hub Libraries = libraries in the Fusion hub (what our bind chain produces, and what Autodesk recommends for "
@@ -248,7 +248,7 @@ Json handle_library_manager(const Json& args, HandlerContext& context) {
   collect_ui_names(tree["root"], 0, names);
   std::vector<std::string> libraries = names;
   std::erase_if(libraries, [](const std::string& name) {
-    return std::ranges::find(library_manager_texts, name) != std::end(library_manager_texts);
+    return std::ranges::find(kLibraryManagerTexts, name) != std::end(kLibraryManagerTexts);
   });
   return success({{"tab", label},
                   {"hwnd", hwnd},
@@ -258,7 +258,7 @@ Json handle_library_manager(const Json& args, HandlerContext& context) {
                   {"tableReadable", !libraries.empty()},
                   {"nodeCount", tree["nodeCount"]},
                   {"screenshotVerb", fill("desktop_screenshot_window {hwnd: {}}", {json_text(hwnd)})},
-                  {"_hint", fill(kManagerHint, {managed_service_name, managed_service_name})}});
+                  {"_hint", fill(kManagerHint, {kManagedServiceName, kManagedServiceName})}});
 }
 
 }  // namespace

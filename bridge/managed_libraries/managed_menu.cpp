@@ -55,7 +55,7 @@ Json open_dropdown(HandlerContext& context, const FusionMainWindow& window, Json
   sleep_secs(1.4);
   int attempt = 0;
   for (const RibbonPoint group : {RibbonPoint::group, RibbonPoint::group_alt}) {
-    const std::string reason = fill("open the {} command group", {managed_service_label});
+    const std::string reason = fill("open the {} command group", {kManagedServiceLabel});
     steps.push_back(click_ui_point(context, window, group, reason));
     sleep_secs(1);
     if (std::optional<Json> dropdown = wait_for_dropdown(context)) return *std::move(dropdown);
@@ -64,7 +64,7 @@ Json open_dropdown(HandlerContext& context, const FusionMainWindow& window, Json
   throw Refusal{Json::object({{"success", false},
                               {"errorCode", "libio_menu_missing"},
                               {"steps", steps},
-                              {"error", fill("The {} dropdown did not open.", {managed_service_label})},
+                              {"error", fill("The {} dropdown did not open.", {kManagedServiceLabel})},
                               {"_hint", kNoMenuHint}})};
 }
 
@@ -114,7 +114,7 @@ bool managed_library_action(HandlerContext& context, const FusionMainWindow& win
   const auto y =
       static_cast<std::int64_t>(static_cast<double>(menu.top) + (row + 0.5) * static_cast<double>(menu.height) / 4);
   refuse_if_covered(context, dropdown, x, y);
-  const std::string reason = fill(kCommands[row].reason, {managed_service_name});
+  const std::string reason = fill(kCommands[row].reason, {kManagedServiceName});
   const bool clicked =
       managed_click(context, "desktop_mouse_click", Json::object({{"x", x}, {"y", y}, {"reason", reason}}));
   steps.push_back(Json::object({{"step", kCommands[row].name},

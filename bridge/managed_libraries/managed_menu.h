@@ -10,9 +10,9 @@
 #include "core/base/json.h"
 
 /// The service that keeps managed libraries, as answers call it.
-inline constexpr std::string_view managed_service_name = "the library service";
+inline constexpr std::string_view kManagedServiceName = "the library service";
 /// What Fusion's ribbon shows for it.
-inline constexpr std::string_view managed_service_label = "LIBRARY SERVICE";
+inline constexpr std::string_view kManagedServiceLabel = "LIBRARY SERVICE";
 
 enum class ManagedCommand { push, pull, link, unlink };
 

@@ -43,7 +43,7 @@ bool acknowledge_creation(HandlerContext& context) {
 std::string created_hint(bool closed, bool alerted) {
   if (alerted) return "Fusion raised an alert during the push - read alerts[] and treat this as failed.";
   if (!closed) return "The Create Managed Library dialog is still open: nothing was created. Answer or close it.";
-  return fill(kCreatedHint, {managed_service_name, managed_service_name});
+  return fill(kCreatedHint, {kManagedServiceName, kManagedServiceName});
 }
 
 Json managed_library_create(const Json& args, HandlerContext& context) {
@@ -70,13 +70,13 @@ Json managed_library_create(const Json& args, HandlerContext& context) {
          {"errorCode", "create_dialog_missing"},
          {"steps", steps},
          {"alerts", recent_alerts(context, 120)},
-         {"error", fill("The {} menu opened but {} never appeared.", {managed_service_label, kCreateDialog})},
+         {"error", fill("The {} menu opened but {} never appeared.", {kManagedServiceLabel, kCreateDialog})},
          {"windowRect", window->rect},
          {"_hint", kNoCreateDialogHint}});
   }
 
   const bool clicked =
-      click_button(context, *dialog, "Create", fill("create the managed library on {}", {managed_service_name}));
+      click_button(context, *dialog, "Create", fill("create the managed library on {}", {kManagedServiceName}));
   steps.push_back(Json::object({{"step", "create"}, {"ok", clicked}}));
   if (clicked && acknowledge_creation(context)) steps.push_back(Json::object({{"step", "ok"}}));
   const bool closed = clicked && wait_window_gone(context, kCreateDialog, 5);

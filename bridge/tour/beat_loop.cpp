@@ -53,7 +53,7 @@ void tour_progress(TourRun& run) {
 
 Beat begin_beat(TourRun& run, std::string_view panel_state) {
   const std::size_t number = run.steps.size() + 1;
-  const PlannedBeat& plan = tour_beats[number - 1];
+  const PlannedBeat& plan = kTourBeats[number - 1];
   tour_record_set(run.tour, {{"step", plan.key}, {"stepLabel", plan.title}, {"beatIndex", number}});
   tour_progress(run);
   tour_panel_show(run.tour, number - 1, panel_state);
@@ -81,7 +81,7 @@ void narrate_failure(Tour& tour, Beat& beat, const std::string& why) {
   narration_end(tour);
   tour_caption(tour,
                fill("Fusion tour {}/{}: {} - this step failed ({}); moving on",
-                    {std::to_string(beat.number), std::to_string(tour_beats.size()), beat.plan.title, why}),
+                    {std::to_string(beat.number), std::to_string(kTourBeats.size()), beat.plan.title, why}),
                6000);
   beat.step.set("failedNarration", true);
   tour_event(tour, "beat-failed", Json::object({{"key", beat.plan.key}, {"why", why}}));
@@ -188,7 +188,7 @@ std::optional<std::string> beat_failure(const Json& step) {
 }
 
 TourOutcome play_beats(TourRun& run) {
-  while (run.steps.size() < tour_beats.size()) {
+  while (run.steps.size() < kTourBeats.size()) {
     std::optional<std::string> action = tour_panel_poll(run.tour);
     const bool was_paused = action == "pause";
     if (was_paused) action = wait_while_paused(run);

@@ -11,7 +11,7 @@ struct PlannedBeat {
   int seconds;
 };
 
-inline constexpr std::array<PlannedBeat, 8> tour_beats = {{
+inline constexpr std::array<PlannedBeat, 8> kTourBeats = {{
     {"library", "Open the sample library", 30},
     {"symbol", "Symbol: the full pinout", 14},
     {"footprint", "Footprint: pads and layers", 14},
@@ -23,8 +23,8 @@ inline constexpr std::array<PlannedBeat, 8> tour_beats = {{
 }};
 
 /// How long the first `count` beats are expected to take.
-constexpr int planned_seconds(std::size_t count = tour_beats.size()) {
+constexpr int planned_seconds(std::size_t count = kTourBeats.size()) {
   int seconds = 0;
-  for (std::size_t i = 0; i < count; ++i) seconds += tour_beats[i].seconds;
+  for (std::size_t i = 0; i < count; ++i) seconds += kTourBeats[i].seconds;
   return seconds;
 }

@@ -24,7 +24,7 @@ constexpr int kSecondLineMs = 20000;
 
 void announce(TourRun& run, const Beat& beat, std::string_view line, int milliseconds = kBeatLineMs) {
   tour_caption(run.tour,
-               fill("Fusion tour {}/{}: {}", {std::to_string(beat.number), std::to_string(tour_beats.size()), line}),
+               fill("Fusion tour {}/{}: {}", {std::to_string(beat.number), std::to_string(kTourBeats.size()), line}),
                milliseconds);
 }
 
@@ -265,10 +265,10 @@ void aps_beat(TourRun& run, Beat& beat) {
   narrate_beat(run.tour, "aps");
 }
 
-/// In the order of `tour_beats`.
+/// In the order of `kTourBeats`.
 constexpr std::array kBeatWork = {library_beat,   symbol_beat,  footprint_beat, chip_beat,
                                   schematic_beat, board2d_beat, board3d_beat,   aps_beat};
-static_assert(kBeatWork.size() == tour_beats.size());
+static_assert(kBeatWork.size() == kTourBeats.size());
 
 }  // namespace
 

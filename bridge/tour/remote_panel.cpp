@@ -27,7 +27,7 @@ bool is_closed(const std::string& state) { return state == "gone" || state == "s
 /// What the agent needs only to make the panel.
 Json first_show_arguments(const Tour& tour, std::string_view state) {
   Json stops = Json::array();
-  for (const PlannedBeat& beat : tour_beats) stops.push_back(beat.title);
+  for (const PlannedBeat& beat : kTourBeats) stops.push_back(beat.title);
   Json args = Json::object({{"title", "Velquin tour"},
                             {"stops", stops},
                             {"state", state.empty() ? "playing" : state},

@@ -32,7 +32,7 @@ TourRecord new_record(bool muted) {
                        {"step", "starting"},
                        {"stepLabel", "Starting the tour"},
                        {"beatIndex", 0},
-                       {"beatCount", tour_beats.size()},
+                       {"beatCount", kTourBeats.size()},
                        {"percent", 0},
                        {"elapsedSec", 0},
                        {"estimatedSec", planned_seconds()},

@@ -46,7 +46,7 @@ void sum_up(TourRun& run, TourOutcome outcome) {
   const bool stopped = outcome == TourOutcome::stopped;
   const Json failed_beats = failed_steps(run);
   const std::size_t opened = run.steps.size() - failed_beats.size();
-  const std::string beats = fill("{} of {} beats", {std::to_string(opened), std::to_string(tour_beats.size())});
+  const std::string beats = fill("{} of {} beats", {std::to_string(opened), std::to_string(kTourBeats.size())});
   const Ending ending = ending_of(outcome, beats);
   if (outcome == TourOutcome::complete) narrate_beat(run.tour, "done");
   tour_closing_caption(run.tour, ending.caption, ending.caption_milliseconds);
@@ -56,7 +56,7 @@ void sum_up(TourRun& run, TourOutcome outcome) {
       run.tour,
       {{"done", true},
        {"exited", stopped},
-       {"failed", !stopped && opened < tour_beats.size()},  // also when all beats were played, but one of them failed
+       {"failed", !stopped && opened < kTourBeats.size()},  // also when all beats were played, but one of them failed
        {"percent", 100},
        {"windowsRestored", nullptr},
        {"tourDocsClosed", kClosing},
@@ -64,7 +64,7 @@ void sum_up(TourRun& run, TourOutcome outcome) {
        {"step", "done"},
        {"stepLabel", ending.label},
        {"result", Json::object({{"openedBeats", opened},
-                                {"totalBeats", tour_beats.size()},
+                                {"totalBeats", kTourBeats.size()},
                                 {"exited", stopped},
                                 {"bound3d", run.chip_bound},
                                 {"failedSteps", failed_beats}})},

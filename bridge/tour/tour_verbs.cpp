@@ -33,7 +33,7 @@ constexpr const char* kPressedHint =
 
 Json tour_started(const Json& demo_id) {
   Json steps = Json::array();
-  for (const PlannedBeat& beat : tour_beats)
+  for (const PlannedBeat& beat : kTourBeats)
     steps.push_back(Json::object({{"step", beat.key}, {"label", beat.title}, {"estimatedSec", beat.seconds}}));
   return success({{"demoId", demo_id},
                   {"estimatedSec", planned_seconds()},
