@@ -126,6 +126,14 @@ class Versions(VersionsTest):
                 for document in (corrected, *hers):
                     document.close(False)
 
+    def test_a_corrected_board_takes_its_place_beside_another_agents_sheet(self):
+        sheet = self.open_file("amp.sch", SCHEMATIC_FILE)
+        self.caller = "B"
+        for text in (BOARD, CORRECTED):
+            board = self.open_file("amp.brd", text)
+            self.assertCountEqual(design_of(self.app, sheet).values(), [sheet, board])
+        self.assertEqual((plain_name(sheet), len(open_tabs(self.app))), ("amp", 3))
+
     def test_a_schematic_joins_the_board_that_was_opened_beside_its_changed_copy(self):
         """Whichever of them Fusion calls its board."""
         changed = self.open_file("amp.brd", BOARD)

@@ -3,7 +3,7 @@
 Two things go in. His work: what he has opened, shown, changed or saved, however he named it. And his words: he has
 called a design so, even only to read it, or has opened or made it under that name, whatever Fusion calls it. What
 somebody else has closed stays, and is meant again once it was opened again from its file. What he has closed himself is
-no work any more, but his word still doesn't mean a namesake.
+no work any more, but his word still means no namesake, unless he has changed that one, too.
 
 meant_by_name.py and meant_without_name.py tell by it which document he means. For the add-in and for the modules that
 are sent to it, which bring this file along. The add-in keeps it beyond Fusion's end (callers_work_file.py).

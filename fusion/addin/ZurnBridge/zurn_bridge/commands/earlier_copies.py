@@ -93,13 +93,19 @@ def replace(app, document, path):
 
 
 def replace_versions(app, design, place):
-    """The same for the versions before those that were just saved at a place; all that can't close stays as it is."""
+    """The same for the versions before those that were just saved at a place.
+
+    They stay as they are unless verbs have opened all of their design, for the caller alone.
+    """
     front = app.activeDocument
     for document in design:
         if newer_version(document):  # a half that wasn't saved: what is open of its file may be the newest
             continue
         for earlier in documents.of_kind(app, product_type(document)):
-            if earlier not in design and place_of(earlier) == place:
+            if earlier in design or place_of(earlier) != place:
+                continue
+            whole = list(design_of(app, earlier).values())
+            if all(opened_by_verbs.is_opened(one) or is_view(one) for one in whole) and not is_others(whole):
                 gives_way(app, earlier, document)
     if not front.isValid:
         bring_forward(app, design[0])
@@ -108,20 +114,19 @@ def replace_versions(app, design, place):
 def gives_way(app, earlier, document):
     """Closes it, and the rest of its design belongs to `document` from now on.
 
-    False when it stays: somebody else may need it, or its design holds unsaved work.
+    False when it stays, since its design holds unsaved work.
     """
-    design = list(design_of(app, earlier).values())
-    is_callers = all(opened_by_verbs.is_opened(one) or is_view(one) for one in design) and not is_others(design)
-    has_work = unsaved_work.has_own_changes(app, earlier) or any(unsaved_work.holds_work(app, one) for one in design)
-    if has_work or not is_callers:
+    rest = [one for one in design_of(app, earlier).values() if one != earlier]
+    if unsaved_work.has_own_changes(app, earlier) or any(unsaved_work.holds_work(app, one) for one in rest):
         return False
-    for one in design:
-        shows_it = is_view(one) and product_type(document) == BOARD
-        holds_it = product_type(one) == PROJECT and not one.isSaved
-        if one.isValid and (one == earlier or shows_it or holds_it):  # a project takes others along
+    projects = [one for one in rest if product_type(one) == PROJECT and opened_by_verbs.is_opened(one)]
+    views = [one for one in rest if is_view(one) and product_type(document) == BOARD]
+    holding_on = [one for one in projects if not (one.isSaved or earlier.isSaved)]
+    for one in (*views, *holding_on, earlier):
+        if one.isValid:  # a project takes others along
             closing.close(app, one)
-    join(app, design, document)
-    for one in design:
+    join(app, rest, document)
+    for one in projects:
         if one.isValid and design_of(app, one).keys() == {PROJECT}:
             closing.close(app, one)
     return True
