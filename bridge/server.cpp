@@ -115,12 +115,13 @@ bool comes_from_a_web_page(const httplib::Request& request) {
   return host != "localhost" && host != "::1" && !(host.starts_with("127.") && is_ip_address(host));
 }
 
-const char* error_body(int status) {
+std::string error_body(int status) {
   switch (status) {
     case 403: return R"({"error":"requests from web pages are not served"})";
     case 404: return R"({"error":"not found"})";
     case 413:
-      return R"({"success":false,"errorCode":"request_too_large","error":"the request's body is larger than 64 MiB"})";
+      return json_text(failure("request_too_large",
+                               fill("the request's body is larger than {} MiB", {std::to_string(kMaxBody >> 20)})));
     default: return R"({"error":"the request could not be read"})";
   }
 }

@@ -1,4 +1,4 @@
-// The loopback HTTP server: /command, /status, /health.
+// The loopback HTTP server: /command, /status, /health, and /demo/event for the presses in the tour's panel.
 #pragma once
 
 #include <memory>

@@ -74,10 +74,16 @@ std::optional<std::string> write_board_file(const std::string& path, std::string
   return std::move(written.backup);
 }
 
-std::optional<std::pair<std::string, std::string>> pad_entry(std::string_view entry) {
-  const std::size_t sign = entry.find('=');
-  if (sign == std::string_view::npos) return std::nullopt;
-  return std::pair(std::string(trim(entry.substr(0, sign))), std::string(trim(entry.substr(sign + 1))));
+std::vector<std::pair<std::string, std::string>> pad_entries(const Json& args, std::string_view key) {
+  std::vector<std::pair<std::string, std::string>> entries;
+  for (const std::string& entry : names_arg(args, key, ";")) {
+    const std::size_t sign = entry.find('=');
+    if (sign == std::string::npos)
+      ignore_argument(key, entry);
+    else
+      entries.emplace_back(trim(entry.substr(0, sign)), trim(entry.substr(sign + 1)));
+  }
+  return entries;
 }
 
 OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path, const Json& backup,

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "core/base/json.h"
 
@@ -34,8 +35,8 @@ std::string board_path_arg(const Json& args);
 /// Answers where the board is that was there before, if there was another.
 std::optional<std::string> write_board_file(const std::string& path, std::string_view text);
 
-/// "1 = GND": pad "1" and net "GND"; nothing without the sign.
-std::optional<std::pair<std::string, std::string>> pad_entry(std::string_view entry);
+/// "1 = GND; 2 = VCC", or a list of these: pad "1" and net "GND", and so on. What has no such sign is ignored and told.
+std::vector<std::pair<std::string, std::string>> pad_entries(const Json& args, std::string_view key);
 
 struct OpenedBoard {
   std::string document;  // its name in Fusion

@@ -59,10 +59,8 @@ SwappedFile swap_in_file(const std::string& path, const LibraryFile& library, co
                                 .library_name = library_name_from_path(library.path),
                                 .footprint = text_arg(args, "footprintName"),
                                 .designator = arg_str(args, "designator"),
-                                .assigns = {},
+                                .assigns = pad_entries(args, "assigns"),
                                 .kept_attributes = names_arg(args, "keepParams", ",")};
-    for (const std::string& entry : names_arg(args, "assigns", ";"))
-      if (auto pad_and_net = pad_entry(entry)) swap.assigns.push_back(std::move(*pad_and_net));
     auto result = designs::swap_footprint(board, swap);
     swapped = lbr::lbr_to_xml(board);
     return result;
@@ -101,7 +99,7 @@ Json handle_swap_footprint(const Json& args, HandlerContext& context) {
   reply.set("data",
             Json::object(
                 {{"placed", report.designator}, {"padsOnComp", part.pads}, {"bodiesOnComp", part.has_body ? 1 : 0}}));
-  const bool of_pins = args["assigns"].empty() && report.pads_wired > 0;
+  const bool of_pins = pad_entries(args, "assigns").empty() && report.pads_wired > 0;
   const std::string_view nets_of_pins = report.lost_connections.empty() ? kNetsOfPins : kNetsLost;
   reply.set("_hint", fill("{} now carries {}, reopened in Fusion as {}. {} fusion_show_3d_board to see it.",
                           {report.designator, report.to, board.document, of_pins ? nets_of_pins : kNetsOfAssigns}));

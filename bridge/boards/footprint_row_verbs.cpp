@@ -63,23 +63,19 @@ std::optional<LbrElement> existing_board(const Json& args, const std::string& pa
 
 designs::PadAssigns assigns_arg(const Json& args, const std::string& element) {
   designs::PadAssigns assigns;
-  for (const std::string& entry : names_arg(args, "assigns", ";"))
-    if (const auto pad_and_net = pad_entry(entry))
-      assigns[pad_and_net->second].emplace_back(element, pad_and_net->first);
+  for (const auto& [pad, net] : pad_entries(args, "assigns")) assigns[net].emplace_back(element, pad);
   return assigns;
 }
 
 std::vector<designs::PadStub> stubs_arg(const Json& args, const std::string& element) {
   std::vector<designs::PadStub> stubs;
-  for (const std::string& entry : names_arg(args, "stubs", ";")) {
-    const auto pad_and_point = pad_entry(entry);
-    if (!pad_and_point) continue;
+  for (const auto& [pad, point] : pad_entries(args, "stubs")) {
     std::vector<double> numbers;
-    for (const std::string& piece : split(pad_and_point->second, ","))
+    for (const std::string& piece : split(point, ","))
       if (const auto number = parse_number(trim(piece), true)) numbers.push_back(*number);
     if (numbers.size() != 2)
-      refuse("bad_args", fill("stubs: want pad=x,y (mm from the part's origin), got {}", {entry}));
-    stubs.push_back({element, pad_and_point->first, {numbers[0], numbers[1]}});
+      refuse("bad_args", fill("stubs: want pad=x,y (mm from the part's origin), got {}={}", {pad, point}));
+    stubs.push_back({element, pad, {numbers[0], numbers[1]}});
   }
   return stubs;
 }

@@ -175,7 +175,9 @@ Json pcb_report(const Json& args, HandlerContext& context) {
   const double start = now_secs();
   const std::string path = replace_all(arg_str(args, {"path", "libraryPath"}).value_or(""), "\\", "/");
   const bool is_library = lower(path).ends_with(".lbr") && args["want"] != Json("board");
-  return is_library ? library_report(path, args, start) : board_report(context, args, start);
+  if (is_library) return library_report(path, args, start);
+  if (!path.empty() && args["want"] != Json("board")) ignore_argument("path", path);
+  return board_report(context, args, start);
 }
 
 }  // namespace

@@ -103,12 +103,12 @@ StagedBundle::StagedBundle(OsHost& os, const Json& args) : library_name_(trim(te
   if (std::error_code error; !fs::exists(given, error))
     refuse("not_found", "Not on this machine: " + given,
            "Stage it with write_file / write_file_chunk first, then pass that path.");
+  if (library_name_.empty()) library_name_ = lbr::lbr_file_stem(given);
   if (arg_path(args, "zipPath"))
     take_zip(os, given);
   else
     take_library(os, given);
   scan_.step_models = without_copies(scan_.step_models);
-  if (library_name_.empty()) library_name_ = lbr::lbr_file_stem(given);
 }
 
 void StagedBundle::take_zip(OsHost& os, const std::string& zip) {

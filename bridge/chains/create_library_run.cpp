@@ -59,28 +59,26 @@ const char* decided_by_text(ProofDecision::By by) {
   return "caller: AI thread (bind only; pass prove:true or use fusion_capture_library_views afterwards)";
 }
 
-struct StageRow {
-  std::string name;
-  double least_seconds;
-  bool included;
-};
-
-std::vector<StageRow> stage_table(const ChainRunContext& run) {
-  const std::size_t parts = list_arg(run.args, "parts").size();
-  const double per_part =
-      timing_estimate_or(run.host.settings_folder(), "stage:bind_per_part", kTypicalStageSeconds).first;
-  return {
-      {"launch", kTypicalStageSeconds, run.addin_silent},
-      {"bind", per_part * static_cast<double>(std::max<std::size_t>(parts, 1)), parts > 0},
-      {"prove", kTypicalProofSeconds, run.prove},
-  };
+Json stage_plan_entry(const char* stage, double seconds, const std::string& confidence) {
+  return Json::object(
+      {{"stage", stage}, {"estimatedSec", round_to(std::max(seconds, 1.0), 1)}, {"confidence", confidence}});
 }
 
-Json stage_plan_entry(const std::filesystem::path& settings_dir, const StageRow& row) {
-  const auto [measured, confidence] = timing_estimate_or(settings_dir, "stage:" + row.name, row.least_seconds);
-  return Json::object({{"stage", row.name},
-                       {"estimatedSec", round_to(std::max({row.least_seconds, measured, 1.0}), 1)},
-                       {"confidence", confidence}});
+Json stage_plan(const ChainRunContext& run) {
+  const std::filesystem::path settings = run.host.settings_folder();
+  Json entries = Json::array();
+  const auto add_whole = [&](const char* stage, double least_seconds) {
+    const auto [seconds, confidence] = timing_estimate_or(settings, fill("stage:{}", {stage}), least_seconds);
+    entries.push_back(stage_plan_entry(stage, std::max(seconds, least_seconds), confidence));
+  };
+  if (run.addin_silent) add_whole("launch", kTypicalStageSeconds);
+  // By the part: how long other libraries took as a whole says nothing about this one.
+  if (const std::size_t parts = list_arg(run.args, "parts").size(); parts > 0) {
+    const auto [per_part, confidence] = timing_estimate_or(settings, "stage:bind_per_part", kTypicalStageSeconds);
+    entries.push_back(stage_plan_entry("bind", per_part * static_cast<double>(parts), confidence));
+  }
+  if (run.prove) add_whole("prove", kTypicalProofSeconds);
+  return entries;
 }
 
 void plan(ChainRunContext& run) {
@@ -89,14 +87,11 @@ void plan(ChainRunContext& run) {
   run.prove = proof.planned;
   run.record.set("prove", Json::object({{"planned", proof.planned}, {"decidedBy", decided_by_text(proof.by)}}));
 
-  Json entries = Json::array();
+  Json entries = stage_plan(run);
   double total = 0;
-  for (const StageRow& row : stage_table(run)) {
-    if (!row.included) continue;
-    const Json entry = stage_plan_entry(run.host.settings_folder(), row);
-    run.estimates.stages.set(row.name, entry["estimatedSec"]);
+  for (const Json& entry : entries.items()) {
+    run.estimates.stages.set(entry["stage"].as_text(), entry["estimatedSec"]);
     total += entry["estimatedSec"].as_double();
-    entries.push_back(entry);
   }
   run.estimates.total = std::max(total, 1.0);
   run.record.set("plan", std::move(entries));
@@ -134,9 +129,9 @@ void close_documents(ChainRunContext& run) {
   }
   run.record.set("scratchDocsClosed", chain_close_run_documents(run, publishes));
   if (publishes) {
-    if (run.documents_before) run.host.run_step("activate_document", Json::object({{"name", library}}), 10);
+    const Json shown = run.host.run_step("activate_document", Json::object({{"name", library}}), 10);
     run.record.set("libraryDocClosed", false);
-    run.record.set("libraryLeftOpen", true);
+    run.record.set("libraryLeftOpen", shown["success"].is_true());
   }
   chain_save(run);
 }

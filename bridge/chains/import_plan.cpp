@@ -26,6 +26,7 @@ constexpr const char* kPlanHint =
     "steps, then call fusion_create_library (or open_lbr + build_library_3d) and poll fusion_prove_result, which "
     "reports the SAME stage names so one renderer draws both. Estimates marked confidence:'measured' come from this "
     "machine's own recorded runs; 'typical' means seeded and not yet observed here.";
+constexpr const char* kProveNote = "left out when an AI thread calls, unless it passes prove:true";
 constexpr const char* kInstallNote = "10-30 minutes depending on connection, plus an Autodesk sign-in";
 
 struct Status {
@@ -117,7 +118,8 @@ Json plan_library_import(const std::filesystem::path& settings_dir, const Fusion
   const std::size_t parts = std::max<std::size_t>(list_arg(args, "parts").size(), 1);
   Json::Array plan = stages_to_readiness(settings_dir, status.status);
   if (has_models(args)) plan.push_back(bind_stage(settings_dir, parts));
-  plan.push_back(stage("prove", "capture 4 evidence views", stage_estimate(settings_dir, "stage:prove", 300)));
+  plan.push_back(stage("prove", "capture 4 evidence views", stage_estimate(settings_dir, "stage:prove", 300),
+                       {{"note", kProveNote}}));
 
   const double seconds = total_seconds(plan, false), if_open = total_seconds(plan, true);
   const bool measured =

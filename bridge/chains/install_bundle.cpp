@@ -170,10 +170,10 @@ Json installed_reply(const Install& install, const Json& plan) {
 
 // The chain
 
-Json chain_arguments(const Install& install, const Json& args, bool prove) {
+Json chain_arguments(const Install& install, const Json& args) {
   return Json::object({{"libraryPath", install.library_path},
                        {"parts", install.mint_parts},
-                       {"prove", prove},
+                       {"prove", args["prove"]},
                        {"allowRestart", args["allowRestart"]},
                        {"restartReason", args["restartReason"]},
                        {"_keepOwnBodies", true},
@@ -204,7 +204,7 @@ std::string started_hint(const ProofDecision& proof, double seconds) {
 /// What the answer gains by it.
 Json start_chain(const std::shared_ptr<ChainHost>& host, const Install& install, const Json& args, const Json& plan) {
   const ProofDecision proof = decide_on_proof(*host, args);
-  const Json chain = handle_create_library(host, chain_arguments(install, args, proof.planned));
+  const Json chain = handle_create_library(host, chain_arguments(install, args));
   const bool started = chain["success"].is_true();
   Json outcome;
   for (const char* key : {"started", "attached", "runId", "statusVerb", "stage"}) outcome.set(key, chain[key]);

@@ -3,6 +3,7 @@
 #include "bridge/chains/chain_stages.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
+#include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/lifecycle/restart_policy.h"
@@ -23,9 +24,9 @@ constexpr const char* kUserOwnsRestart =
     "You chose 'I'll handle it' on the restart notice, so nothing was restarted for you. Save and restart Fusion "
     "yourself, then start the import again.";
 constexpr const char* kNobodyRestarted =
-    "Fusion's add-in stayed silent for 30 minutes and nobody restarted Fusion. Save and restart Fusion, then start the "
+    "Fusion's add-in stayed silent for {} minutes and nobody restarted Fusion. Save and restart Fusion, then start the "
     "import again.";
-constexpr const char* kLaunchTimeout = "Fusion did not become ready within 240s of the chain launching it.";
+constexpr const char* kLaunchTimeout = "Fusion did not become ready within {}s of the chain launching it.";
 
 Json restart_info(ChainRunContext& run, bool notify_user) {
   return run.host.run_step("chain_addin_restart_info", Json::object({{"fireToast", notify_user}}), 30);
@@ -92,7 +93,7 @@ bool wait_for_user(ChainRunContext& run) {
       return false;
     }
   }
-  chain_run_fail(run, "awaiting_user_restart", kNobodyRestarted);
+  chain_run_fail(run, "awaiting_user_restart", fill(kNobodyRestarted, {fixed_text(kUserSeconds / 60, 0)}));
   return false;
 }
 
@@ -120,8 +121,9 @@ bool chain_launch_stage(ChainRunContext& run) {
 
   // Whatever the start or the restart answered: only the add-in's answer counts.
   if (!addin_comes_up(run.host)) {
-    run.record.set("launch", plain_failure(kLaunchTimeout));
-    chain_run_fail(run, "launch_timeout", kLaunchTimeout);
+    const std::string problem = fill(kLaunchTimeout, {fixed_text(kLaunchSeconds, 0)});
+    run.record.set("launch", plain_failure(problem));
+    chain_run_fail(run, "launch_timeout", problem);
     return false;
   }
   chain_stage_done(run, "launch");

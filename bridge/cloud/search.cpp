@@ -38,7 +38,7 @@ constexpr std::int64_t kShare = 50;
 constexpr std::int64_t kRequestsPerProject = 2;
 
 constexpr const char* kWhichProjectHint =
-    "To search them all would take more than 2 % of the requests that this month has left. Pass projectId, so that it "
+    "To search them all would take more than {} % of the requests that this month has left. Pass projectId, so that it "
     "costs a handful.";
 constexpr const char* kUsedUpHint =
     "They count anew on the first of the month. Fusion's own data panel works all the same, and fusion_open_by_urn "
@@ -76,7 +76,9 @@ void require_affordable(const HandlerContext& context, const Scope& scope, const
       for (const Json& project : aps_hub_projects(context, hub["id"].as_text()).elements)
         projects.push_back(Json::object({{"projectId", project["id"]}, {"name", aps_attr_str(project, "name")}}));
   if (kRequestsPerProject * static_cast<std::int64_t>(projects.size()) > scope.affordable)
-    throw Refusal{Ambiguous("cloud_project", query, std::move(projects), kWhichProjectHint).answer()};
+    throw Refusal{
+        Ambiguous("cloud_project", query, std::move(projects), fill(kWhichProjectHint, {std::to_string(100 / kShare)}))
+            .answer()};
 }
 
 Scope scope_of(const Json& args, HandlerContext& context) {

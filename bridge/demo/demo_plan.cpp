@@ -80,7 +80,7 @@ DemoOptions demo_options(const Json& args) {
   return {.include_design = flag_arg(args, "includeDesign", true),
           .query = text_arg(args, "query"),
           .own_library = own_library(args),
-          .electronics_only = lower(text_arg(args, "preset")) == "electronics",
+          .electronics_only = !word_arg(args, "preset", {"electronics"}).empty(),
           .remote = flag_arg(args, "remote"),
           .foreground = flag_arg(args, "foreground"),
           .captions = flag_arg(args, "captions", true)};

@@ -15,7 +15,7 @@ namespace {
 
 constexpr int kRounds = 30;
 constexpr double kRoundSeconds = 5;
-constexpr const char* kNeverReady = "Fusion launched but its add-in never became ready (150s)";
+constexpr const char* kNeverReady = "Fusion launched but its add-in never became ready";
 
 bool addin_comes_up(HandlerContext& context) {
   for (int round = 0; round < kRounds; ++round) {

@@ -41,7 +41,7 @@ constexpr const char* kNotRunningHint =
     "Fusion is not running - nothing to render. fusion_start launches it in the background; fusion_demo {mode:'tour'} "
     "cold-starts it itself. focusEvents and timings ARE still reported - they do not need Fusion.";
 constexpr const char* kWindowPixelsNote =
-    "fraction of the window capture that is one colour; above 0.97 the capture shows no geometry (a GPU Design "
+    "fraction of the window capture that is one colour; above {} the capture shows no geometry (a GPU Design "
     "viewport under WGC can render blank or stale while the model is fine)";
 constexpr const char* kBusyHint =
     "Main thread busy ({}, {}s) - add-in verbs are rejected right now; window/screenshot verbs still work.";
@@ -166,7 +166,7 @@ void report_pixels(Json& reply, const std::string& png) {
     if (!fraction) return;
     reply.set("windowPixels", Json::object({{"dominantColorFraction", round_to(*fraction, 3)},
                                             {"blank", *fraction >= kBlankFraction},
-                                            {"note", kWindowPixelsNote}}));
+                                            {"note", fill(kWindowPixelsNote, {plain_number_text(kBlankFraction)})}}));
   } catch (const std::runtime_error&) {
     // A picture that can't be decoded isn't measured.
   }
@@ -185,9 +185,9 @@ void capture_window(Json& reply, const Json& args, HandlerContext& context) {
   report_pixels(reply, png.text);
   if (word_arg(args, "imageAs", {"path", "base64"}) != "base64") return;
   if (png.text.size() > kInlineBytes)  // nothing here scales pictures: the agent does, when it is asked to
-    reply.set("screenshotNote", fill("capture is {}KB (>4MB inline cap) and could not be downscaled - pull "
+    reply.set("screenshotNote", fill("capture is {}KB (>{}MB inline cap) and could not be downscaled - pull "
                                      "result.screenshot via read_file.",
-                                     {std::to_string(png.text.size() / 1024)}));
+                                     {std::to_string(png.text.size() / 1024), std::to_string(kInlineBytes >> 20)}));
   else
     reply.set("screenshotBase64", base64_encode(png.text));
 }

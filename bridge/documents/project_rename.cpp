@@ -104,7 +104,7 @@ Json project_rename(const Json& args, HandlerContext& context) {
   if (project.empty() || new_name.empty())
     return failure("bad_args", "project (a .sch, .brd or the folder holding them) and newName are required");
   if (new_name.size() > kLongestName || !is_plain_file_name(new_name))
-    return failure("bad_args", "newName: no path characters, 64 at most");
+    return failure("bad_args", fill("newName: no path characters, {} at most", {std::to_string(kLongestName)}));
   std::error_code unreachable;
   if (!fs::exists(project, unreachable))
     return failure("not_supported", project + " is not a file or folder on the Fusion machine",

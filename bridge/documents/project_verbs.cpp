@@ -48,7 +48,8 @@ NewProject project_arg(const Json& args) {
   const std::string name(trim(text_arg(args, "name")));
   std::string parent = arg_path(args, "parentDir").value_or("");
   if (name.empty() || parent.empty()) refuse("bad_args", "parentDir and name are required");
-  if (!is_project_name(name)) refuse("bad_args", "name: letters, digits, space, _ . - (64 at most)");
+  if (!is_project_name(name))
+    refuse("bad_args", fill("name: letters, digits, space, _ . - ({} at most)", {std::to_string(kLongestName)}));
   const long long layers = copper_layers_arg(args);
   parent.erase(parent.find_last_not_of('/') + 1);
   const std::string folder = parent + "/" + name;

@@ -35,11 +35,9 @@ constexpr std::string_view kEstimate = "make_test_project";
 constexpr std::string_view kSampleResistor = "0603WAF3300T5E";
 constexpr const char* kTestProjectOpenedHint =
     "Test project opened as TWO documents (board instantiated with placed parts, schematic as its drawn sheet) "
-    "via the dialog-free Document.newDesignFromLocal path. The BOARD document is active: fusion_show_2d_board / "
-    "fusion_show_3d_board work now; for the schematic view activate its document (it opened last... the SCHEMATIC "
-    "document is actually active) - board legs may need the board doc re-activated via "
-    "Document.newDesignFromLocal or open_board. Generated from NOTHING but the component's .lbr - no cloud, no "
-    "sign-in.";
+    "via the dialog-free Document.newDesignFromLocal path. The SCHEMATIC opened last and is active: before "
+    "fusion_show_2d_board or fusion_show_3d_board, bring the board to the front with fusion_activate_document "
+    "{name: brdDocumentId}. Generated from NOTHING but the component's .lbr - no cloud, no sign-in.";
 
 /// The one that the caller names, else the library's first.
 std::string component_meant(const LbrElement& library, const std::string& asked) {

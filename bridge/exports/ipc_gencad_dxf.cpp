@@ -105,6 +105,7 @@ struct DxfLayers {
 Json dxf_files(const DesignLook& look, const Json& args, HandlerContext& context) {
   if (texts_arg(args, "layers").empty())
     throw BadArgument("layers", "is required: names of board layers, such as Edge.Cuts, F.Cu and F.SilkS");
+  const std::string units = exact_word(args, "units", {"mm", "in"}, "mm");
   const std::string document = document_name(look);
   DesignFiles design_files(context, look.board);
   const std::string folder = design_files.folder(args, "zurn-board-dxf");
@@ -142,7 +143,7 @@ Json dxf_files(const DesignLook& look, const Json& args, HandlerContext& context
                              {"files", files},
                              {"poursAsDrawn", engine_result["poursAsDrawn"]},
                              {"notes", notes},
-                             {"units", exact_word(args, "units", {"mm", "in"}, "mm")},
+                             {"units", units},
                              {"engine", engine_result["engine"]},
                              {"_hint", kDxfHint}});
   design_files.tell(reply);

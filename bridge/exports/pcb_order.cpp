@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -159,8 +160,8 @@ Json write_assembly_files(FabFiles& order, const std::string& folder, DesignFile
 // The order form
 
 /// What the caller wants, else what the board's rules have, to the half ounce.
-Json outer_copper_oz(const Json& args, const Json& stack) {
-  if (const auto wanted = arg_number(args, "copperOz")) return *wanted;
+Json outer_copper_oz(std::optional<double> wanted, const Json& stack) {
+  if (wanted) return *wanted;
   const Json& um = stack["layers"][0]["copperUm"];
   return um.is_number() ? Json(std::round(um.as_double() / kOunceUm * 2) / 2) : Json();
 }
@@ -183,18 +184,19 @@ Json smaller(const Json& a, const Json& b) {
   return a.as_double() <= b.as_double() ? a : b;
 }
 
-Json order_form(const Json& args, const Json& board, const Json& stack, const Json& measured) {
+Json order_form(std::optional<double> copper_oz, const Json& board, const Json& stack, const Json& measured) {
   return Json::object(
       {{"layers", board["copperLayers"].is_array() ? Json(board["copperLayers"].size()) : Json()},
        {"dimensionsMm", outline_size(board["outline"], 2)},
        {"thicknessMm", thickness_mm(stack)},
-       {"outerCopperOz", outer_copper_oz(args, stack)},
+       {"outerCopperOz", outer_copper_oz(copper_oz, stack)},
        {"minTrackSpaceMm", Json::array({measured_mm(measured, "track"), measured_mm(measured, "clearanceRule")})},
        {"minHoleMm", smaller(measured_mm(measured, "padHole"), measured_mm(measured, "viaDrill"))},
        {"_note", "minTrackSpaceMm is the narrowest track and the board's copper clearance rule"}});
 }
 
 Json order(const Json& args, HandlerContext& context) {
+  const std::optional<double> copper_oz = arg_number(args, "copperOz");  // refuses before an earlier order is cleared
   const std::string asked_folder = arg_path(args, "outputDir") ? export_output_dir(context, args, "") : "";
   const bool is_new = entry_kind(asked_folder) == EntryKind::missing;
   if (!asked_folder.empty()) content_of(asked_folder);  // refuses before the rule check
@@ -240,7 +242,7 @@ Json order(const Json& args, HandlerContext& context) {
        {"gerberZip", gerbers},
        {"bomFiles", files},
        {"assemblyService", assembly["service"]},
-       {"orderForm", order_form(args, board["board"], stack, fab["measured"])},
+       {"orderForm", order_form(copper_oz, board["board"], stack, fab["measured"])},
        {"fab", Json::object({{"ok", fits}, {"record", fab["fab"]["name"]}, {"engine", fab["engine"]}})},
        {"assembly", Json::object({{"economic", assembly["economic"]["ok"]}, {"standard", assembly["standard"]["ok"]}})},
        {"_hint", kHint}});

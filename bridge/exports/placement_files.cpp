@@ -166,7 +166,7 @@ Json write_placements(const DesignLook& look, const Json& args, HandlerContext& 
     write(fill("{}-pos-{}.{}", {stem, side.name, csv ? "csv" : "txt"}), csv ? file.csv(rows) : file.ascii(rows));
     parts.set(side.name, std::ranges::count(rows, side.at_bottom, &Placement::at_bottom));
   }
-  if (ascii_iequals(text_arg(args, "fab"), "jlcpcb")) {
+  if (word_arg(args, "fab", {"jlcpcb"}) == "jlcpcb") {
     if (!with_unfitted) std::erase_if(rows, [](const Placement& row) { return !row.placed; });
     write(stem + "-cpl-jlcpcb.csv", jlcpcb_list(rows));
   }

@@ -25,7 +25,7 @@ std::string target_library(const Json& args) {
 
 /// `footprintSpec` and `symbolSpec` are texts, which have lines with "|" in them, or paths of files with such texts.
 std::optional<std::string> read_import_spec(const Json& args, std::string_view key) {
-  const std::string& value = args[key].as_text();
+  const std::string value = text_arg(args, key);
   if (trim(value).empty()) return std::nullopt;
   if (contains(value, "|") && contains(value, "\n")) return value;
   const FileText file = read_text_file(replace_all(value, "\\", "/"));

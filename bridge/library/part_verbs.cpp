@@ -54,6 +54,13 @@ Json part_not_found(const OnePartLibraries& parts, const std::string& name) {
   return failure("part_not_found", fill("no part {} in the library", {name}), {}, {{"parts", names}});
 }
 
+/// Without the library's name before it: LM358 of "Lib:LM358". In "LM358::SOIC8" there is none.
+std::string part_arg(const Json& args) {
+  const std::string part = text_arg(args, "part");
+  const std::size_t colon = part.find(':');
+  return colon == std::string::npos || part.substr(colon).starts_with("::") ? part : part.substr(colon + 1);
+}
+
 /// Beside the library when no folder is given.
 fs::path output_path(const Json& args, const fs::path& library, const std::string& file_name) {
   const std::optional<std::string> folder = arg_path(args, "outputDir");
@@ -89,7 +96,7 @@ constexpr const char* kExportedHint =
 
 Json handle_export_library_part(const Json& args, HandlerContext&) {
   const std::string library = path_arg(args, {"libraryPath", "lbrPath", "filePath"});
-  const std::string part = text_arg(args, "part").substr(text_arg(args, "part").rfind(':') + 1);
+  const std::string part = part_arg(args);
   if (library.empty() || part.empty())
     refuse("bad_args", "libraryPath and part (the deviceset's name, or Lib:Name) are required");
   const FileText file = read_text_file(library);

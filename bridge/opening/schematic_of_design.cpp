@@ -149,12 +149,12 @@ Json open_cloud_schematic(CloudOpen opened, const Json& args, HandlerContext& co
 // The actions
 
 Json open(const Json& args, HandlerContext& context) {
-  const std::string file = source_arg(args, "filePath");
   std::string schematic = source_arg(args, "schPath");
-  if (schematic.empty()) schematic = file;
+  if (schematic.empty()) schematic = source_arg(args, "filePath");
   if (lower(schematic).ends_with(".sch")) return open_eagle_schematic(schematic, args, context);
-  if (lower(file).ends_with(".fsch"))
-    return with_via(open_local_file(context, "import_electronics", file), "import_electronics (Fusion-native .fsch)");
+  if (lower(schematic).ends_with(".fsch"))
+    return with_via(open_local_file(context, "import_electronics", schematic),
+                    "import_electronics (Fusion-native .fsch)");
 
   if (const std::string urn = source_arg(args, "urn"); !urn.empty()) {
     const Json design = Json::object({{"urn", urn}, {"intent", "electronics"}});

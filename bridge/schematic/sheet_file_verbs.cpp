@@ -95,13 +95,26 @@ NetMap selected_nets(const NetMap& nets, const std::optional<std::string>& name)
   return selected;
 }
 
+/// The nets that the caller expects; their pads may be a text, as fusion_build_board takes them.
+Json expected_nets(const Json& args) {
+  const Json& expect = object_arg(args, "expect");
+  if (!expect.is_object()) return {};
+  Json nets = Json::object();
+  for (const auto& [net, pads] : expect.members()) {
+    const std::vector<std::string> names = names_arg(expect, net, ",");
+    nets.set(net, Json::Array(names.begin(), names.end()));
+  }
+  return nets;
+}
+
 /// The verb's answer, whatever the nets come from; `more` is what their source says besides.
 Json handle_netlist(const NetMap& nets, const Json& args, const Json& more) {
   const NetMap selected = selected_nets(nets, arg_str(args, "net"));
   Json reply = success({{"mutated", false}, {"nets", designs::nets_json(selected)}, {"netCount", nets.size()}});
-  const bool compares = object_arg(args, "expect").is_object();
+  const Json expected = expected_nets(args);
+  const bool compares = expected.is_object();
   if (compares) {
-    const Json mismatches = designs::compare_nets(nets, args["expect"]);
+    const Json mismatches = designs::compare_nets(nets, expected);
     reply.set("mismatches", mismatches);
     reply.set("ok", mismatches.empty());
   }
@@ -153,7 +166,7 @@ Json board_netlist(const Json& args, HandlerContext& context) {
   Json compared = handle_netlist(nets, args, answer);
   if (!compared["ok"].is_false()) return compared;
   Json in_numbers = args;
-  in_numbers.set("expect", in_pads(args["expect"], answer["documentId"], context));
+  in_numbers.set("expect", in_pads(expected_nets(args), answer["documentId"], context));
   return handle_netlist(nets, in_numbers, answer);
 }
 

@@ -20,6 +20,7 @@ constexpr const char* kInteractiveHint =
     "record from this probe.";
 constexpr const char* kBusyHint =
     "Fusion is busy (a long command, active jobs, or a slow main thread); wait and probe again before driving.";
+constexpr const char* kNoAddinHint = "The add-in doesn't answer: fusion_readiness tells why, and what to do.";
 
 struct MainThread {
   // Both unknown unless the probe ran through.
@@ -68,5 +69,7 @@ Json handle_interactive(HandlerContext& context, bool probe_main_thread) {
                   {"activeJobs", main_thread.active_jobs},
                   {"mainThreadMs", main_thread.latency_ms},
                   {"palette", last_banner()},
-                  {"_hint", interactive ? kInteractiveHint : kBusyHint}});
+                  {"_hint", interactive ? kInteractiveHint
+                            : status    ? kBusyHint
+                                        : kNoAddinHint}});
 }

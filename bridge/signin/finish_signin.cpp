@@ -269,8 +269,8 @@ class BrowserSignin {
       if (contains(lower(tab["url"].as_text()), "autodesk") && tab["owner"] == Json("agent-opened")) opened = tab;
     if (opened.is_null()) return false;
     const Json& tab_id = opened[opened["tabId"].is_null() ? "id" : "tabId"];
-    const ProviderSignin signin =
-        continue_with_provider(context_, profile_, tab_id, email_, text_arg(args_, "ssoProvider", "google"));
+    const std::string provider = word_arg(args_, "ssoProvider", {"Google", "Apple", "Microsoft", "Facebook"}, "Google");
+    const ProviderSignin signin = continue_with_provider(context_, profile_, tab_id, email_, provider);
     run_.steps.insert(run_.steps.end(), signin.steps.begin(), signin.steps.end());
     return signin.done;
   }

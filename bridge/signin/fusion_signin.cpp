@@ -10,6 +10,7 @@
 #include "bridge/signin/signin_run.h"
 #include "bridge/signin/texts.h"
 #include "core/base/arguments.h"
+#include "core/base/ignored_arguments.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -33,15 +34,15 @@ constexpr std::int64_t kExpired = 150;      // older requests are refused
 constexpr std::int64_t kWorthTaking = 140;  // and what is taken now has to last a while
 
 std::optional<std::string> method_arg(const Json& args) {
-  const std::string method = lower(trim(text_arg(args, "method")));
-  for (const char* known : kSigninMethods)
-    if (method == known) return method;
-  return std::nullopt;
+  const std::string method = word_arg(args, "method", {std::begin(kSigninMethods), std::end(kSigninMethods)});
+  return method.empty() ? std::nullopt : std::optional(method);
 }
 
 std::optional<std::string> account_arg(const Json& args) {
   const std::string account(trim(text_arg(args, "account")));
-  return contains(account, "@") ? std::optional(account) : std::nullopt;
+  if (contains(account, "@")) return account;
+  if (!account.empty()) ignore_argument("account", account);
+  return std::nullopt;
 }
 
 /// Method and profile are those of the last time unless the caller names others. The account isn't: which one to press

@@ -138,12 +138,6 @@ class PageDriver {
   std::vector<std::string> steps_;
 };
 
-std::string provider_button(const std::string& provider) {
-  for (const char* name : {"Google", "Apple", "Microsoft", "Facebook"})
-    if (lower(provider) == lower(name)) return fill("Continue with {}", {name});
-  return "Continue with Google";
-}
-
 /// "Keep me signed in" is what providers ask before.
 bool says_signed_in(const std::string& page) {
   std::string text = lower(page);
@@ -186,7 +180,7 @@ Json drive_signin_page(const HandlerContext& context, const std::string& session
 
 ProviderSignin continue_with_provider(const HandlerContext& context, const std::string& profile, const Json& tab_id,
                                       const std::optional<std::string>& account, const std::string& provider) {
-  const std::string button = provider_button(provider);
+  const std::string button = "Continue with " + provider;
   if (!click_text_in_tab(context, profile, tab_id, button))
     return {false,
             {py_str_literal(button) + " not on the page - this is probably NOT a fresh flow (a resumed flowId goes "

@@ -15,6 +15,8 @@ namespace {
 
 constexpr std::size_t kLargestStepShotBytes = 1'500'000;
 
+const std::vector<std::string> kImagesAs = {"paths", "base64", "both"};
+
 constexpr const char* kFinishedHint =
     "Tour finished: steps[] carries verified/placed/motion per beat, presses[] every remote press with its source, "
     "shots[] the evidence frames.";
@@ -38,7 +40,7 @@ Json live_answer(TourRecord record, const Json& args) {
   if (record.is_null()) return failure("no_tour", "no tour has been started", "fusion_demo {mode:'tour'} starts one.");
   const std::size_t shot_count = record["shots"].size();
   Json::Array shots = new_shots(record["shots"], args);
-  if (word_arg(args, "imagesAs", {"paths", "base64", "both"}) == "paths")
+  if (word_arg(args, "imagesAs", kImagesAs) == "paths")
     for (Json& shot : shots) shot.erase("image");
   record.erase("shots");
 
@@ -78,7 +80,7 @@ Json stored_answer(Json record, const Json& additions, const Json& args) {
   const bool done = record["done"].is_true();
   const std::size_t shot_count = record["shots"].items().size();
   Json::Array shots = new_shots(record["shots"], args);
-  const std::string images_as = text_arg(args, "imagesAs", done ? "base64" : "paths");
+  const std::string images_as = word_arg(args, "imagesAs", kImagesAs, done ? "base64" : "paths");
   if (images_as == "base64" || images_as == "both") std::ranges::for_each(shots, add_image);
 
   Json reply = success();

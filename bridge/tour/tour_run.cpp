@@ -16,6 +16,7 @@ namespace {
 void tour_run(TourRun& run) {
   const std::string problem = tour_set_up(run);
   if (problem.empty()) return tour_end(run, play_beats(run));
+  restore_fusion_windows(run.context, "end");
   tour_record_set(
       run.tour,
       {{"done", true}, {"failed", true}, {"error", problem}, {"stepLabel", "Tour failed: no sample library"}});

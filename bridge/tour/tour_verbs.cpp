@@ -61,7 +61,7 @@ Json handle_demo_tour(const Json& args, HandlerContext& context) {
 }
 
 Json demo(const Json& args, HandlerContext& context) {
-  if (text_arg(args, "mode") != "tour") return handle_demo_staged(args, context);
+  if (word_arg(args, "mode", {"tour"}).empty()) return handle_demo_staged(args, context);
   if (args["legacy"].is_true()) return handle_demo_legacy(args, context);
   return add_display_warning(context.host(), handle_demo_tour(args, context));
 }

@@ -42,8 +42,9 @@ constexpr const char* kDialog =
 constexpr const char* kStillOpen =
     "The dialog is still open and holds Fusion up: fusion_dismiss_blocking_dialogs closes it.";
 constexpr const char* kOnScreen =
-    "the DEVICE editor for the deviceset (symbol, Packages table with the Mapped check, footprint and 3D previews), "
-    "then Fusion's own Variant Attributes table, opened and closed by the bridge";
+    "the DEVICE editor for the deviceset (symbol, Packages table with the Mapped check, footprint and 3D previews)";
+constexpr const char* kTableWasOnScreen =
+    ", then Fusion's own Variant Attributes table, opened and closed by the bridge";
 constexpr const char* kRecording =
     "To film the table: call this verb with {dialog:false}, start desktop_record_window_start on Fusion, run "
     "fusion_electron_run ATTRIBUTE from a second call, record the dialog's own hwnd from fusion_state.dialogs[], then "
@@ -210,7 +211,7 @@ Json handle_show_attributes(const Json& args, HandlerContext& context) {
                   {"deviceEditor", true},
                   {"screenshot", picture},
                   {"variantAttributesDialog", table},
-                  {"onScreen", kOnScreen},
+                  {"onScreen", std::string(kOnScreen) + (table["closed"].is_true() ? kTableWasOnScreen : "")},
                   {"recording", kRecording},
                   {"_hint", fill(kHint, {table["closed"].is_true() ? "The dialog is already closed. " : ""})}});
 }

@@ -13,6 +13,7 @@
 #include "core/background.h"
 #include "core/base/arguments.h"
 #include "core/base/json_copy.h"
+#include "core/base/numbers.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -97,7 +98,7 @@ Json finish_conversion(HandlerContext& context, const Json& exported) {
     if (!fetched["pending"].is_true()) return fetched;
     sleep_secs(5);
   }
-  return plain_failure("optimizer did not finish within 10 min");
+  return plain_failure(fill("optimizer did not finish within {} min", {fixed_text(kConversionSeconds / 60, 0)}));
 }
 
 /// The answer that ends the job.

@@ -45,6 +45,8 @@ TEST_F(BoardFootprints, SwappedInTheFileAndReopened) {
   EXPECT_EQ(json_text(swapped["data"]), R"({"placed":"R1","padsOnComp":2,"bodiesOnComp":0})");
   EXPECT_EQ(swapped["documentName"], Json("amp"));
   EXPECT_EQ(read_file(swapped["backup"].as_text()).text, original);
+  EXPECT_FALSE(contains(swapped["_hint"].as_text(), "Without assigns")) << swapped;
+  EXPECT_TRUE(contains(json_text(swapped["ignoredArguments"]), "assigns")) << "3 names no net";
 
   args.set("open", false);
   args.set("footprintName", "none");

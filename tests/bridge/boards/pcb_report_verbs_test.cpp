@@ -48,6 +48,7 @@ TEST_F(BoardInNumbers, Report) {
   EXPECT_EQ(short_data["components"], Json::array({data["components"][0]}));
   EXPECT_EQ(short_data["tracks"].size(), 1u);
   EXPECT_EQ(short_data["census"], data["census"]);
+  EXPECT_EQ(run("pcb_report", R"({"path": "other.brd"})")["ignoredArguments"], Json::array({"path"}));
 }
 
 TEST_F(BoardInNumbers, Summary) {

@@ -203,6 +203,13 @@ TEST_F(create_library, PlansWithTheTimeThatPartsHaveTaken) {
   during("build_library_3d", [](const Json&) { sleep_secs(90); });
   run(R"({"prove": false})");
   EXPECT_EQ(run(R"({"prove": false, "parts": [{}, {}, {}]})")["plan"][0]["estimatedSec"], Json(270.0));
+  EXPECT_LE(run(R"({"prove": false})")["plan"][0]["estimatedSec"].as_double(), 90) << "one part, after three";
+}
+
+TEST_F(create_library, OnlyALibraryThatCanBeShownWasLeftOpen) {
+  host->answers("build_library_3d", failure("bind_failed", "no"));
+  host->answers("activate_document", failure("document_not_found", "no"));
+  EXPECT_EQ(run(R"({"_publishToCloud": {}})")["libraryLeftOpen"], Json(false));
 }
 
 TEST_F(create_library, OnlyBindsForAnAiThreadAndLeavesAPublishedLibraryOpen) {

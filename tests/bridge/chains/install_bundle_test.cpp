@@ -113,6 +113,8 @@ TEST_F(install_library_bundle, OfSeveralLibrariesItTakesTheFirstUnlessAnotherIsN
     EXPECT_TRUE(reply["libraryPath"].as_text().ends_with(library)) << reply;
     EXPECT_EQ(reply["otherLbrsInBundle"].size(), 2u) << reply;
   }
+  const Json of_zips_name = install_zip({{"My  Lib-old.lbr", kLibrary}, {"My  Lib.lbr", kLibrary}});
+  EXPECT_TRUE(of_zips_name["libraryPath"].as_text().ends_with("/My  Lib.lbr")) << of_zips_name;
 }
 
 TEST_F(install_library_bundle, RefusesBadArguments) {
@@ -197,7 +199,9 @@ TEST_F(install_library_bundle, StartsTheChainOnTheInstalledCopies) {
   EXPECT_EQ(json_text(reply["prove"]),
             R"({"planned":false,"decidedBy":"caller: AI thread, bind only","estimatedSec":0})");
   wait_for_chains();
-  EXPECT_EQ(prove_runs_load(host->os())[reply["runId"].as_text()]["verdict"], Json("bound_not_proven"));
+  const Json run = prove_runs_load(host->os())[reply["runId"].as_text()];
+  EXPECT_EQ(run["verdict"], Json("bound_not_proven"));
+  EXPECT_TRUE(run["prove"]["decidedBy"].as_text().starts_with("caller: AI thread")) << run["prove"];
   const Json part = host->asked("build_library_3d")[0]["parts"][1];
   EXPECT_EQ(part["modelPath"].as_text(), path_text(installed / "B.step"));
   EXPECT_FALSE(part.contains("orient")) << "the model is turned onto its pads";

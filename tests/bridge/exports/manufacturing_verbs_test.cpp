@@ -172,6 +172,7 @@ TEST_F(Manufacturing, PlacementFilesLeaveOutWhatIsNotFitted) {
             "# Ref     Val              Package                PosX       PosY       Rot  Side\n"
             "U1        AMP              QFN                       20.0000    15.0000   0.00  top\n## End\n");
 
+  EXPECT_EQ(export_pos(R"({"fab": "pcbway"})")["ignoredArguments"], Json::array({"fab"}));
   EXPECT_EQ(export_pos(R"({"format": "gerber"})")["errorCode"], Json("not_supported"));
   EXPECT_EQ(export_pos(R"({"format": "CSV"})")["error"], Json("format is csv, ascii or gerber, not CSV"));
 }

@@ -45,6 +45,8 @@ TEST_F(PcbOrder, PutsAllFilesIntoAFolderOfItsOwn) {
   EXPECT_FALSE(heavy.contains("keptCopies"));
   EXPECT_EQ(heavy["orderForm"]["outerCopperOz"], Json(2.0)) << "as it was checked";
   EXPECT_EQ(files(), complete);
+  EXPECT_FALSE(order(R"({"copperOz": "2oz"})")["success"].is_true());
+  EXPECT_EQ(files(), complete);
 
   // Others' files are neither lost nor in the way.
   const Json set = run_with(Json::object({{"outputDir", path_text(folder)}}), "export_manufacturing");

@@ -49,6 +49,7 @@ TEST_F(PartExportTest, WritesTheWholePartOrOneFootprintOfIt) {
   EXPECT_EQ(program.run("list_library", Json::object({{"libraryPath", one["exports"]["library"]}}))["footprints"],
             Json::array({"DIP8"}));
   EXPECT_TRUE(one["models"].empty());
+  EXPECT_EQ(run(R"({"part":"LM/358::DIP8"})")["packages"], Json::array({"DIP8"})) << "as answers list it";
 }
 
 TEST_F(PartExportTest, NeverReplacesTheLibraryItself) {

@@ -33,6 +33,8 @@ TEST(sheet_files, AreReadWithoutFusion) {
   const Json nets = program.run("netlist", args);
   EXPECT_EQ(json_text(nets["nets"]), R"({"GND":["R1.1"]})") << nets;
   EXPECT_TRUE(nets["ok"].is_true());
+  args.set("expect", Json::object({{"GND", "R1.1"}}));
+  EXPECT_TRUE(program.run("netlist", args)["ok"].is_true());
   args.set("net", "VCC");
   EXPECT_EQ(program.run("netlist", args)["error"], Json("no net named VCC"));
   args.set("net", 5);  // nets have such names

@@ -119,6 +119,9 @@ TEST_F(Signin, GoesThroughThePageByTheAccountsMethod) {
   EXPECT_EQ(password["stage"], Json("password_required")) << password;
   EXPECT_TRUE(password["success"].is_false());
 
+  const Json unknown = signin(Json::object({{"method", "okta"}, {"account", "Alex"}}));
+  EXPECT_EQ(unknown["ignoredArguments"], Json::array({"account", "method"})) << unknown;
+
   const Json done = signin(Json::object({{"method", " Google "}, {"account", "Alex@example.com"}}));
   EXPECT_EQ(done["stage"], Json("signed_in")) << done;
   EXPECT_TRUE(done["done"].is_true() && done["openProductClicked"].is_true());
