@@ -197,7 +197,8 @@ std::vector<Pad> read_pad_text(const std::string& list) {
       throw LbrError::refused(fill("pad {}: \"{}\" is no number in mil", {fields[0], fields[field]}));
     };
     const bool round = ascii_iequals(fields[5], "round");
-    if (ascii_iequals(fields[5], "oval") || ascii_iequals(fields[5], "roundrect"))  // any other word is a rectangle
+    const auto is_shape = [&](const char* word) { return ascii_iequals(fields[5], word); };
+    if (is_shape("oval") || is_shape("roundrect") || is_shape("circle"))  // any other word is a rectangle
       throw LbrError::refused(fill("pad {}: the shape is rect or round, not \"{}\"", {fields[0], fields[5]}));
     pads.push_back({fields[0], {mm(1), mm(2)}, mm(3), mm(4), mm(6), round, round ? 100.0 : 0.0});
   }

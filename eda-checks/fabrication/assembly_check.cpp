@@ -250,10 +250,12 @@ Json pitch_rule(const Tier& tier, const BoardFacts& facts) {
 }
 
 Json fiducials_rule(const Shipment& shipment, const BoardFacts& facts) {
-  return rule("fiducials and edge rails", shipment.on_new_rails || facts.fiducials >= kFiducials,
-              shipment.on_new_rails ? "on the panel rails (panelize adds three)"
-                                    : fill("{} fiducial(s) on the board: add 3 or ship it in a panel with rails",
-                                           {std::to_string(facts.fiducials)}));
+  constexpr const char* kName = "fiducials and edge rails";
+  if (shipment.on_new_rails) return rule(kName, true, "on the panel rails (panelize adds three)");
+  const bool enough = facts.fiducials >= kFiducials;
+  return rule(kName, enough,
+              fill("{} fiducial(s) on the board{}", {std::to_string(facts.fiducials),
+                                                     enough ? "" : ": add 3 or ship it in a panel with rails"}));
 }
 
 Json lcsc_rule(const Shipment& shipment) {

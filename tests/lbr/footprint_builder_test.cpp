@@ -195,6 +195,7 @@ TEST(lbr_create_footprints, Refuses) {
       {R"({"name": "A", "pads": "1,0,0,0,1,rect"})", "pad 1: its width and height must be above 0, its hole 0 or more"},
       {R"({"name": "A", "pads": "1,0,zero,1,1,rect"})", "pad 1: \"zero\" is no number in mil"},
       {R"({"name": "A", "pads": "1,0,0,1,1,oval"})", "pad 1: the shape is rect or round, not \"oval\""},
+      {R"({"name": "A", "pads": "1,0,0,1,1,circle"})", "pad 1: the shape is rect or round, not \"circle\""},
       {R"({"name": "sot23", "pads": "1,0,0,1,1,rect"})",
        "footprint sot23 already exists (rename_footprint, remove_footprint, or another name)"},
   };

@@ -156,7 +156,9 @@ TEST(assembly_check, AsksForFiducialsInTheStandardServiceOnly) {
                                   "'R1'}], 'pads': [{}]}}",
                                   {chip("R1", "0.95")})));
   EXPECT_EQ(broken(answer["economic"]), "");
-  EXPECT_TRUE(broken(answer["standard"]).starts_with("0 fiducial(s) on the board")) << answer;
+  EXPECT_EQ(broken(answer["standard"]), "0 fiducial(s) on the board: add 3 or ship it in a panel with rails");
+  const Json marked = check({"", chip("R1", "0.95")});
+  EXPECT_EQ(marked["standard"]["rules"][3]["detail"].as_text(), "4 fiducial(s) on the board");
 }
 
 TEST(assembly_check, DescribesTheBoard) {
