@@ -149,11 +149,12 @@ TEST_F(WriterExports, LeaveNoPlaneOutOfIpc2581Unsaid) {
   EXPECT_FALSE(export_with("export_ipc2581").contains("warning"));
 
   const auto export_plane = [&](const std::string& layer) {
-    open("plane.brd",
+    const std::string name = "plane" + layer;
+    open(name + ".brd",
          replace_all(design_board(), R"(<signal name="GND">)",
                      R"(<signal name="GND"><polygon width="0.2" layer=")" + layer +
                          R"("><vertex x="1" y="1"/><vertex x="39" y="1"/><vertex x="39" y="29"/></polygon>)"));
-    return program.run("export_ipc2581", Json::object({{"expectDocument", "plane"}}));
+    return program.run("export_ipc2581", Json::object({{"expectDocument", name}}));
   };
   const Json poured = export_plane("1");
   EXPECT_TRUE(poured["pourIslands"].as_int() > 0 && !poured.contains("warning")) << "it is poured first" << poured;
