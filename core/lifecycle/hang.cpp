@@ -167,7 +167,7 @@ bool hung_fusion_came_back(HandlerContext& context, const Json& verdict, double 
   const Pids pids = context.host().fusion_pids();
   Pids judged = pids;
   std::erase_if(judged, [&](std::uint32_t pid) { return !is_judged(verdict, pid); });
-  if (judged.empty()) return false;
+  if (judged.empty()) return !pids.empty();
   if (addin_has_answered_since(context, since) || addin_status_get(context, 20)) return true;
   const std::vector<Json> windows = list_fusion_windows(context).windows;
   return std::ranges::any_of(judged, [&](std::uint32_t pid) {

@@ -20,7 +20,7 @@ Json hang_verdict(HandlerContext& context);
 bool hang_may_be_work(const Json& verdict);
 
 /// Whether the Fusion that `hang_verdict` found hung has answered since then, or does so now, which may take 20 seconds
-/// to see.
+/// to see; or has ended, and another one runs.
 bool hung_fusion_came_back(HandlerContext& context, const Json& verdict, double since);
 
 /// Ends the processes that `hang_verdict` found hung, and starts Fusion again unless another one runs. Their unsaved

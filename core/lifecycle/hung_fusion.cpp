@@ -59,7 +59,7 @@ constexpr const char* kWaitId = "wait";
 constexpr const char* kWaitButton = "Keep waiting";
 constexpr const char* kCameBackTitle = "Fusion has responded again";
 constexpr const char* kCameBack =
-    "So it was not ended, and your documents are as they were. If it hangs again, you will be asked again.";
+    "So nothing was ended, and what is open there stays as it is. If it hangs again, you will be asked again.";
 constexpr const char* kNotRestartedHint =
     "Nothing reaches Fusion until it runs again, and the bridge tried to restart it in vain. fusion_readiness tells "
     "how it stands; call fusion_start once it is closed. Why the restart failed: {}";

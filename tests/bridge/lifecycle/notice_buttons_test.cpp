@@ -141,6 +141,16 @@ TEST_F(HungFusion, IsLeftToTheUserWhoMayHaveWorkedInIt) {
   press("End and restart Fusion");
   EXPECT_TRUE(eventually([&] { return contains(last_notice(), "These documents were open: amp"); }));
   EXPECT_NE(pids(), first);
+
+  EXPECT_TRUE(eventually([&] { return ask()["success"].is_true(); }));
+  fusion.control("user", Json::object({{"idle", 0}}));
+  hang_until_the_user_is_asked();
+  fusion.control("kill_fusion");  // he is quicker, and starts it himself
+  fusion.control("start_fusion", Json::object({{"start_seconds", 0}, {"wait", 6000}}));
+  const std::vector<std::uint32_t> his = pids();
+  press("End and restart Fusion");
+  EXPECT_TRUE(eventually([&] { return contains(last_notice(), "nothing was ended"); }));
+  EXPECT_EQ(pids(), his);
 }
 
 TEST_F(HungFusion, IsAskedAboutOnceUntilTheUserAnswersAlsoByTheNextProgram) {
