@@ -7,6 +7,7 @@ from commands_support import BOARD_FILE, CommandsTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import hub_designs
+from zurn_bridge import open_documents
 from zurn_bridge.open_documents import identity
 
 
@@ -55,6 +56,16 @@ class Cloud(CommandsTest):
                 self.assertEqual(len(opened), count)
                 for document in opened:
                     self.ask("close_document", documentId=document)
+
+    def test_saving_a_design_succeeds_only_if_its_changes_are_saved(self):
+        """A colleague has saved a newer version of the board."""
+        self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
+        self.ask("show_2d_board")
+        board = self.session.active
+        board.cloud_file.add_version(BOARD_FILE.encode(), "a colleague's")
+        self.session.mark_modified(board)
+        refusal = self.refused("save_to_cloud", documentName="charger")
+        self.assertEqual((refusal["errorCode"], refusal["documentId"]), ("newer_version", self.id_in_front()))
 
     def test_of_a_library_that_was_delivered_twice_neither_is_opened_untold(self):
         (self.home / "second").mkdir()
@@ -201,6 +212,31 @@ class Cloud(CommandsTest):
         self.assertEqual(self.refused("save_to_cloud", **earlier, folderPath="Video")["errorCode"], "bad_args")
         answer = self.ask("save_to_cloud", **earlier)
         self.assertEqual((answer["folder"], answer["versionNumber"]), ("Audio", 2))
+
+    def test_a_corrected_file_finds_its_design_in_the_cloud(self):
+        file = self.home / "amp.brd"
+        file.write_text(BOARD_FILE)
+
+        def saved_before():
+            self.ask("open_board", filePath=str(file))
+            self.ask("save_to_cloud", folderPath="Boards")
+
+        def exported():
+            self.ask("open_cloud_file", fileName="amp")
+            self.ask("export_eagle_source", documentName="amp", outputPath=str(file))
+
+        for number, came_from in enumerate((saved_before, exported)):
+            with self.subTest(came_from.__name__):
+                came_from()
+                self.ask("close_document", name="amp")
+                file.write_text(BOARD_FILE.replace("22k", f"{number}k"))
+                self.ask("open_board", filePath=str(file))
+                taken = self.refused("save_to_cloud")
+                self.assertEqual(taken["candidates"][0]["folder"], "Boards")
+                saved = self.ask("save_to_cloud", nextVersionOf=taken["nextVersionOf"])
+                self.assertEqual((saved["folder"], saved["versionNumber"]), ("Boards", number + 2))
+                self.ask("close_document", name="amp")
+                open_documents._known.cloud_files.clear()
 
     def test_files_in_the_cloud_that_share_a_name_are_asked_for(self):
         """Nothing is opened, and no design becomes another one's next version."""

@@ -12,7 +12,7 @@ from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import adsk.core
 import hub_designs
-from zurn_bridge import closing, unsaved_work
+from zurn_bridge import closing, open_documents, unsaved_work
 from zurn_bridge.open_documents import identity
 
 
@@ -436,6 +436,27 @@ class LocalFiles(CommandsTest):
                     self.assertEqual(refusal["errorCode"], "unreadable_design")
                     self.assertIn(why, refusal["error"])
         self.assertEqual(self.desk.asked, [])
+
+    def test_a_document_is_as_its_file_holds_it_once_it_was_written_there(self):
+        file = self.home / "amp.brd"
+        file.write_text(BOARD_FILE)
+        self.ask("open_board", filePath=str(file))
+        self.ask("electron_run", command="MOVE 'R1' (3 3);", confirm="yes")
+        self.ask("export_eagle_source", documentName="amp", outputPath=str(file))
+        written = self.id_in_front()
+        self.assertEqual(self.ask("open_board", filePath=str(file))["documentId"], written)
+        file.write_text(file.read_text().replace("22k", "47k"))
+        corrected = self.ask("open_board", filePath=str(file))["documentId"]
+        self.assertNotEqual(corrected, written)
+        self.assertIsNone(open_documents.identified(self.app, written))
+
+    def test_no_empty_half_is_made_where_the_design_has_one_on_the_disk(self):
+        (self.home / "amp.brd").write_text(BOARD_FILE)
+        (self.home / "amp.sch").write_text(SCHEMATIC_FILE)
+        self.ask("open_schematic", filePath=str(self.home / "amp.sch"))
+        refusal = self.refused("show_2d_board", make=True)
+        self.assertEqual(refusal["errorCode"], "no_board")
+        self.assertIn(str(self.home / "amp.brd"), refusal["_hint"])
 
     def test_a_namesake_that_came_up_meanwhile_is_not_the_file(self):
         file = self.home / "ours.brd"

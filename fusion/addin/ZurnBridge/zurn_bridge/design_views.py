@@ -1,21 +1,34 @@
 """An electronics design: a project whose schematic, board and 3D board are documents of their own in Fusion."""
 
+import json
+import os
 import re
 
 from . import arguments, cloud, documents, verb_steps
 from .design_documents import design_of, design_to_read, half_to_change, is_view_of, join
 from .front_tab import bring_forward, wait_until
 from .meant_by_name import verbs_design
-from .open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, file_of, open_tabs, plain_name, product_type
+from .open_documents import (
+    BOARD,
+    ELECTRONICS,
+    MODEL,
+    SCHEMATIC,
+    file_of,
+    open_tabs,
+    opened_from,
+    plain_name,
+    product_type,
+)
 from .replies import CommandFailed, Refused
 
 SELECT = "SelectCommand"  # what runs while no other command does
 SWITCH_COMMANDS = {SCHEMATIC: "SwitchSchDocCmd", BOARD: "SwitchPcbDocCmd"}
 NAMES = {SCHEMATIC: "schematic", BOARD: "2D board", MODEL: "3D board"}
-# The drawings of a design: the refusal without one, its file in the cloud, and the verb that makes it.
+# The drawings of a design: the refusal without one, its files in the cloud and on the disk, and the verbs that make and
+# open it.
 DRAWINGS = {
-    SCHEMATIC: ("no_schematic", "fsch", "fusion_show_schematic"),
-    BOARD: ("no_board", "fbrd", "fusion_show_2d_board"),
+    SCHEMATIC: ("no_schematic", "fsch", ".sch", "fusion_show_schematic", "fusion_open_schematic"),
+    BOARD: ("no_board", "fbrd", ".brd", "fusion_show_2d_board", "fusion_open_board"),
 }
 
 
@@ -66,8 +79,8 @@ def show(app, args, kind):
     drawing = BOARD if kind == MODEL else kind
     half_to_change(app, start, drawing)  # before Fusion's switch shows another version's
     existing = member(app, start, kind)
-    if not existing and args.get("make") is not True:
-        require_drawing(app, start, drawing)
+    if not existing:
+        require_drawing(app, start, drawing, args.get("make") is True)
     # The 3D board is an image of the board, which only Fusion's own switch renews.
     if not existing or kind == MODEL:
         try:
@@ -80,12 +93,24 @@ def show(app, args, kind):
     return kind != MODEL
 
 
-def require_drawing(app, start, kind):
-    """Fusion's switch makes a drawing that the design lacks, which whoever only looks doesn't want."""
-    code, extension, verb = DRAWINGS[kind]
+def require_drawing(app, start, kind, may_make):
+    """Fusion's switch makes a drawing that the design lacks, which whoever only looks doesn't want.
+
+    Nor does anybody want an empty one where the design has it on the disk.
+    """
+    code, extension, ending, verb, opening = DRAWINGS[kind]
     design = design_of(app, start)
-    files = filter(None, map(file_of, design.values()))
+    files = list(filter(None, map(file_of, design.values())))
     if kind in design or any(cloud.design_files(file, extension) for file in files):  # open or not
+        return
+    stems = [os.path.splitext(path)[0] for path in map(opened_from, design.values()) if path and not files]
+    if on_disk := next((stem + ending for stem in stems if os.path.exists(stem + ending)), None):
+        raise CommandFailed(
+            f"The {NAMES[kind]} of '{plain_name(start)}' isn't open: it is in {on_disk}.",
+            code,
+            f"{opening} {json.dumps({'filePath': on_disk})} opens it.",
+        )
+    if may_make:
         return
     raise CommandFailed(
         f"'{plain_name(start)}' has no {NAMES[kind]}, and none was made.",

@@ -11,4 +11,6 @@ import types
 def kept_in_fusion(name, **first):
     """The one record of that name in this Fusion. `first` is what it holds when nobody has asked for it before."""
     package = sys.modules.setdefault("zurn_velquin", types.ModuleType("zurn_velquin"))
-    return vars(package).setdefault(name, types.SimpleNamespace(**first))
+    kept = vars(package).setdefault(name, types.SimpleNamespace())
+    vars(kept).update({**first, **vars(kept)})  # an earlier add-in in this Fusion may not have known all of it
+    return kept

@@ -18,6 +18,7 @@ The modules that are sent to Fusion bring these along; the add-in alone has
     unsaved_copies.py       the copy that stays of unsaved work
 """
 
+import contextlib
 import os
 import re
 import time
@@ -45,6 +46,7 @@ _known = kept_in_fusion(
     "open_documents",
     identities=[],  # (document, id); Fusion's objects can be compared, but not hashed
     files={},  # by id: (path, state) of the file from which the program opened the document
+    cloud_files={},  # by path: the id of a file in the cloud that belongs to the same design
 )
 
 
@@ -154,6 +156,20 @@ def refuse_to_cover_newer(document):
 def note_file(document, path, state):
     """`state` is file_state() as it was before Fusion read the file."""
     _known.files[identity(document)] = full_path(path), state
+
+
+def note_cloud_file(path, document):
+    """The design on the disk and that of the document in the cloud are one."""
+    with contextlib.suppress(RuntimeError):  # a new file has no id until it is uploaded
+        if path and (file := file_of(document)):
+            _known.cloud_files[full_path(path)] = file.id
+
+
+def cloud_file_before(app, document):
+    """Of a design from the disk: its file in the cloud, where it was saved before or comes from. None without one."""
+    file_id = _known.cloud_files.get(opened_from(document))
+    with contextlib.suppress(RuntimeError):  # it may be gone
+        return file_id and app.data.findFileById(file_id)
 
 
 def opened_from(document):

@@ -214,7 +214,7 @@ def refuse_to_leave_work(app, document):
         raise CommandFailed(
             f"The design of '{plain_name(document)}' has unsaved changes.",
             "unsaved_changes",
-            "fusion_save_document saves all of it.",
+            f"fusion_save_{'document' if document.isSaved else 'to_cloud'} saves all of it.",
         )
 
 

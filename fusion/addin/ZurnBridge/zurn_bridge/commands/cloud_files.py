@@ -36,11 +36,13 @@ from ..open_documents import (
     BOARD,
     ELECTRONICS,
     LIBRARIES,
+    cloud_file_before,
     covered_by_saving,
     file_of,
     identity,
     is_older_than_file,
     kept_from_covering,
+    note_cloud_file,
     open_tabs,
     opened_from,
     plain_name,
@@ -126,9 +128,11 @@ def save_to_cloud(app, args):
     old_file = next(filter(None, map(file_of, design)), None)
     name, folder, new = place_to_save(app, args, document, old_file)
     covered = {identity(one): covered_by_saving(one) for one in design if is_file(one, name, folder)}
-    if is_file(document, name, folder) and not (args.get("nextVersionOf") or identity(document) in args.values()):
-        refuse_to_cover_newer(document)
     older = [one for one in design if one != document and one.isModified and covered.get(identity(one))]
+    if is_file(document, name, folder) and not (args.get("nextVersionOf") or identity(document) in args.values()):
+        has_more = any(one.isModified and one not in older for one in design)
+        for one in (document, *([] if has_more else older)):
+            refuse_to_cover_newer(one)
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     with given_up_by_caller(app, design):
         save_design(document, [one for one in design if one not in older], name, folder, description)
@@ -136,6 +140,8 @@ def save_to_cloud(app, args):
     replace_versions(app, design, (folder.id, name))
 
     saved = {**cloud_places.told(folder), **new, **saved_file(document)}
+    for one in design:
+        note_cloud_file(opened_from(one), document)
     note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")), is_changed=True)
     names = {"documentName": plain_name(document), "documentId": identity(document)}
     warnings += filter(None, covered.values())
@@ -162,18 +168,22 @@ def document_to_save(app, args):
 
 
 def place_to_save(app, args, document, old_file):
-    """Name and folder: each is that of the design's file, unless the arguments ask for another. And {newFolder}."""
+    """Name and folder: each is that of the design's file, unless the arguments ask for another. And {newFolder}.
+
+    What was opened from the disk lies where it was saved before, so that a correction finds what it corrects.
+    """
     earlier = arguments.text(args, "nextVersionOf", default=None)
     if earlier:
         return *place_of_earlier(app, args, document, cloud.file_by_id(app, earlier)), {}
     name = asked_name(args, old_file) or cloud.own_name(usual_name(document))
     new = {}
-    if old_file and is_in_place(app, args, old_file):
-        folder = old_file.parentFolder
-        if name.casefold() == old_file.name.casefold():  # a copy would tear a design apart
-            return old_file.name, folder, new
+    file = old_file or cloud_file_before(app, document)
+    if file and is_in_place(app, args, file):
+        folder = file.parentFolder
+        if old_file and name.casefold() == file.name.casefold():  # a copy would tear a design apart
+            return file.name, folder, new
     else:
-        folder, new = cloud_places.make_folder(app, *asked_place(args), old_file and old_file.parentProject)
+        folder, new = cloud_places.make_folder(app, *asked_place(args), file and file.parentProject)
     refuse_to_join(document, folder, name)
     return name, folder, new
 

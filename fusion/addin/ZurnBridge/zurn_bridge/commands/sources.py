@@ -7,15 +7,26 @@
                          component
 """
 
+import contextlib
 import os
 import re
 
-from .. import arguments, design_views, documents, editor
+from .. import arguments, design_views, documents, editor, unsaved_work
 from ..callers_work import LIBRARY
 from ..eagle_copy import FORMS, eagle_copy
 from ..editor_commands import quoted
 from ..meant_without_name import handed_out
-from ..open_documents import BOARD, LIBRARIES, SCHEMATIC, file_state, full_path, opened_from, plain_name, product_type
+from ..open_documents import (
+    BOARD,
+    LIBRARIES,
+    SCHEMATIC,
+    file_state,
+    full_path,
+    note_cloud_file,
+    opened_from,
+    plain_name,
+    product_type,
+)
 from ..replies import CommandFailed, success
 from ..safe_opening import note_own_file
 from ..verb_steps import work_on
@@ -28,8 +39,12 @@ def export_eagle_source(app, args):
     document = handed_out(app, args, source_document(app, args, extension))
     xml = eagle_copy(app, document)
     written = arguments.write_output(args, xml)
+    note_cloud_file(written["path"], document)
     if opened_from(document) == full_path(written["path"]):  # which is as new as the document now
         note_own_file(document, written["path"], file_state(written["path"]))
+        with contextlib.suppress(Exception):  # what can't be read counts as work
+            unsaved_work.note_as_opened(app, document, is_scratch=False)
+            unsaved_work.note_file_content(app, document)
     return success({**written, "fileSize": len(xml)})
 
 
