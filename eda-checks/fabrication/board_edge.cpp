@@ -1,19 +1,17 @@
 #include "eda-checks/fabrication/board_edge.h"
 
 #include <algorithm>
-#include <numeric>
 #include <optional>
 #include <set>
 #include <utility>
 
 #include "eda-checks/base/box_index.h"
 #include "eda-checks/base/records.h"
+#include "eda-checks/base/slots.h"
 #include "eda-checks/fabrication/copper_points.h"
 
 namespace eda {
 namespace {
-
-constexpr double kSameEdge = 0.05;  // mm; an arc may be cut into other pieces
 
 /// The lines of closed rings, of which it finds the nearest without looking at all.
 class RingLines {
@@ -55,12 +53,6 @@ class RingLines {
   Box bounds_ = kNoBox;
 };
 
-double line_distance(Point p, const Ring& line) {
-  double least = kFarAway;
-  for (const auto& [a, b] : line_pieces(line)) least = min_number(least, point_segment_distance(p, a, b));
-  return least;
-}
-
 // ---- slots
 
 /// Copper of a pad, or what a footprint draws round it.
@@ -86,61 +78,14 @@ Ring drawn_line(Point start, Point end, double width) {
       {start.x + dx, start.y + dy}, {end.x + dx, end.y + dy}, {end.x - dx, end.y - dy}, {start.x - dx, start.y - dy}};
 }
 
-/// Of the edge's layer, and part of no closed line.
-struct LooseLine {
-  Ring points;
-  double width;
-  bool is_slot = false;  // the fab mills it as wide as it is drawn
-};
-
-std::vector<LooseLine> read_loose_lines(const BoardModel& board) {
-  std::vector<Ring> rings = board.cutouts;
-  rings.push_back(board.outline);
-  const RingLines closed(rings);
-  std::vector<LooseLine> loose;
-  for (const Json& record : (*board.json)["outlineLines"].items()) {
-    const Ring points = json_point_list(record["points"]);
-    if (points.size() < 2) continue;
-    const std::size_t half = points.size() / 2;
-    const CopperShape middle = CopperShape::disc(segment_box(points[half - 1], points[half]).center(), 0);
-    if (!(closed.gap(middle) < kSameEdge)) loose.push_back({points, record["width"].as_double()});
-  }
-  return loose;
-}
-
-/// A line with a free end is a slot, and then so is one that only meets it. Others meet both ends of the rest, as at a
-/// panel's V-cuts and the round corners between them.
-void find_slots(const BoardModel& board, std::vector<LooseLine>& lines) {
-  const BoxIndex index(lines, [](const LooseLine& line) { return ring_bounds(line.points).grown(kSameEdge); });
-  const auto meets_other = [&](std::size_t i, Point end) {
-    const auto is_on = [&](const Ring& ring) { return ring_distance(end, ring) < kSameEdge; };
-    return is_on(board.outline) || std::ranges::any_of(board.cutouts, is_on) ||
-           index.any_near({end.x, end.y, end.x, end.y}, [&](std::size_t j) {
-             return j != i && !lines[j].is_slot && line_distance(end, lines[j].points) < kSameEdge;
-           });
-  };
-  std::vector<std::size_t> waiting(lines.size());
-  std::iota(waiting.begin(), waiting.end(), 0);
-  while (!waiting.empty()) {
-    const std::size_t i = waiting.back();
-    waiting.pop_back();
-    LooseLine& line = lines[i];
-    if (line.is_slot || (meets_other(i, line.points.front()) && meets_other(i, line.points.back()))) continue;
-    line.is_slot = true;
-    std::ranges::copy(index.near(index[i]), std::back_inserter(waiting));
-  }
-}
-
 struct BoardEdges {
   std::vector<Ring> cutouts;  // and slots
   std::vector<Ring> all;      // these, loose lines and the outline
 };
 
 BoardEdges read_edges(const BoardModel& board) {
-  std::vector<LooseLine> lines = read_loose_lines(board);
-  find_slots(board, lines);
   BoardEdges edges{board.cutouts, {}};
-  for (const LooseLine& line : lines) {
+  for (const LooseLine& line : loose_lines(board)) {
     for (const auto& [a, b] : line_pieces(line.points)) {
       if (!(distance(a, b) > 0)) continue;
       if (line.is_slot)

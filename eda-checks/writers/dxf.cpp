@@ -13,6 +13,7 @@
 #include "core/base/text.h"
 #include "eda-checks/base/outline.h"
 #include "eda-checks/base/records.h"
+#include "eda-checks/base/slots.h"
 #include "eda-checks/checks.h"
 
 namespace eda {
@@ -91,12 +92,15 @@ class DxfLayerWriter {
     group(0, "SEQEND");
   }
 
-  /// A closed line without width; nothing for fewer than three points.
-  void ring(const Ring& points) {
-    if (points.size() < 3) return;
+  void thin_line(const Ring& points, bool closed) {
     std::vector<Vertex> vertices;
     for (const Point p : points) vertices.push_back({p});
-    polyline(vertices, true, 0);
+    polyline(vertices, closed, 0);
+  }
+
+  /// A closed line without width; nothing for fewer than three points.
+  void ring(const Ring& points) {
+    if (points.size() > 2) thin_line(points, true);
   }
 
   std::int64_t entities() const { return entities_; }
@@ -163,7 +167,9 @@ void draw_outline(DxfLayerWriter& out, const BoardModel& board, bool contours) {
       }
     }
   }
-  for (const Ring& cutout : board.cutouts) out.ring(cutout);
+  const BoardCuts cuts = board_cuts(board);
+  for (const Ring& cutout : cuts.cutouts) out.ring(cutout);
+  for (const Ring& line : cuts.across) out.thin_line(line, false);
 }
 
 /// What a requested name stands for, apart from the outline.

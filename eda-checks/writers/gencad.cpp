@@ -14,6 +14,7 @@
 #include "core/base/text.h"
 #include "eda-checks/base/outline.h"
 #include "eda-checks/base/records.h"
+#include "eda-checks/base/slots.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/engine.h"
 #include "eda-checks/writers/part_frame.h"
@@ -232,7 +233,8 @@ class GencadWriter {
         line(fill("LINE {} {}", {start, end}));
       }
     }
-    for (std::size_t i = 0; i < board_.cutouts.size(); ++i) write_cutout(board_.cutouts[i], i);
+    const std::vector<Ring> cutouts = board_cuts(board_).cutouts;
+    for (std::size_t i = 0; i < cutouts.size(); ++i) write_cutout(cutouts[i], i);
     line("$ENDBOARD");
   }
 

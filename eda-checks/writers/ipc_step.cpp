@@ -7,6 +7,7 @@
 #include "core/base/text.h"
 #include "eda-checks/base/outline.h"
 #include "eda-checks/base/records.h"
+#include "eda-checks/base/slots.h"
 #include "eda-checks/writers/ipc_document.h"
 #include "eda-checks/writers/part_frame.h"
 
@@ -68,7 +69,7 @@ void write_profile(const BoardModel& board, XmlLines& out) {
     }
     out.line(10, "</Polygon>");
   }
-  for (const Ring& cutout : board.cutouts)
+  for (const Ring& cutout : board_cuts(board).cutouts)
     if (cutout.size() > 2) out.polygon(10, "Cutout", cutout);
   out.line(8, "</Profile>");
 }

@@ -69,8 +69,8 @@ class Edge:
 def read_outline(board):
     """The outline members of the board model. The largest loop is the board's edge, the others are cut out of it.
 
-    `outlineLines` are all lines as drawn. One that closes nothing is a slot, as wide as the line, and Fusion keeps
-    copper away from the rim of each line, not from its middle.
+    `outlineLines` are all lines as drawn: Fusion keeps copper away from the rim of each line, not from its middle.
+    `looseLines` are those that close nothing: slots, as wide as the line, and a panel's cuts.
     """
     edges = without_repeats(
         replace(edge, of_part=bool(ref))
@@ -81,7 +81,7 @@ def read_outline(board):
     loops.sort(key=lambda loop: abs(area(_points(loop))), reverse=True)
     problem = _why_open(loops, loose)
     if problem:
-        outline, cutouts = loose, []
+        outline, cutouts, loose = loose, [], []
     else:
         outline, *cutouts = loops
         problem = _drawn_over(edges) or _boards_beside(loops) or _board_within(loops, board.copper.pads)
@@ -93,6 +93,7 @@ def read_outline(board):
         "outlineEdges": [edge.record() for edge in outline],
         "outlineCutouts": [[rounded_point(p) for p in _points(loop)] for loop in cutouts],
         "outlineLines": [edge.line() for edge in edges],
+        "looseLines": [edge.line() for edge in loose],
         "outlineClosed": is_closed,
         "outlineProblem": problem,
     }

@@ -187,7 +187,9 @@ class Outline(unittest.TestCase):
         self.assertEqual(len(model["outlineEdges"]), 4)
         self.assertEqual(len(model["outlineCutouts"]), 1)
         self.assertEqual(model["outlineProblem"], "1 line(s) of the dimension layer end in nothing")
-        self.assertIn({"points": [[20, 10], [25, 10]], "width": 0.5}, model["outlineLines"])
+        loose = {"points": [[20, 10], [25, 10]], "width": 0.5}
+        self.assertIn(loose, model["outlineLines"])
+        self.assertEqual([line["width"] for line in model["looseLines"]], [0.5])
 
     def test_a_filled_area_is_cut_out(self):
         corners = "".join(f'<vertex x="{x}" y="{y}"/>' for x, y in ((8, 3), (12, 3), (12, 7), (8, 7)))

@@ -41,15 +41,15 @@ const MeasureCase kMeasures[] = {
      "'start': {'x': 4, 'y': 4}, 'end': {'x': 16, 'y': 4}}]",
      "edgeClearance", "{track:A,layer:F.Cu,at:[10.0,4.0],mm:0.1}"},
     {"a slot that is drawn as one line",
-     "'outlineLines': [{'points': [[10, 2], [10, 3.5]], 'width': 0.4}, {'points': [[0, 0], [20, 0]], 'width': 1}], "
+     "'looseLines': [{'points': [[10, 2], [10, 3.5]], 'width': 0.4}], "
      "'tracks': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.2, 'start': {'x': 4, 'y': 4}, 'end': {'x': 16, 'y': 4}}]",
      "edgeClearance", "{track:A,layer:F.Cu,at:[10.0,4.0],mm:0.4}"},
     {"a slot that is drawn from the edge inwards",
-     "'outlineLines': [{'points': [[10, 0], [10, 2]], 'width': 0.4}, {'points': [[10, 2], [12, 3.5]], 'width': 0.4}], "
+     "'looseLines': [{'points': [[10, 0], [10, 2]], 'width': 0.4}, {'points': [[10, 2], [12, 3.5]], 'width': 0.4}], "
      "'tracks': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.2, 'start': {'x': 4, 'y': 1}, 'end': {'x': 9, 'y': 1}}]",
      "edgeClearance", "{track:A,layer:F.Cu,at:[9.0,1.0],mm:0.7}"},
     {"lines that end in others are an edge, as a panel's cut and the round corner beside it",
-     "'outlineLines': [{'points': [[10, 0], [10, 8]], 'width': 0.4}, {'points': [[10, 2], [9, 1], [8, 0]], 'width': "
+     "'looseLines': [{'points': [[10, 0], [10, 8]], 'width': 0.4}, {'points': [[10, 2], [9, 1], [8, 0]], 'width': "
      "0.4}], 'tracks': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.2, 'start': {'x': 4, 'y': 4}, 'end': {'x': 9, 'y': "
      "4}}]",
      "edgeClearance", "{track:A,layer:F.Cu,at:[9.0,4.0],mm:0.9}"},

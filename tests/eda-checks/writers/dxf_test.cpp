@@ -58,6 +58,18 @@ TEST(export_dxf, DrawsOnlyWhatTheOutlineHas) {
             "\nPOLYLINE closed 0.000, (1.000 1.000), (2.000 1.000), (2.000 2.000)");
 }
 
+// Of the edge's layer and of the milling layer.
+TEST(export_dxf, ASlotThatIsDrawnAsOneLineIsCutOut) {
+  const char* board = R"({'outline': [[0, 0], [20, 0], [20, 10], [0, 10]],
+      '%': [{'points': [[5, 5], [9, 5]], 'width': 1}, {'points': [[12, 0], [12, 10]], 'width': 0.1}]})";
+  for (const char* layer : {"looseLines", "milledLines"}) {
+    const std::string lines = entities(dxf(replace_all(board, "%", layer), "{'layers': ['Edge.Cuts']}"));
+    EXPECT_TRUE(contains(lines, "\nPOLYLINE closed 0.000, (5.000 4.500), (9.000 4.500), (9.129 4.517)")) << lines;
+    EXPECT_TRUE(contains(lines, "(9.500 5.000)")) << "round ends: " << lines;
+    EXPECT_TRUE(lines.ends_with("\nPOLYLINE 0.000, (12.000 0.000), (12.000 10.000)")) << "a panel's V-cut: " << lines;
+  }
+}
+
 TEST(export_dxf, DrawsCopper) {
   const char* board = R"({
     'tracks': [{'layer': 'In1.Cu', 'width': 0.2, 'start': {'x': 1, 'y': 1}, 'end': {'x': 2, 'y': 1}}, {'layer': 'F.Cu'},

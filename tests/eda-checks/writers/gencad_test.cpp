@@ -88,6 +88,12 @@ TEST(export_gencad, KnowsPadsOnTheFarSideAndCutouts) {
             "LINE 1.000000 0.000000 0.000000 1.000000\nLINE 0.000000 1.000000 0.000000 0.000000\n");
 }
 
+TEST(export_gencad, ASlotThatIsDrawnAsOneLineIsACutout) {
+  const Json answer = gencad(R"({'outline': [[0, 0], [50, 0], [50, 50], [0, 50]],
+    'milledLines': [{'points': [[12.7, 25.4], [25.4, 25.4]], 'width': 2.54}]})");
+  EXPECT_TRUE(section(answer, "BOARD").starts_with("CUTOUT 'CUTOUT0'\nLINE 0.500000 0.950000 1.000000 0.950000\n"));
+}
+
 TEST(export_gencad, DrawsPadsWithMoreCornersAsTheyAre) {
   // An octagon on a part turned by 90 degrees, and copper drawn around a pad of a part on the bottom.
   const Json answer = gencad(R"({

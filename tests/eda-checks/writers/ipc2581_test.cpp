@@ -71,6 +71,13 @@ TEST(export_ipc2581, BlindViasAreDrilledByThemselves) {
             "</Set>\n</LayerFeature>\n");
 }
 
+TEST(export_ipc2581, SlotsThatAreDrawnAsOneLineAreCutOut) {
+  const std::string text = document(R"({'outline': [[0, 0], [20, 0], [20, 10], [0, 10]],
+    'looseLines': [{'points': [[5, 5], [9, 5]], 'width': 1}, {'points': [[12, 0], [12, 10]], 'width': 0.1}]})");
+  EXPECT_TRUE(contains(text, R"(<PolyBegin x="5" y="4.5"/>)")) << text;
+  EXPECT_EQ(text.find("<Cutout>"), text.rfind("<Cutout>")) << "a panel's V-cut would part the board";
+}
+
 TEST(export_ipc2581, MillsTheSlotsOfPads) {
   const std::string text =
       document(R"({'pads': [{'ref': 'J1', 'name': 'SH', 'layer': '*.Cu', 'x': 5, 'y': 2, 'sizeX': 3, 'sizeY': 3,
