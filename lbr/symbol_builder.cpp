@@ -61,8 +61,16 @@ int checked_part(const PinEntry& pin, std::int64_t part, std::string_view given)
   return static_cast<int>(part);
 }
 
+/// A part may be called by the letter of its gate, as the built component is read.
+std::optional<int> part_of_gate(std::string_view name) {
+  if (name == "P") return kPowerPart;
+  if (name.size() != 1 || name[0] < 'A' || name[0] > 'Z') return std::nullopt;
+  return name[0] - 'A' + 1;
+}
+
 int read_part(const PinEntry& pin, const std::vector<std::string>& fields) {
   std::string_view text = fields.size() > 4 ? fields[4] : std::string_view();
+  if (const auto part = part_of_gate(text)) return *part;
   if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
   return checked_part(pin, parse_integer(text).value_or(1), text);
 }
@@ -117,6 +125,10 @@ PinsByPart read_pin_rows(const Json& request) {
     check_pin(pin);
     const auto direction = static_cast<std::size_t>(count_arg(row, "electrical", kPinDirections.size()));
     if (direction < kPinDirections.size()) pin.direction = kPinDirections[direction];
+    if (const auto part = part_of_gate(row["part"].as_text())) {
+      parts[*part].push_back(pin);
+      return;
+    }
     const std::int64_t part = int_arg(row, "part", 1);
     parts[checked_part(pin, part, std::to_string(part))].push_back(pin);
   });

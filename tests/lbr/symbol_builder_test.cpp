@@ -108,6 +108,11 @@ TEST(lbr_create_symbol, KeepsGatesAndSymbolsApart) {
   // The sixteenth part has the letter of the power gate.
   EXPECT_EQ(build_pins("1,A,left,0,1;2,B,left,0,16;3,V+,left,0,0").gates(), "P=X_PWR@0 A=X_A@35.56 P_2=X_P@71.12");
   EXPECT_EQ(build_pins("1,A,left,0", "TAKEN").gates(), "G$1=TAKEN_2@0");
+  // By their gates' letters.
+  EXPECT_EQ(build_pins("1,X,left,0,A;2,Y,left,0,B;3,Z,left,0,P").pinmap(), "3:P.Z;1:A.X;2:B.Y");
+  const char* rows = R"({"name": "X", "pins": [{"des": 1, "name": "X", "side": "left", "offsetMil": 0},
+      {"des": 2, "name": "Y", "side": "left", "offsetMil": 0, "part": "B"}]})";
+  EXPECT_EQ(build(*parse_json(rows)).pinmap(), "1:A.X;2:B.Y");
 }
 
 TEST(lbr_create_symbol, MakesSeveralComponents) {
