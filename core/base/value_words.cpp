@@ -23,8 +23,9 @@ struct Rules {
   std::vector<std::pair<std::unique_ptr<re2::RE2>, std::string>> spellings;
 
   Rules() {
-    for (const Json& each : json["SPELLINGS"].items())
-      spellings.emplace_back(std::make_unique<re2::RE2>(each[0].as_text()), each[1].as_text());
+    for (const char* list : {"NOT_FITTED", "SPELLINGS"})
+      for (const Json& each : json[list].items())
+        spellings.emplace_back(std::make_unique<re2::RE2>(each[0].as_text()), each[1].as_text());
   }
 };
 

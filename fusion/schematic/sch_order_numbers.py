@@ -10,6 +10,7 @@ from functools import lru_cache
 from order_rules import (
     LEFT_OUT,
     MANUFACTURER,
+    NOT_FITTED,
     ORDER_NUMBER,
     POWERS,
     QUANTITY,
@@ -151,6 +152,11 @@ def may_name_product(text):
     return any(unit or re.search(r"\d[^\W_]", word) for word, unit in _words(text))
 
 
+def says_unfitted(value):
+    """Whether it says that the part isn't fitted, as "10k DNP" and "820pF(N.C.)"."""
+    return any(re.search(pattern, value) for pattern, _ in NOT_FITTED)
+
+
 def is_quantity(text):
     """Whether it is one with a letter, as 4k7 and "100 nF" are, and nothing else."""
     words, has_letter = _words(text), re.search(r"[^\W\d_]", text) is not None
@@ -169,7 +175,7 @@ def _is_number(word):
 @lru_cache(10000)
 def _words(text):
     """{(word, unit)}: quantities as numbers, with the unit of a rating; all else in capitals."""
-    for pattern, plain in SPELLINGS:
+    for pattern, plain in NOT_FITTED + SPELLINGS:
         text = re.sub(pattern, plain, text)
     letter, point = r"[^\W_]|%", r"(?<!\w)\.(?=\d)|(?<=\d)[.,](?=\d)"
     return frozenset(_word(word.replace(",", ".")) for word in re.findall(f"(?:{letter}|{point})+", text))

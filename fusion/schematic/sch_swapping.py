@@ -15,7 +15,14 @@ from sch_devices import Device, library_source, load, not_loaded, refuse_other_v
 from sch_geometry import same
 from sch_heirs import heirs
 from sch_library import attributes_of
-from sch_order_numbers import goes_with_part, is_quantity, may_name_product, order_numbers, same_value
+from sch_order_numbers import (
+    goes_with_part,
+    is_quantity,
+    may_name_product,
+    order_numbers,
+    same_value,
+    says_unfitted,
+)
 from sch_pin_names import fitting
 from sch_placing import new_parts, value_said
 from sch_products import attributes_after, dropped, give, meant_value, product_of
@@ -32,6 +39,7 @@ _HINT = (
     "it with fusion_sch_connect. Rows without oldPin can be posted there as they are."
 )
 _CALLED_OTHERWISE = "is still called {}, which its product isn't: pass `value` as that one has it, if it is meant."
+_FITTED_NOW = 'was called "{}", and is to be fitted now: pass `value` with DNP in it, if it isn\'t.'
 _MOVE_FIRST = "Where a new pin comes to stand on another part's, move the part aside first (fusion_sch_edit, moveBy)"
 _ASIDE = (
     " Pins under pinsOnPins stand on pins of other parts, and aren't connected with them: move the part aside "
@@ -48,6 +56,9 @@ def sch_swap_part(edit, args):
     quantity = _quantity_for(source.deviceset(str(args["symbol"])), lib, part)
     device = Device(source, args, asked or quantity, part)
     value = meant_value(device.name, asked) or _value_that_stays(lib, part, device, args)
+    was_unfitted = says_unfitted(part.get("value", "")) and not says_unfitted(value)
+    if was_unfitted and not asked:
+        value = f"{value or device.product.value} DNP"
     if len(device.gates) > 1 or len(lib.gates(part)) > 1:
         sfail(
             "not_supported",
@@ -96,6 +107,8 @@ def sch_swap_part(edit, args):
     hint = _HINT + _ASIDE if meeting else _HINT
     if not device.product.may_be_called(value):
         hint = f"{name} {_CALLED_OTHERWISE.format(value)} {hint}"
+    if was_unfitted and asked:
+        hint = f"{name} {_FITTED_NOW.format(part.get('value'))} {hint}"
     return edit.reply(**told, _hint=hint)
 
 

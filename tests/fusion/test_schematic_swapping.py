@@ -251,6 +251,23 @@ class Regulators(ProductsTest):
             answer = self.verb("sch_swap_part", library="supplies", symbol="78*05?", designator="U9", device=device)
             self.assertEqual((self.part("U9")["value"], answer["kept"]), (device, {}))
 
+    def test_a_part_that_is_not_fitted_stays_so(self):
+        self.verb("sch_place_part", library="supplies", symbol="RES", designator="C9", x=6000, y=4000)
+        capacitor = {"library": "supplies", "symbol": "10UF", "designator": "C9", "device": "-25V"}
+        for was, args, value in (
+            ("22uF DNP", {}, "10uF DNP"),
+            ("DNP", {}, "10uF DNP"),
+            ("820pF(N.C.)", {}, "10uF DNP"),
+            ("22uF", {}, "10uF"),
+            ("22uF DNP", {"value": "10uF"}, "10uF"),
+        ):
+            with self.subTest(was, **args):
+                self.verb("sch_edit", edits=[{"designator": "C9", "action": "comment", "text": was}])
+                answer = self.verb("sch_swap_part", **capacitor, **args)
+                self.assertEqual(self.bought_as("C9"), (value, {"MPN": "C-25"}))
+                self.assertEqual("is to be fitted now" in answer["_hint"], "value" in args)
+                self.verb("sch_swap_part", library="supplies", symbol="RES", designator="C9", value="1k")
+
     def test_a_generic_part_keeps_its_value(self):
         generic = {"library": "parts", "symbol": "R", "designator": "R2"}
         self.assertEqual(self.verb("sch_swap_part", **generic)["kept"], {"value": "22k"})
