@@ -47,6 +47,12 @@ bool names_power(std::string_view name) {
   return !name.empty() && is_digit(name[0]) && contains(name, "V");
 }
 
+/// Of a name with an interface in it: V_USB, VUSB and USB_5V are what feeds it.
+bool names_supply(std::string_view name) {
+  if (names_power(name.substr(name.find_last_of("_-") + 1))) return true;
+  return name.starts_with('V') && starts_with_any(name.substr(name.find_first_not_of("_-", 1)), kHighSpeedWords);
+}
+
 /// Null for a name that tells nothing.
 const char* classify_net_name(std::string_view net) {
   const std::string upper_name = ascii_upper(net);
@@ -54,7 +60,7 @@ const char* classify_net_name(std::string_view net) {
   name.remove_prefix(std::min(name.find_first_not_of("+-/\\"), name.size()));
   if (is_ground_name(upper_name) || name.starts_with("GND")) return "GND";
   if (names_power(name)) return "Power";
-  if (contains_any(name, kHighSpeedWords)) return "HighSpeed";
+  if (contains_any(name, kHighSpeedWords)) return names_supply(name) ? "Power" : "HighSpeed";
   if (contains_any(name, kClockWords) || name.ends_with("SCK")) return "Clock";
   return nullptr;
 }
