@@ -4,6 +4,7 @@
 #include "bridge/show/window_staging.h"
 #include "bridge/tour/remote_panel.h"
 #include "bridge/tour/tour.h"
+#include "core/background.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/opened_by_work.h"
 #include "core/system/files.h"
@@ -30,12 +31,14 @@ void end_interrupted_tour(const std::shared_ptr<Program>& program) {
   if (!record) return;
   const std::shared_ptr<Tour> tour = current_tour(context);
   tour->closing = true;
-  context.send_addin_commands_with(ungated_addin(context, 30));  // nothing is started for it
-  tour_panel_hide(*tour);
-  const Work work(context, kTourId);  // what has to stay open now, the next tour closes
-  for (const Json& id : (*record)["documents"].items()) note_opened(context, id);
-  close_leftovers(context);
-  restore_fusion_windows(context, "leftovers");
-  forget_running_tour(context);
+  survives("end of an interrupted tour", [&] {
+    context.send_addin_commands_with(ungated_addin(context, 30));  // nothing is started for it
+    tour_panel_hide(*tour);
+    const Work work(context, kTourId);  // what has to stay open now, the next tour closes
+    for (const Json& id : (*record)["documents"].items()) note_opened(context, id);
+    close_leftovers(context);
+    restore_fusion_windows(context, "leftovers");
+    forget_running_tour(context);
+  });
   tour->closing = false;
 }
