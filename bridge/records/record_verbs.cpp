@@ -40,8 +40,10 @@ std::vector<Json> newest_verb_times(const HandlerContext& context, std::size_t c
 
 Json verb_times(const Json&, HandlerContext& context) {
   std::map<std::string, std::vector<double>> durations;
-  for (const Json& line : newest_verb_times(context, SIZE_MAX))
-    durations[text_member(line, "verb")].push_back(line["seconds"].as_double());
+  for (const Json& line : newest_verb_times(context, SIZE_MAX)) {
+    const std::string name = text_member(line, "verb");
+    if (!name.starts_with("stage:")) durations[name].push_back(line["seconds"].as_double());  // a long run's steps
+  }
   Json::Array verbs;
   for (auto& [verb, seconds] : durations) {
     std::sort(seconds.begin(), seconds.end());

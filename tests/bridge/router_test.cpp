@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/records/timings.h"
 #include "tests/support/temporary_program.h"
 
 TEST(router, ResolvesNames) {
@@ -65,5 +66,6 @@ TEST(router, SaysWhenNobodyListensInFusion) {
   const Json reply = program.run("get_app_state");
   EXPECT_TRUE(reply["error"].as_text().starts_with("Add-in request failed")) << json_text(reply);
   EXPECT_EQ(reply["shell"], Json("native"));
+  verb_time_record(program.settings_dir(), "stage:bind", 99, true);  // no verb
   EXPECT_EQ(program.run("fusion_verb_times")["verbs"][0]["verb"], Json("fusion_get_app_state"));
 }
