@@ -254,8 +254,8 @@ Json fiducials_rule(const Shipment& shipment, const BoardFacts& facts) {
   if (shipment.on_new_rails) return rule(kName, true, "on the panel rails (panelize adds three)");
   const bool enough = facts.fiducials >= kFiducials;
   return rule(kName, enough,
-              fill("{} fiducial(s) on the board{}", {std::to_string(facts.fiducials),
-                                                     enough ? "" : ": add 3 or ship it in a panel with rails"}));
+              fill("{} fiducial(s) on the board{}",
+                   {std::to_string(facts.fiducials), enough ? "" : ": add 3 or ship it in a panel with rails"}));
 }
 
 Json lcsc_rule(const Shipment& shipment) {
