@@ -9,6 +9,7 @@
 #include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "eda-checks/base/designators.h"
+#include "eda-checks/base/vias_in_pads.h"
 #include "eda-checks/fabrication/panel_faults.h"
 
 namespace eda {
@@ -46,6 +47,9 @@ constexpr FaultKind kMilled{"copper_at_milling", Severity::error, "The milling f
 constexpr FaultKind kCoveredPaste{"mask_opening", Severity::error, "The solder mask covers {}", kClosedPadHint};
 constexpr FaultKind kCovered{"mask_opening", Severity::warning, "The solder mask covers {}", kClosedPadHint};
 constexpr FaultKind kNoPaste{"paste_opening", Severity::warning, "The stencil has no opening for {}", kClosedPadHint};
+constexpr FaultKind kOpenVias{
+    "via_in_pad", Severity::warning, "Open vias draw the solder from {}: {}",
+    "Order them so, which costs more, or move the vias out of the pads (fusion_remove_items, fusion_route_net)."};
 constexpr FaultKind kPourAtEdge{
     "pour_at_edge", Severity::warning, "The plane of {} on {} reaches the board's edge, where the cutter tears it",
     "Pours keep the rules' distance from the edge: fusion_set_design_rules {druText: \"mdCopperDimension = 0.4mm\"}."};
@@ -260,6 +264,8 @@ Json::Array feature_faults(const Json& board, const Json& measured) {
   }
   add_cut_copper(measured, panel, faults);
   add_closed_pads(board, faults);
+  if (const Json pads = said_once(measured["leadsWithOpenVias"], panel["copies"]); !pads.empty())
+    faults.push_back(board_fault(kOpenVias, {some_of(text_items(pads), ", "), kViaInPadNote}));
   add_pour_faults(measured, panel, faults);
   std::ranges::move(panel_faults(panel), std::back_inserter(faults));
   return faults;

@@ -4,6 +4,7 @@
 
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/part_places.h"
+#include "eda-checks/base/vias_in_pads.h"
 #include "eda-checks/fabrication/board_edge.h"
 #include "eda-checks/fabrication/cut_copper.h"
 
@@ -174,6 +175,7 @@ Json measure_board_features(const BoardModel& board, const Json::Array& pours) {
   const std::vector<DrillHole> holes = drill_holes(board);
   add_largest_drill(holes, measured);
   measured.set("copperAtHoles", copper_at_holes(board));
+  measured.set("leadsWithOpenVias", leads_with_open_vias(board));
   measured.set("copperAtMilling", copper_at_milling(board));
   add_hole_gaps(holes, measured);
 

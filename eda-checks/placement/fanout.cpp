@@ -12,6 +12,7 @@
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/base/parts.h"
+#include "eda-checks/base/vias_in_pads.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/placement/fanout_copper.h"
 #include "eda-checks/placement/fanout_package.h"
@@ -26,7 +27,6 @@ constexpr const char* kHint =
     "anyway); the exposed-pad grid steps round holes already there. crossesPours names other nets' pours the plan runs "
     "into: repour BEFORE running DRC (until then the pour's pieces read as shorts), then check that none of them split "
     "(splitNets). Via-in-pad needs filled and capped vias: tell the user first.";
-constexpr const char* kViaInPadNote = "via-in-pad needs filled and capped vias (IPC-4761 type VII) from the fab";
 
 constexpr const char* kNoBoard = "its way out would leave the board or come too close to its edge";
 

@@ -4,6 +4,7 @@
 
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
+#include "eda-checks/base/vias_in_pads.h"
 
 namespace eda {
 namespace {
@@ -44,7 +45,7 @@ PackageLayout read_package_layout(const PlacedPart& part, const std::string& ref
   if (surface.size() < kLeastPads)
     refuse("not_a_package",
            fill("{} has {} surface pads: fanout is for a BGA or a QFN/QFP", {ref, std::to_string(surface.size())}));
-  const double largest_ball = 4 * median_over(surface, area).value_or(0);
+  const double largest_ball = largest_lead_area(surface);
   for (const Pad* pad : surface) (area(*pad) > largest_ball ? layout.exposed : layout.balls).push_back(pad);
 
   layout.pitch = given_pitch > 0 ? given_pitch : measured_pitch(layout.balls);

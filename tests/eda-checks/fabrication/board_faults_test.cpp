@@ -49,6 +49,9 @@ TEST(feature_faults, AreSaidOnceForAllCopiesOfAPanel) {
        "error: The milling from (2, 3) to (4, 3) cuts through a track of GND"},
       {"'poursAtEdge': [{'net': 'GND', 'layer': 'F.Cu'}, {'net': 'GND_2', 'layer': 'F.Cu'}]",
        "warning: The plane of GND on F.Cu reaches the board's edge, where the cutter tears it"},
+      {"'leadsWithOpenVias': ['R1.2', 'R1_2.2']",
+       "warning: Open vias draw the solder from R1.2: via-in-pad needs filled and capped vias (IPC-4761 type VII) from "
+       "the fab"},
       {"'partsThatMeet': [['R1', 'C1'], ['R1_2', 'C1_2']]", "error: R1 and C1 have pads in one place"},
       {"'partsThatMeet': [['R1', 'C1_2']]", "error: R1 and C1_2 have pads in one place"},
   };

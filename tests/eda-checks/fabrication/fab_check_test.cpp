@@ -101,6 +101,32 @@ TEST(fab_check, MeasuresTheBoard) {
   }
 }
 
+TEST(fab_check, NamesPadsWhoseSolderAnOpenViaDraws) {
+  struct Case {
+    const char *name, *via, *lead, *part, *named;
+  };
+  const Case cases[] = {
+      {"in a lead", "'position': {'x': 2, 'y': 1}", "", "", "[U1.2]"},
+      {"its hole reaches into the lead", "'position': {'x': 2, 'y': 1.4}", "", "", "[U1.2]"},
+      {"only its ring does", "'position': {'x': 2, 'y': 1.5}", "", "", "[]"},
+      {"in the pad that takes the heat", "'position': {'x': 10, 'y': 4}", "", "", "[]"},
+      {"in a lead without paste", "'position': {'x': 2, 'y': 1}", ", 'closed': ['paste']", "", "[]"},
+      {"in a large lead", "'position': {'x': 2, 'y': 1}", ", 'sizeX': 3", "", "[]"},
+      {"of a part that isn't placed", "'position': {'x': 2, 'y': 1}", "", ", 'placed': false", "[]"},
+      {"ends inside the board", "'position': {'x': 2, 'y': 1}, 'layers': ['F.Cu', 'In1.Cu']", "", "", "[]"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    std::string pads = "{'ref': 'U1', 'name': 'EP', 'x': 10, 'y': 4, 'sizeX': 1.2, 'sizeY': 1.2}";
+    for (const char* lead : {"1", "2", "3"})
+      pads +=
+          fill(", {'ref': 'U1', 'name': '{}', 'x': {}, 'y': 1, 'sizeX': 0.3, 'sizeY': 0.6{}}", {lead, lead, c.lead});
+    const Json answer = check(
+        fill("'components': [{'ref': 'U1'{}}], 'vias': [{'drill': 0.3, {}}], 'pads': [{}]", {c.part, c.via, pads}));
+    EXPECT_EQ(plain(answer["measured"]["leadsWithOpenVias"]), c.named);
+  }
+}
+
 TEST(fab_check, NoPlaneReachesTheEdge) {
   const char* const board = "'outlineCutouts': [[[9, 3], [11, 3], [11, 5], [9, 5]]]";
   struct Case {
