@@ -100,7 +100,14 @@ class NetClasses:
 
     def width(self, net):
         """The least that the net's tracks may have."""
-        return next((row["widthMm"] for row in self.rows if row["number"] == self._of_net.get(net, 0)), 0.0)
+        return self._least(net, "widthMm")
+
+    def drill(self, net):
+        """The least that its vias may have."""
+        return self._least(net, "drillMm")
+
+    def _least(self, net, size):
+        return next((row[size] for row in self.rows if row["number"] == self._of_net.get(net, 0)), 0.0)
 
     def table(self):
         """The rows, each with its distances from all of them, in the same order."""

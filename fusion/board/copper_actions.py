@@ -29,11 +29,10 @@ from board_geometry import rounded, turned
 from editor_commands import at_point, at_points, quoted, within_reach
 from refusals import Refused
 from route_net import (
-    DEFAULT_DRILL_MM,
-    DEFAULT_VIA_MM,
     MOST_LISTED,
     refuse_conflicts,
     track_lines,
+    usual_drill,
     via_lines,
     via_record,
 )
@@ -105,11 +104,14 @@ def _planned_via(board, via):
     layers = texts(via, "layers")
     if not set(layers) <= {"F.Cu", "B.Cu"}:
         raise Refused("invalid_args", f"Vias go through the whole board here, not from {' to '.join(layers)}")
-    size, drill = number_of(via, "size", DEFAULT_VIA_MM), number_of(via, "drill", DEFAULT_DRILL_MM)
-    if not 0 < drill < size:
+    name = net(board, via.get("net"))
+    drill = number_of(via, "drill", usual_drill(board, name))
+    size = number_of(via, "size", board.rules.diameter(drill, "Via"))
+    is_wide_enough = via.get("drill") is None or drill < size  # the rules' ring comes round their drill
+    if not (drill > 0 and size > 0 and is_wide_enough):
         raise Refused("invalid_args", "A via's drill is above 0 mm and smaller than its size")
     x, y = point(via, "vias")
-    return via_record(board, net(board, via.get("net")), (rounded(x), rounded(y)), within_reach(size), drill)
+    return via_record(board, name, (rounded(x), rounded(y)), within_reach(size), drill)
 
 
 def remove_items(edit, args):

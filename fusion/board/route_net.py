@@ -31,7 +31,7 @@ from eagle_form import place_of_layer
 from editor_commands import at_points, quoted, straight
 from refusals import Refused
 
-DEFAULT_WIDTH_MM, DEFAULT_VIA_MM, DEFAULT_DRILL_MM = 0.25, 0.6, 0.3
+DEFAULT_WIDTH_MM, DEFAULT_DRILL_MM = 0.25, 0.3
 MOST_LISTED = 20
 _STOP = '{pad: "U1.3"} or {x, y, layer}'
 
@@ -177,15 +177,21 @@ def via_record(board, name, place, size, drill):
 # Reading the arguments
 
 
+def usual_drill(board, name):
+    """Of a via that is given none: what the board's rules ask for, or the net's class where that is more."""
+    return max(board.rules.length("msDrill") or DEFAULT_DRILL_MM, board.classes.drill(name))
+
+
 def read_route(board, args):
-    size, drill = length(args, "viaSize", DEFAULT_VIA_MM), length(args, "viaDrill", DEFAULT_DRILL_MM)
-    if drill >= size:
-        raise bad_args("viaDrill must be smaller than viaSize")
     paths = args.get("paths")
     if not isinstance(paths, list) or not paths or not all(isinstance(path, list) and len(path) > 1 for path in paths):
         raise bad_args(f"paths is [[{_STOP}, ...], ...], each with two stops or more")
     name = net(board, args.get("net"))
     least_width = max(board.rules.length("msWidth", DEFAULT_WIDTH_MM), board.classes.width(name))
+    drill = length(args, "viaDrill", usual_drill(board, name))
+    size = length(args, "viaSize", board.rules.diameter(drill, "Via"))
+    if drill >= size and args.get("viaDrill") is not None:  # else the rules' ring comes round their drill
+        raise bad_args("viaDrill must be smaller than viaSize")
     route = Route(name, length(args, "width", least_width), size, drill)
     for path in paths:
         _add_path(board, route, path, args.get("layer"))

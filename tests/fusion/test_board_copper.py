@@ -246,6 +246,27 @@ class ViasAndTracks(BoardTest):
         self.assertEqual((answer["applied"], answer["failed"]), (3, 0))
         self.assertEqual(len(self.read("routing_state")["vias"]), 3)
 
+    def test_without_sizes_vias_are_as_the_rules_ask(self):
+        cases = [
+            ("the board's", "0.5mm", "OUT_P", {}, (1.008, 0.5)),
+            ("the net's class, which asks for more", "0.3mm", "GND", {}, (0.908, 0.4)),
+            ("no rule", "0mm", "OUT_P", {}, (0.808, 0.3)),
+            ("only a drill", "0.3mm", "OUT_P", {"drill": 0.7}, (1.208, 0.7)),
+            ("a size that the rule's drill fills", "0.7mm", "OUT_P", {"size": 0.6}, (1.208, 0.7)),
+        ]
+        for name, least, net, given, expected in cases:
+            routed = {"via" + key.title(): value for key, value in given.items()}
+            stops = [at(3, 3), at(3, 3, "B.Cu")]
+            for verb, args in (
+                ("place_vias", {"vias": [{"net": net, "x": 3, "y": 3, **given}]}),
+                ("route_net", {"net": net, "paths": [stops], **routed}),
+            ):
+                with self.subTest(name, verb=verb):
+                    self.open("amp.brd", BOARD.replace('"msDrill" value="0.3mm"', f'"msDrill" value="{least}"'))
+                    self.read(verb, **args)
+                    via = self.read("routing_state")["vias"][0]
+                    self.assertEqual((via["size"], via["drill"]), expected)
+
     def test_no_hole_is_drilled_twice(self):
         via = {"net": "GND", "x": 20, "y": 3, "size": 0.6, "drill": 0.3}
         self.read("place_vias", vias=[via])
