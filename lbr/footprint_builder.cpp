@@ -79,8 +79,9 @@ void add_package(LbrElement& root, LbrElement package, Json& made) {
   LbrElements& packages = lbr_container_elem(lbr_library_elem(root), "packages").children;
   const std::string& name = lbr_name(package);
   if (lbr_find_named_ci(packages, "package", name))
-    throw LbrError::refused(
-        fill("footprint {} already exists (rename_footprint, remove_footprint, or another name)", {name}));
+    throw LbrError::refused(fill(
+        "footprint {} already exists (rename_footprint, remove_footprint, or another name); edit_footprint corrects it",
+        {name}));
   packages.push_back(std::move(package));
 }
 

@@ -36,7 +36,7 @@ Json library_unreadable(const std::string& path, const std::string& problem) {
   return failure("library_unreadable", fill("cannot read {}{}", {path, why}), {}, {{"libraryPath", path}});
 }
 
-Json edit_reply(const LibraryEdit& edit, const std::string& path) {
+Json edit_reply(const LibraryEdit& edit, const std::string& path, std::string_view more_hint) {
   if (Json failed = edit_failure(edit, path); !failed.is_null()) return failed;
   if (edit.end == LibraryEdit::End::dry_run)
     return success({{"mutated", false}, {"data", edit.data}, {"libraryPath", path}});
@@ -45,7 +45,7 @@ Json edit_reply(const LibraryEdit& edit, const std::string& path) {
                   {"libraryPath", path},
                   {"backup", edit.backup},
                   {"shell", kShell},
-                  {"_hint", kWrittenHint}});
+                  {"_hint", fill("{}{}", {kWrittenHint, more_hint})}});
 }
 
 /// The texts that edits have written since the program began, by their hashes. Once the next edit has changed such a
@@ -194,7 +194,7 @@ Json edit_library(const Json& args, const LibraryOptions& options, const std::fu
   const std::string path = replace_all(*given, "\\", "/");
   return edit_reply(edit_library_file(path, options.may_create, flag_arg(args, "dryRun"),
                                       [&](LibraryDraft& library) { return change(library, args); }),
-                    path);
+                    path, options.may_create ? "" : kPlacedPartsHint);
 }
 
 Json create_in_library(const Json& args, const std::function<LibraryChange>& change) {

@@ -64,6 +64,12 @@ LibraryEdit edit_library_file(const std::string& path, bool may_create, bool dry
 /// The answer to an edit that failed; null for one that was written, or was a dry run.
 Json edit_failure(const LibraryEdit& edit, const std::string& path);
 
+/// Behind the hint of who may have corrected a part that a design has already.
+inline constexpr std::string_view kPlacedPartsHint =
+    " Parts that were placed before stay as they were, also in an order, since a design keeps its own copy of each "
+    "library: give them values and order numbers with fusion_sheet_params; for other pads or pins, copy the .lbr file "
+    "under a new name and take the part from that one with fusion_sch_swap_part.";
+
 struct LibraryOptions {
   bool may_create = false;  // a missing file is a new library
   std::string_view path_key = "libraryPath";

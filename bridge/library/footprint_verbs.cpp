@@ -205,7 +205,7 @@ Json handle_edit_footprint(const Json& args, HandlerContext&) {
                   {"summary", edit.data},
                   {"footprint", footprint},
                   {"shell", kShell},
-                  {"_hint", std::string(kEditedHint) + (renumbered ? kRenumberedHint : "")}});
+                  {"_hint", fill("{}{}{}", {kEditedHint, renumbered ? kRenumberedHint : "", kPlacedPartsHint})}});
 }
 
 }  // namespace

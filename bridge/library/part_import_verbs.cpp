@@ -106,7 +106,8 @@ Json handle_import_part(const Json& args, HandlerContext& context) {
   if (const std::optional<std::string> step = arg_path(args, "step"))
     add_body(bind_body(context, path, *step, report), steps, reply);
   reply.set("steps", steps);
-  if (reply["success"].is_true()) reply.set("_hint", kImportedHint);
+  if (reply["success"].is_true())
+    reply.set("_hint", fill("{}{}", {kImportedHint, edit.backup.is_null() ? "" : kPlacedPartsHint}));
   return reply;
 }
 

@@ -112,7 +112,8 @@ TEST(lbr_create_footprint, Refuses) {
   };
   for (const auto& [layout, error] : cases) EXPECT_EQ(from_layout(layout).error, error);
   EXPECT_EQ(from_layout(R"({"pads": [{"name": "1", "w": 1, "h": 1}]})", "sot23").error,
-            "footprint sot23 already exists (rename_footprint, remove_footprint, or another name)");
+            "footprint sot23 already exists (rename_footprint, remove_footprint, or another name); edit_footprint "
+            "corrects it");
 }
 
 TEST(lbr_create_footprint, TellsOfPadsThatTouch) {
@@ -197,7 +198,8 @@ TEST(lbr_create_footprints, Refuses) {
       {R"({"name": "A", "pads": "1,0,0,1,1,oval"})", "pad 1: the shape is rect or round, not \"oval\""},
       {R"({"name": "A", "pads": "1,0,0,1,1,circle"})", "pad 1: the shape is rect or round, not \"circle\""},
       {R"({"name": "sot23", "pads": "1,0,0,1,1,rect"})",
-       "footprint sot23 already exists (rename_footprint, remove_footprint, or another name)"},
+       "footprint sot23 already exists (rename_footprint, remove_footprint, or another name); edit_footprint corrects "
+       "it"},
   };
   for (const auto& [args, error] : cases) EXPECT_EQ(from_pads(args).error, error);
 }

@@ -50,6 +50,22 @@ TEST_F(LibraryEditTest, KeepsTheOldLibraryBesideTheNewOne) {
   EXPECT_EQ(text_of(path + ".bak"), second);
 }
 
+TEST_F(LibraryEditTest, TellsWhoCorrectsAPartThatPlacedOnesStay) {
+  folder.write("my.lbr",
+               library_with(R"(<package name="A"><smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/></package>)"));
+  const std::pair<const char*, const char*> calls[] = {
+      {"create_symbol", R"({"name": "R", "designator": "R", "pins": "1,A,left,300"})"},
+      {"set_models", R"({"symbolName": "R", "footprint": "A"})"},
+      {"set_params", R"({"symbolName": "R", "params": {"VALUE": "1k"}})"},
+      {"edit_footprint", R"({"name": "A", "pads": [{"number": "1", "at": [1, 0]}]})"},
+  };
+  for (const auto& [verb, args] : calls) {
+    const Json reply = program.run(verb, Json::object({{"libraryPath", path}}).merge(*parse_json(args)));
+    const bool corrects = std::string_view(verb) != "create_symbol";
+    EXPECT_EQ(reply["_hint"].as_text().ends_with(kPlacedPartsHint), corrects) << reply;
+  }
+}
+
 TEST_F(LibraryEditTest, KeepsWhatSomebodyHasDrawnThroughAllLaterEdits) {
   const auto edit_often = [&](const std::string& name) {
     for (const char* number : {"1", "2", "3"}) ASSERT_EQ(copy(path, name + number)["success"], Json(true));
