@@ -15,10 +15,6 @@ namespace {
 
 constexpr int kPolls = 12;
 
-constexpr std::string_view kEarlierCopies =
-    "{} What was opened from this file before has changes that the file lacks, so it stays open, as {}; this board is "
-    "documentId {}.";
-
 constexpr std::string_view kOwnPathHint =
     "Another caller uses this file too: post this again with a pcbPath of your own.";
 
@@ -109,13 +105,7 @@ OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board
 void OpenedBoard::tell(Json& reply) const {
   reply.set("documentName", document);
   reply.set("documentId", id);
-  for (const Json& warning : warnings.items())
-    reply.set("_hint", fill("{} {}", {reply["_hint"].as_text(), warning.as_text()}));
-  if (earlier_copies.empty()) return;
-  std::vector<std::string> names;
-  for (const Json& copy : earlier_copies.items()) names.push_back(copy["name"].as_text());
-  reply.set("earlierCopies", earlier_copies);
-  reply.set("_hint", fill(kEarlierCopies, {reply["_hint"].as_text(), join(names, ", "), id.as_text()}));
+  tell_earlier_copies(earlier_copies, warnings, fill("this board is documentId {}", {id.as_text()}), reply);
 }
 
 PartOnBoard part_on_board(const OpenedBoard& board, std::string_view name) {

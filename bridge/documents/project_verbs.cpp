@@ -97,6 +97,7 @@ struct OpenedProject {
   std::string name;            // in Fusion
   Json board_id;
   Json id;  // of the schematic, which is in front
+  Json earlier_copies = Json::array(), warnings = Json::array();
 };
 
 OpenedProject open_project(const NewProject& project, const Json& plan, HandlerContext& context) {
@@ -109,6 +110,8 @@ OpenedProject open_project(const NewProject& project, const Json& plan, HandlerC
       throw Refusal{failure("open_failed", fill("Fusion did not open the {}: {}", {kind, design.error}), {},
                             {{"plan", plan}, {"steps", steps}})};
     opened.name = design.name;
+    for (const Json& copy : design.earlier_copies.items()) opened.earlier_copies.push_back(copy);
+    for (const Json& warning : design.warnings.items()) opened.warnings.push_back(warning);
     (path == project.board ? opened.board_id : opened.id) = design.id;
     sleep_secs(kBetweenDocuments);
   }
@@ -139,6 +142,10 @@ Json handle_project_create(const Json& args, HandlerContext& context) {
   reply.set("fabRules", recorded_fab(args));
   reply.set("_hint", kCreatedHint + how_to_draw_edge(opened.board_id) +
                          (opened.name == project.name ? "" : fill(kRenamedHint, {opened.name})));
+  tell_earlier_copies(opened.earlier_copies, opened.warnings,
+                      fill("name the new schematic by its documentId {}, and its board by {}",
+                           {opened.id.as_text(), opened.board_id.as_text()}),
+                      reply);
   return reply;
 }
 

@@ -1,6 +1,7 @@
 #include "bridge/opening/local_designs.h"
 
 #include <filesystem>
+#include <set>
 
 #include "bridge/common/documents_of_files.h"
 #include "core/answer_due.h"
@@ -17,6 +18,8 @@ namespace {
 constexpr double kPollSeconds = 3;
 /// How long the steps of other verbs may keep Fusion from opening the file.
 constexpr double kPatience = 60;
+constexpr std::string_view kEarlierCopies =
+    "{} What was opened from this file before has changes that the file lacks, so it stays open, as {}; {}.";
 
 /// A design that came up after the add-in had answered. Null without one, and where another of that name came as well.
 Json find_late(HandlerContext& context, const Json::Array& before, std::string_view kind, const std::string& file) {
@@ -82,6 +85,16 @@ LocalDesign in_place_of_earlier(HandlerContext& context, const std::string& path
 }
 
 }  // namespace
+
+void tell_earlier_copies(const Json& earlier_copies, const Json& warnings, std::string_view now, Json& reply) {
+  for (const Json& warning : warnings.items())
+    reply.set("_hint", fill("{} {}", {reply["_hint"].as_text(), warning.as_text()}));
+  if (earlier_copies.empty()) return;
+  std::set<std::string> names;  // both halves of a design have one
+  for (const Json& copy : earlier_copies.items()) names.insert(copy["name"].as_text());
+  reply.set("earlierCopies", earlier_copies);
+  reply.set("_hint", fill(kEarlierCopies, {reply["_hint"].as_text(), join({names.begin(), names.end()}, ", "), now}));
+}
 
 Json when_free(HandlerContext& context, const std::function<Json()>& step) {
   const double deadline = now_secs() + kPatience;

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <string>
+#include <string_view>
 
 #include "core/base/json.h"
 
@@ -24,6 +25,10 @@ LocalDesign open_local_design(HandlerContext& context, const std::string& path, 
 /// The same for a file that the program has written anew. What was opened from it before closes, unless somebody has
 /// changed it: then it stays as one of the `earlier_copies`, under another name where Fusion allows that.
 LocalDesign open_remade_design(HandlerContext& context, const std::string& path, int polls);
+
+/// Into the answer of who has made that file, with its `_hint`: what is still open of it, and what was saved. `now`
+/// says how the new design is named.
+void tell_earlier_copies(const Json& earlier_copies, const Json& warnings, std::string_view now, Json& reply);
 
 /// What a step in Fusion answers once that takes it up: the steps of other verbs may keep it busy for a while.
 Json when_free(HandlerContext& context, const std::function<Json()>& step);

@@ -123,6 +123,19 @@ TEST_F(NewProject, TakesThePlaceOfAnEarlierOneOnlyWhenAsked) {
   EXPECT_EQ(read_file(board + ".bak").text, "routed");
 }
 
+TEST_F(NewProject, TellsThatAnEarlierOneWithChangesStaysOpen) {
+  const Json first = create();
+  EXPECT_FALSE(first.contains("earlierCopies")) << first;
+  program.run("save_to_cloud", *parse_json(R"({"documentName": "My_Hub", "name": "My_Hub"})"));
+  const Json board = program.run("routing_state", Json::object({{"expectDocument", "My_Hub"}}))["documentId"];
+  EXPECT_TRUE(program.run("electron_run", edge_command(board))["success"].is_true());
+  const Json again = create(R"({"overwrite": true})");
+  EXPECT_EQ(again["earlierCopies"].size(), 2u) << again;
+  EXPECT_TRUE(contains(again["_hint"].as_text(), "stays open, as My_Hub; name the new schematic by its documentId " +
+                                                     again["documentId"].as_text()))
+      << again;
+}
+
 TEST_F(NewProject, IsTheUsers) {
   create();
   fusion.control("user_edits", Json::object({{"name", "My_Hub"}}));
