@@ -11,6 +11,7 @@
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
+#include "core/channels/addin_client.h"
 #include "core/channels/paths_without_blanks.h"
 #include "core/desktop/banner.h"
 #include "core/desktop/document_closing.h"
@@ -124,7 +125,11 @@ Json open_local_file(const Json& args, HandlerContext& context) {
   const auto path = arg_path(args, "filePath");
   if (!path) return send(args, context);
   const StagedPath staged = stage_for_fusion(context.settings_dir(), *path);
-  if (!staged) return failure("stage_failed", staged.problem);
+  if (!staged) {
+    // Else the caller's next change without a name goes to somebody else's design.
+    addin_probe(context, "note_opening", Json::object({{"missing", *path}}), 5);
+    return failure("stage_failed", staged.problem);
+  }
   Json reachable = args;
   reachable.set("filePath", staged.path);
   reachable.set("calledAs", path_text(std::filesystem::path(*path).stem()));

@@ -1,12 +1,12 @@
 """Saves an open electronics design in place, as new versions of its files in the cloud.
 
-handle(app, {documentName or expectDocument (else the design in front), comment}) ->
+handle(app, {documentName or expectDocument (else the design in front), comment, keepsNewest?}) ->
   saved        False when nothing was unsaved
   design       the design's name
   files        [{kind, name, path}] that were saved
   versions     {kind: {before, after}} of the design's open documents
   warnings     where a file had a newer version than the one that was open. Only who names a document by its id saves it
-               over that
+               over that, and not with keepsNewest, for verbs that save what they have changed
   linkedBoard  the name of the design's board, None when no board is open
 """
 
@@ -35,7 +35,8 @@ def handle(app, args, action):
     try:
         design = asked_design(app, args, design_of)
         with works_on(app, used_document(app), asked_name(args), DESIGN):
-            return save_design(app, design, args.get("comment") or DEFAULT_COMMENT, asked_name(args))
+            asked = None if args.get("keepsNewest") is True else asked_name(args)
+            return save_design(app, design, args.get("comment") or DEFAULT_COMMENT, asked)
     except Refused as refused:
         return refused.answer
 

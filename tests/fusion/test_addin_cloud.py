@@ -259,6 +259,16 @@ class Cloud(CommandsTest):
         saved = self.ask("save_to_cloud", folderPath="Audio", nextVersionOf=refusal["nextVersionOf"])
         self.assertEqual((saved["fileId"], saved["versionNumber"]), (audio["fileId"], 2))
 
+    def test_a_file_keeps_its_blanks(self):
+        """Fusion opens a copy without them."""
+        (self.home / "Line_Driver.brd").write_text(BOARD_FILE)
+        self.ask("open_board", filePath=str(self.home / "Line_Driver.brd"), calledAs="Line Driver")
+        self.assertEqual(self.ask("save_to_cloud")["fileName"], "Line Driver.fbrd")
+        self.ask("close_document")
+        for name in ("Line Driver", "Line_Driver"):
+            self.ask("open_design", fileName=name)
+            self.ask("close_document")
+
     def test_a_name_opens_what_is_called_exactly_so(self):
         places = [("Old", "amp"), ("Old", "psu"), ("", "psu"), *(("Boards", name) for name in ("amp", "Amp", "amp v2"))]
         ids = {place: hub_designs.put(self.home / "cloud", place[1], folder=place[0]).id for place in places}

@@ -43,6 +43,7 @@ class _Note:
     is_changed: bool = False  # he has changed or saved it, and not only looked at it
     is_over: bool = False  # he has closed it himself
     is_coming: bool = False  # a verb opens it in the background
+    is_missing: bool = False  # it couldn't be opened
 
 
 @contextlib.contextmanager
@@ -98,7 +99,7 @@ def note_work(app, document, called_as=None, is_changed=False):
     """The caller works on this one. `called_as` is the name under which he has just opened or made it: his word."""
     note = _note(app, document, None)
     note.is_changed = is_changed or _has_changed(note)
-    _forget(lambda earlier: earlier.word is None and _has_any(earlier, note.documents))
+    _forget(lambda earlier: earlier.word is None and (earlier.is_missing or _has_any(earlier, note.documents)))
     _keep(note)
     if called_as:
         note_word(app, document, called_as)
@@ -117,9 +118,15 @@ def note_coming(run_id, has_ended):
         _keep(_Note(_hour(), _noted.caller, None, "", "", DESIGN, [run_id], None, None, is_coming=True))
 
 
-def first_word(document):
-    """What it was first called, of all that is noted; None if nobody has called it anything."""
-    return next((note.word for note in _noted.notes if note.word and identity(document) in note.documents), None)
+def note_missing(asked):
+    """The caller wanted a design opened, and that failed: without a name he means none of the others."""
+    _keep(_Note(_hour(), _noted.caller, None, asked, "", DESIGN, [], None, None, is_missing=True))
+
+
+def first_word(documents):
+    """What a design was first called, of all that is noted; None if nobody has called it anything."""
+    ids = [identity(document) for document in documents]
+    return next((note.word for note in _noted.notes if note.word and _has_any(note, ids)), None)
 
 
 def last_work(app, document, only=None):

@@ -75,6 +75,8 @@ def refuse_if_another_is_meant(app, document, only=None):
         why += ". Somebody else has changed tabs since." if own else ", which isn't open any more."
         if meant.word or meant.is_over:
             why = "you have called another design so."
+        if meant.is_missing:
+            why = f"'{meant.first_name}', which you wanted opened last, isn't open."
         if meant.is_coming:
             why = "the design that you are having opened isn't there yet. fusion_eagle_import_status tells when it is."
         raise Refused(

@@ -9,7 +9,8 @@
     note_opened          documentId of what has come up for the caller's verb between its steps; files? {productType:
                          path}, of which Fusion has just made that design, and nobody has changed it -> documentId; with
                          files also earlierCopies and warnings, as earlier_copies.py tells
-    note_opening         runId of a verb that opens a design for its caller in the background; hasEnded? true after it
+    note_opening         runId of a verb that opens a design for its caller in the background; hasEnded? true after it.
+                         Or missing: what its caller wanted opened, and the program couldn't even begin
     meant_library        for steps that go to the library in front: refuses when their caller means another one
     close_document       documentId or name (else the one in front), save?, saveToClose?, userAtWork?, fromCaller? ->
                          closed: its name; saved [name]. A name closes the whole design that bears it, and so does its
@@ -38,7 +39,7 @@ import contextlib
 from .. import arguments, closing, documents, front_tab, opened_by_verbs, unsaved_copies, unsaved_work
 from ..design_documents import design_of, is_view
 from ..front_tab import bring_forward, wait_until
-from ..callers_work import LIBRARY, given_up_by_caller, note_coming, note_work
+from ..callers_work import LIBRARY, given_up_by_caller, note_coming, note_missing, note_work
 from ..meant_without_name import refuse_if_another_is_meant
 from ..open_documents import (
     BOARD,
@@ -120,7 +121,10 @@ def note_opened(app, args):
 
 
 def note_opening(app, args):
-    note_coming(arguments.text(args, "runId"), args.get("hasEnded") is True)
+    if missing := arguments.text(args, "missing", default=None):
+        note_missing(missing)
+    else:
+        note_coming(arguments.text(args, "runId"), args.get("hasEnded") is True)
     return success()
 
 

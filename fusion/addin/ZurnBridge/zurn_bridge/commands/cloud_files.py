@@ -175,7 +175,7 @@ def place_to_save(app, args, document, old_file):
     earlier = arguments.text(args, "nextVersionOf", default=None)
     if earlier:
         return *place_of_earlier(app, args, document, cloud.file_by_id(app, earlier)), {}
-    name = asked_name(args, old_file) or cloud.own_name(usual_name(document))
+    name = asked_name(args, old_file) or cloud.own_name(usual_name(app, document))
     new = {}
     file = old_file or cloud_file_before(app, document)
     if file and is_in_place(app, args, file):
@@ -188,10 +188,12 @@ def place_to_save(app, args, document, old_file):
     return name, folder, new
 
 
-def usual_name(document):
-    """Fusion calls an imported design "Untitled": its caller calls it by its files."""
-    is_import = opened_from(document) and plain_name(document).startswith("Untitled")
-    return is_import and first_word(document) or plain_name(document)
+def usual_name(app, document):
+    """Fusion calls an imported design "Untitled", and has "_" for a file's blanks: its caller calls it by its files."""
+    design = [document, *design_views.rest_of_circuit(app, document)]
+    name, called = plain_name(document), first_word(design) or ""
+    is_import = name.startswith("Untitled") and any(map(opened_from, design))
+    return called if called and is_import or called.replace(" ", "_") == name else name
 
 
 def asked_name(args, file):

@@ -32,6 +32,7 @@ from ..open_documents import (
     SCHEMATIC,
     full_path,
     identity,
+    loosely,
     newer_version,
     open_tabs,
     plain_name,
@@ -165,7 +166,7 @@ def open_cloud_file(app, args):
     files, complete = files_of(app, args)
     meant = the_one_called(name, files, args)
     folder = meant[-1].parentFolder.id
-    namesakes = [file for file in called(name, files, str.casefold) if file.parentFolder.id == folder]
+    namesakes = [file for file in called(name, files, loosely) if file.parentFolder.id == folder]
     return told_version(open_meant(app, meant, args, complete), namesakes, args)
 
 
@@ -206,8 +207,8 @@ def open_meant(app, files, args, complete=True):
 
 
 def the_one_called(name, files, args):
-    """Those of the one design or other file that is meant; in another letter case only if none is called so."""
-    meant = what_opens(called(name, files) or called(name, files, str.casefold))
+    """Those of the one design or other file that is meant; a similar name counts only if none is called so."""
+    meant = what_opens(called(name, files) or called(name, files, loosely))
     if args.get("folderPath") == "":  # so answers tell the project's top
         meant = [files for files in meant if files[0].parentFolder.isRoot] or meant
     found = the_one("cloud_file", name, meant, lambda files: cloud.place_row(files[-1]), WHICH_FILE)
