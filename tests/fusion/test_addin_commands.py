@@ -130,6 +130,19 @@ class Electronics(CommandsTest):
                 answer = self.run_command("run_modeling_script", script=script, fromCaller=True, **names)
                 self.assertEqual(answer.get("errorCode"), code, answer)
 
+    def test_who_only_looks_need_not_say_at_which_drawing(self):
+        self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
+        for command, args in [
+            ("electron_select", {"names": ["R1"]}),
+            ("electron_zoom", {"fit": True}),
+            ("electron_run", {"command": "SHOW R1"}),
+        ]:
+            self.ask("activate_document", name="charger", productType="EcadDesignProductType")
+            self.ask(command, expectDocument="charger", **args)
+        self.ask("activate_document", name="charger", productType="EcadDesignProductType")
+        refusal = self.refused("electron_run", expectDocument="charger", command="MOVE R1 (1 1);")
+        self.assertEqual(refusal["errorCode"], "ambiguous_document")
+
     def test_a_designs_other_documents_stand_for_its_drawings(self):
         self.open("amp.brd", BOARD_FILE)
         self.ask("show_3d_board")

@@ -91,12 +91,19 @@ def electron_run(app, args):
 
 
 def with_drawing_named(app, args, line):
-    """The arguments. A design's name stands for both its drawings: what only one of them knows tells which is meant."""
-    name = arguments.text(args, "expectDocument", default=None)
-    kind = editor.only_drawing_for(line)
-    if not (name and kind) or product_type(identified(app, name)) in EDITORS or not verbs_design(app, name):
+    """The arguments. A design's name stands for both its drawings: what only one of them knows tells which is meant.
+
+    Who only looks gets the board, unless one of them is in front.
+    """
+    name, changes = arguments.text(args, "expectDocument", default=None), editor.changes_design(line)
+    if not name or product_type(identified(app, name)) in EDITORS or not (found := verbs_design(app, name)):
         return args
-    view = design_views.view(app, {"name": name}, kind, to_change=editor.changes_design(line))
+    design, kind = design_of(app, found), editor.only_drawing_for(line)
+    if not (kind or changes or app.activeDocument in map(design.get, EDITORS)):
+        kind = next(filter(design.get, (BOARD, SCHEMATIC)), None)
+    if not kind:
+        return args
+    view = design_views.view(app, {"name": name}, kind, to_change=changes)
     return {**args, "expectDocument": identity(view)}
 
 
@@ -118,7 +125,7 @@ def other_editor(app, document):
 
 
 def show_editor(app, args):
-    name = arguments.text(args, "expectDocument", default=None)
+    name = arguments.text(with_drawing_named(app, args, "SHOW"), "expectDocument", default=None)
     if name:
         bring_forward(app, documents.one_of_kinds(app, name, EDITORS))
         note_work(app, app.activeDocument)
