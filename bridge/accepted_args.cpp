@@ -203,7 +203,9 @@ Json without_repeated_names(const VerbSpec& entry, const Json& args, HandlerCont
 
 Json accepted_args(const VerbSpec& entry, const Json& args, bool reads, bool takes_slips) {
   Json accepted = Json::object();
-  const bool writes = !reads || writes_file(args);
+  const bool offers_dry_run = entry["input"].contains("dryRun");  // so there is something to do
+  const bool only_plans = is_flag(entry, "apply") && arg_flag(args, "apply") != true;
+  const bool writes = (!reads && !only_plans) || offers_dry_run || writes_file(args);
   std::map<std::string_view, std::string_view> given_as;  // the name that counts, by the first one
   for (const auto& [name, value] : args.members()) {
     if (value.is_null()) continue;

@@ -12,7 +12,9 @@ class HandlerContext;
 /// BadArgument is thrown
 /// - for a slip of a listed name, unless the verb `takes_slips`,
 /// - for a `dryRun`, `save` or `force` that is neither true nor false,
-/// - for a true `dryRun` where there is none, unless the verb only `reads` and writes no file,
+/// - for a true `dryRun` where there is none, or another word for it, unless the verb only `reads`, or plans for want
+/// of
+///   its `apply`, and writes no file,
 /// - for two names of one argument that say different things, unless the verb only `reads`, or its entry says that the
 ///   first name wins.
 Json accepted_args(const VerbSpec& entry, const Json& args, bool reads = false, bool takes_slips = false);

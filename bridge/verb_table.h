@@ -44,7 +44,7 @@ struct Verb {
   /// The paths of pictures in the answer are gathered under `screenshots`. Off where they are only examples.
   bool lists_pictures = true;
   Turn turn = Turn::none;
-  /// It leaves everything as it is; so does each whose `turn` is `reads`.
+  /// It leaves everything as it is; so does each whose `turn` is `reads`, but for one whose entry offers a dryRun.
   bool only_reads = false;
 };
 

@@ -6,6 +6,6 @@
 
 VerbTable check_verbs() {
   VerbTable verbs = engine_check_verbs();
-  verbs.push_back({.name = "silkscreen_prep", .handler = handle_silkscreen_prep, .turn = Turn::reads});
+  verbs.push_back({.name = "silkscreen_prep", .handler = handle_silkscreen_prep, .turn = Turn::keeps});
   return verbs;
 }

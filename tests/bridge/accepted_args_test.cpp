@@ -83,6 +83,14 @@ TEST(accepted_args, EveryVerbTakesItsOwnExample) {
   }
 }
 
+TEST(accepted_args, NoVerbThatOffersADryRunTakesAnotherWordForItAndGoesOn) {
+  const IgnoredArguments ignored;
+  for (const VerbSpec& verb : Catalog().verbs)
+    if (verb["input"].contains("dryRun"))
+      for (const char* args : {R"({"preview": true})", R"({"planOnly": true})", R"({"simulate": true})"})
+        EXPECT_THROW(accepted_args(verb, *parse_json(args), true), BadArgument) << verb["name"];
+}
+
 TEST(accepted_args, TheAnswerTellsWhatNobodyKnows) {
   const Json reply = TemporaryProgram().run("describe", Json::object({{"verb", "fusion_start"}, {"colour", 1}}));
   EXPECT_TRUE(reply["success"].is_true());
@@ -98,7 +106,7 @@ TEST(accepted_args, NothingIsWrittenForWhoAsksForADryRunThatIsNotOffered) {
       EXPECT_EQ(refused["errorCode"], Json("bad_args")) << verb << refused;
       EXPECT_TRUE(refused["error"].as_text().find("so nothing was done") != std::string::npos) << refused;
     }
-  for (const char* verb : {"routing_state", "export_bom", "list_library", "placement_check"}) {
+  for (const char* verb : {"routing_state", "export_bom", "list_library", "placement_check", "auto_classes"}) {
     const Json read = program.run(verb, Json::object({{"dryRun", true}}));
     EXPECT_EQ(read["ignoredArguments"], Json::array({"dryRun"})) << verb << " writes nothing";
   }
