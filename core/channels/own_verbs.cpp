@@ -1,7 +1,9 @@
 #include "core/channels/own_verbs.h"
 
+#include <mutex>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "core/background.h"
 #include "core/base/members.h"
@@ -18,10 +20,31 @@ constexpr double kLongestRun = 900, kNoteSeconds = 5, kNextTry = 2;
 
 using TakeAnswer = std::function<void(const std::optional<Json>&)>;
 
+struct Opening {
+  std::string run_id, caller;
+  std::vector<std::uint32_t> noted_in;  // the Fusion whose add-in has heard of it
+};
+
+std::mutex openings_mutex;  // held while the add-in is told, so that it hears of the end last
+std::vector<Opening> openings;
+
 /// Whether the add-in has heard of it.
 bool note_opening(HandlerContext& context, const std::string& run_id, bool has_ended) {
   const Json run = Json::object({{"runId", run_id}, {"hasEnded", has_ended}});
   return addin_probe(context, "note_opening", run, kNoteSeconds)["success"].is_true();
+}
+
+void begin_opening(HandlerContext& context, const std::string& run_id) {
+  {
+    const std::lock_guard lock(openings_mutex);
+    openings.push_back({run_id, context.caller().thread, {}});
+  }
+  note_callers_openings(context);
+}
+
+void end_opening(const std::string& run_id) {
+  const std::lock_guard lock(openings_mutex);
+  std::erase_if(openings, [&](const Opening& opening) { return opening.run_id == run_id; });
 }
 
 void post_and_wait(HandlerContext& context, const std::string& request, const std::string& run_id,
@@ -29,6 +52,7 @@ void post_and_wait(HandlerContext& context, const std::string& request, const st
   std::optional<Json> answer;
   if (const std::string& address = context.addresses().own_command; !address.empty())
     answer = parse_json(http_post_json(address, request, kLongestRun, caller_headers(context.caller())).body);
+  end_opening(run_id);
   bool is_noted = note_opening(context, run_id, true);
   when_done(answer);
   // A dialog may hold Fusion up. Until the add-in has heard of the end, it refuses the caller's changes without a name.
@@ -40,9 +64,18 @@ void post_and_wait(HandlerContext& context, const std::string& request, const st
 
 }  // namespace
 
+void note_callers_openings(HandlerContext& context) {
+  const std::lock_guard lock(openings_mutex);
+  for (Opening& opening : openings) {
+    if (opening.caller != context.caller().thread) continue;
+    const std::vector<std::uint32_t> fusion = context.host().fusion_pids();
+    if (opening.noted_in != fusion && note_opening(context, opening.run_id, false)) opening.noted_in = fusion;
+  }
+}
+
 void post_to_self(HandlerContext& context, std::string_view verb, const Json& args, TakeAnswer when_done) {
   const std::string run_id = text_member(args, "_runId");
-  note_opening(context, run_id, false);
+  begin_opening(context, run_id);
   in_background("posting to itself",
                 [own = context, run_id, when_done = std::move(when_done),
                  request = json_text(Json::object({{"command", verb}, {"args", args}}))]() mutable {

@@ -14,3 +14,7 @@ class HandlerContext;
 /// same caller is refused: it would end in what the user has in front.
 void post_to_self(HandlerContext& context, std::string_view verb, const Json& args,
                   std::function<void(const std::optional<Json>& answer)> when_done);
+
+/// Tells the add-in of the designs that such verbs are opening for the caller, unless it has heard of them: Fusion may
+/// have started since. Each of his commands comes after this.
+void note_callers_openings(HandlerContext& context);

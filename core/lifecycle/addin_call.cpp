@@ -10,6 +10,7 @@
 #include "core/channels/addin_client.h"
 #include "core/channels/addin_commands.h"
 #include "core/channels/addin_files.h"
+#include "core/channels/own_verbs.h"
 #include "core/context.h"
 #include "core/desktop/activity.h"
 #include "core/desktop/assertions.h"
@@ -137,6 +138,7 @@ Json gated_addin_call(HandlerContext& context, std::string_view command, const J
       return *std::move(refusal);
     }
     if (time_is_up(context)) return step_after_time(context, command, args);
+    note_callers_openings(context);
     const std::optional<ActivityBanner> banner = command_banner(context, command, args);
     Json answer = addin_call(context, command, args, seconds_for(context, command));
     context.addin_timing.addin += now_secs() - sent;

@@ -105,6 +105,20 @@ TEST(new_electronics_from_eagle, TellsTheAddInOfTheEndUntilItHasHeardOfIt) {
   EXPECT_TRUE(eventually([&] { return fusion.asked("addin", "note_opening").size() == 3; })) << run;
 }
 
+TEST(new_electronics_from_eagle, TheAddInHearsOfItBeforeItsCallersNextCommand) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  program.program()->addresses.own_command = program.program()->addresses.addin + "/command";  // where it takes long
+  for (const char* fault : {R"({"kind": "error", "command": "note_opening"})",
+                            R"({"kind": "slow", "command": "fusion_new_electronics_from_eagle", "seconds": 60})"})
+    fusion.control("fault", parse_json(fault)->merge(Json::object({{"where", "addin"}})));
+  program.run("new_electronics_from_eagle", Json::object({{"schPath", write_design(fusion.home() / "designs")}}));
+  EXPECT_EQ(fusion.asked("addin", "note_opening").size(), 1);
+  program.run("get_app_state");
+  EXPECT_EQ(fusion.asked("addin", "note_opening").size(), 2);
+  EXPECT_TRUE(eventually([&] { return fusion.asked("addin", "note_opening").size() == 3; }));
+}
+
 TEST(new_electronics_from_eagle, KnowsItsDialogsWhileTheUserWorksInFusion) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
