@@ -2,7 +2,11 @@
 // only output; a step that fails becomes an outcome there.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "bridge/chains/chain_run.h"
+#include "lbr/listing.h"
 
 /// Launch, bind, prove and finish; returns when the record's stage is a final one.
 void chain_run_stages(ChainRunContext& run);
@@ -15,3 +19,6 @@ bool chain_launch_stage(ChainRunContext& run);
 bool chain_bind_stage(ChainRunContext& run);
 /// Proves part by part if the run is to, and gives the verdict.
 bool chain_prove_stage(ChainRunContext& run);
+
+/// The part that `args` name, else all of the library; one without a name for a library that lists none.
+std::vector<std::string> parts_to_prove(const Json& args, const lbr::LbrListing& library);

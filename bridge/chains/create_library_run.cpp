@@ -6,6 +6,7 @@
 
 #include "bridge/chains/chain_stages.h"
 #include "bridge/common/documents_of_files.h"
+#include "bridge/common/library_edit.h"
 #include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -67,17 +68,20 @@ Json stage_plan_entry(const char* stage, double seconds, const std::string& conf
 Json stage_plan(const ChainRunContext& run) {
   const std::filesystem::path settings = run.host.settings_folder();
   Json entries = Json::array();
-  const auto add_whole = [&](const char* stage, double least_seconds) {
-    const auto [seconds, confidence] = timing_estimate_or(settings, fill("stage:{}", {stage}), least_seconds);
-    entries.push_back(stage_plan_entry(stage, std::max(seconds, least_seconds), confidence));
-  };
-  if (run.addin_silent) add_whole("launch", kTypicalStageSeconds);
-  // By the part: how long other libraries took as a whole says nothing about this one.
+  if (run.addin_silent) {
+    const auto [seconds, confidence] = timing_estimate_or(settings, "stage:launch", kTypicalStageSeconds);
+    entries.push_back(stage_plan_entry("launch", std::max(seconds, kTypicalStageSeconds), confidence));
+  }
+  // By the part, as a proof is.
   if (const std::size_t parts = list_arg(run.args, "parts").size(); parts > 0) {
     const auto [per_part, confidence] = timing_estimate_or(settings, "stage:bind_per_part", kTypicalStageSeconds);
     entries.push_back(stage_plan_entry("bind", per_part * static_cast<double>(parts), confidence));
   }
-  if (run.prove) add_whole("prove", kTypicalProofSeconds);
+  if (run.prove) {
+    const std::size_t parts = parts_to_prove(run.args, list_library_file(run.library_path)).size();
+    const auto [seconds, confidence] = proof_estimate(settings, parts);
+    entries.push_back(stage_plan_entry("prove", std::max(seconds, kTypicalProofSeconds), confidence));
+  }
   return entries;
 }
 
@@ -161,6 +165,13 @@ void chain_run_create_library(ChainHost& host, const std::string& run_id, const 
   }
   host.clear_taskbar_progress();
   close_documents(run);
+}
+
+std::pair<double, std::string> proof_estimate(const std::filesystem::path& settings_dir, std::size_t parts) {
+  const auto count = static_cast<double>(parts);
+  const auto [per_part, confidence] =
+      timing_estimate_or(settings_dir, "stage:prove_per_part", kTypicalProofSeconds / count);
+  return {per_part * count, confidence};
 }
 
 ProofDecision decide_on_proof(ChainHost& host, const Json& args) {

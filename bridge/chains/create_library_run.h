@@ -1,7 +1,9 @@
 // A chain from its first record to the closing of what it opened.
 #pragma once
 
+#include <filesystem>
 #include <string>
+#include <utility>
 
 #include "bridge/chains/chain_host.h"
 #include "core/base/json.h"
@@ -22,3 +24,7 @@ ProofDecision decide_on_proof(ChainHost& host, const Json& args);
 
 /// What a proof takes when nobody has measured one.
 inline constexpr double kTypicalProofSeconds = 300;
+
+/// What a proof of so many parts takes, in seconds, and how sure that is. By the part: how long other libraries took as
+/// a whole says nothing about this one.
+std::pair<double, std::string> proof_estimate(const std::filesystem::path& settings_dir, std::size_t parts);

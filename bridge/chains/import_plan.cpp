@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "bridge/chains/create_library_run.h"
 #include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -46,9 +47,12 @@ struct Estimate {
   std::string confidence;
 };
 
+Estimate rounded(const std::pair<double, std::string>& estimate) {
+  return {round_to(estimate.first, 1), estimate.second};
+}
+
 Estimate stage_estimate(const std::filesystem::path& settings_dir, const char* key, double fallback) {
-  const auto [seconds, confidence] = timing_estimate_or(settings_dir, key, fallback);
-  return {round_to(seconds, 1), confidence};
+  return rounded(timing_estimate_or(settings_dir, key, fallback));
 }
 
 Json stage(const char* name, const std::string& label, const Estimate& estimate,
@@ -118,8 +122,8 @@ Json plan_library_import(const std::filesystem::path& settings_dir, const Fusion
   const std::size_t parts = std::max<std::size_t>(list_arg(args, "parts").size(), 1);
   Json::Array plan = stages_to_readiness(settings_dir, status.status);
   if (has_models(args)) plan.push_back(bind_stage(settings_dir, parts));
-  plan.push_back(stage("prove", "capture 4 evidence views", stage_estimate(settings_dir, "stage:prove", 300),
-                       {{"note", kProveNote}}));
+  plan.push_back(
+      stage("prove", "capture 4 evidence views", rounded(proof_estimate(settings_dir, parts)), {{"note", kProveNote}}));
 
   const double seconds = total_seconds(plan, false), if_open = total_seconds(plan, true);
   const bool measured =

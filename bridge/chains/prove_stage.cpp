@@ -9,6 +9,7 @@
 #include "bridge/proving/prove_library.h"
 #include "core/base/arguments.h"
 #include "core/base/text.h"
+#include "core/records/timings.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 
@@ -63,11 +64,6 @@ void give_verdict_without_proof(Json& record, bool by_ai_thread) {
   if (const std::size_t left_out = record["partsNotBound"].size(); left_out > 0)
     hint += fill(kPartlyBound, {std::to_string(left_out), json_text(record["partsTotal"])});
   record.set("_hint", hint);
-}
-
-Names parts_to_prove(const Json& args, const lbr::LbrListing& library) {
-  const std::string named(trim(text_arg(args, "name")));
-  return named.empty() && !library.devicesets.empty() ? library.devicesets : Names{named};
 }
 
 /// Four for each part, but two for one whose footprints an earlier part has shown.
@@ -164,6 +160,11 @@ void give_verdict(Json& record) {
 
 }  // namespace
 
+Names parts_to_prove(const Json& args, const lbr::LbrListing& library) {
+  const std::string named(trim(text_arg(args, "name")));
+  return named.empty() && !library.devicesets.empty() ? library.devicesets : Names{named};
+}
+
 bool chain_prove_stage(ChainRunContext& run) {
   if (!run.prove) {
     give_verdict_without_proof(run.record, run.host.called_by_ai_thread());
@@ -177,11 +178,14 @@ bool chain_prove_stage(ChainRunContext& run) {
   run.record.set("provedParts", Json::array());
   run.record.set("framesExpected", frames_expected(parts.size(), library));
 
+  const double began_at = now_secs();
   ProvePartContext context{read_library_tree(run.library_path), library.device_packages};
   if (!prove_each_part(run, context, parts)) return false;
   retry_timing_misses(run, context, parts);
   if (read_file(run.library_path).text != before) withdraw_broken_proofs(run, parts);
   chain_stage_done(run, "prove");
+  timing_record(run.host.settings_folder(), "stage:prove_per_part",
+                (now_secs() - began_at) / static_cast<double>(parts.size()));
   give_verdict(run.record);
   return true;
 }

@@ -206,6 +206,14 @@ TEST_F(create_library, PlansWithTheTimeThatPartsHaveTaken) {
   EXPECT_LE(run(R"({"prove": false})")["plan"][0]["estimatedSec"].as_double(), 90) << "one part, after three";
 }
 
+TEST_F(create_library, PlansAProofByThePart) {
+  during("prove_library", [](const Json&) { sleep_secs(800); });
+  const auto planned = [&](const char* args) { return run(args)["plan"][1]["estimatedSec"].as_double(); };
+  EXPECT_EQ(planned("{}"), 300);
+  EXPECT_NEAR(planned("{}"), 2400, 5);
+  EXPECT_NEAR(planned(R"({"name": "A"})"), 800, 5);
+}
+
 TEST_F(create_library, OnlyALibraryThatCanBeShownWasLeftOpen) {
   host->answers("build_library_3d", failure("bind_failed", "no"));
   host->answers("activate_document", failure("document_not_found", "no"));

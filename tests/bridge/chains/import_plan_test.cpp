@@ -54,10 +54,11 @@ TEST(plan_library_import, LearnsFromThisMachine) {
   const FusionFacts closed{true, false, false};
   EXPECT_EQ(plan_library_import(settings.path(), closed, {})["plan"][0]["confidence"], Json("typical"));
   timing_record(settings.path(), "stage:launch", 42.2);
-  timing_record(settings.path(), "stage:prove", 100);
-  timing_record(settings.path(), "stage:prove", 100);
+  timing_record(settings.path(), "stage:prove_per_part", 100);
+  timing_record(settings.path(), "stage:prove_per_part", 100);
   const Json plan = plan_library_import(settings.path(), closed, {});
   EXPECT_EQ(plan["plan"][0]["estimatedSec"], Json(42.2));
+  EXPECT_EQ(plan["plan"][1]["estimatedSec"], Json(100.0));
   EXPECT_EQ(plan["confidence"], Json("measured"));
 }
 
