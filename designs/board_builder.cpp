@@ -72,6 +72,7 @@ class BoardBuilder {
     for (const PadStub& stub : input_.stubs) draw_stub(stub);
     if (is_new) {
       plain_.children.insert(plain_.children.end(), input_.outline.begin(), input_.outline.end());
+      report_.outside_outline = parts_beyond(box_around(outline_wires_of(plain_)));
     } else if (!input_.parts.empty()) {
       fit_outline();
     }
@@ -224,23 +225,35 @@ class BoardBuilder {
     return box;
   }
 
+  static LbrBox box_around(const std::vector<LbrElement*>& wires) {
+    LbrBox box;
+    for (const LbrElement* wire : wires) add_places(box, *wire);
+    return box;
+  }
+
+  Json parts_beyond(const LbrBox& outline) const {
+    Json beyond = Json::array();
+    for (const PlacedPart& part : input_.parts)
+      if (reaches_beyond(box_of(part), outline)) beyond.push_back(part.name);
+    return beyond;
+  }
+
   /// Grows a rectangular outline around the new parts; of any other it says who lies outside.
   void fit_outline() {
     const std::vector<LbrElement*> wires = outline_wires_of(plain_);
     if (wires.empty()) return;
-    LbrBox outline, parts;
-    for (const LbrElement* wire : wires) add_places(outline, *wire);
-    Json outside = Json::array();
-    for (const PlacedPart& part : input_.parts) {
-      const LbrBox box = box_of(part);
-      parts.add(box.low());
-      parts.add(box.high());
-      if (reaches_beyond(box, outline)) outside.push_back(part.name);
-    }
+    const LbrBox outline = box_around(wires);
+    const Json outside = parts_beyond(outline);
     if (outside.empty()) return;
     if (!is_plain_rectangle(wires)) {
       report_.outside_outline = outside;
       return;
+    }
+    LbrBox parts;
+    for (const PlacedPart& part : input_.parts) {
+      const LbrBox box = box_of(part);
+      parts.add(box.low());
+      parts.add(box.high());
     }
     parts.widen(kOutlineMargin);
     LbrBox grown = outline;

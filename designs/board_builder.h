@@ -48,7 +48,7 @@ struct BoardBuildReport {
   Json packages_added = Json::array();   // names
   Json packages_differ = Json::array();  // names: the board keeps its own, other than the library's
   Json outline_grown;                    // {fromMm, toMm} or null
-  Json outside_outline = Json::array();  // parts beyond an outline that is no plain rectangle
+  Json outside_outline = Json::array();  // parts that reach beyond an outline that didn't grow
 };
 
 /// Adds the parts to `board`, a whole document, or to a new one when there is none.

@@ -193,8 +193,12 @@ const LbrElement* package_of_part(const LbrElement& board, const LbrElement& par
 }
 
 LbrElement& signal_named(LbrElement& signals, const std::string& name) {
-  LbrElement* signal = lbr_find_named(signals.children, "signal", name);
-  return signal ? *signal : signals.children.emplace_back(lbr_element_with_attrs("signal", {{"name", name}}));
+  if (LbrElement* signal = lbr_find_named(signals.children, "signal", name)) return *signal;
+  if (const LbrElement* other = lbr_find_named_ci(signals.children, "signal", name))
+    throw LbrError::refused(
+        fill("{} and {} would be two nets that no verb tells apart: write one net's name in one way",
+             {lbr_name(*other), name}));
+  return signals.children.emplace_back(lbr_element_with_attrs("signal", {{"name", name}}));
 }
 
 }  // namespace designs

@@ -69,7 +69,7 @@ lbr::LbrElement& board_of(lbr::LbrElement& document);
 /// The footprint of a part (an `element`) as the board's own libraries have it. Null when they lack it.
 const lbr::LbrElement* package_of_part(const lbr::LbrElement& board, const lbr::LbrElement& part);
 
-/// The signal of exactly that name; a missing one is made.
+/// The signal of exactly that name; a missing one is made. Throws LbrError where another differs in letter case only.
 lbr::LbrElement& signal_named(lbr::LbrElement& signals, const std::string& name);
 
 }  // namespace designs

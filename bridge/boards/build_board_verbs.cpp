@@ -9,6 +9,7 @@
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "designs/board_builder.h"
 #include "designs/board_outline.h"
@@ -191,10 +192,14 @@ Json handle_build_board(const Json& args, HandlerContext& context) {
                         {"outline", outline},
                         {"unknownPins", report.unknown_pins},
                         {"conflicts", report.conflicts}});
+  if (!report.outside_outline.empty()) reply.set("outsideOutline", report.outside_outline);
   if (args["open"].is_false())
     reply.set("_hint", "Written, not opened (open:false): no read back.");
   else
     add_read_back(open_and_read_back(context, path, backup, text), parts, assigns, reply);
+  if (!report.outside_outline.empty())
+    reply.set("_hint", fill("{} Beyond the board's outline: {}.",
+                            {reply["_hint"].as_text(), join(text_items(report.outside_outline), ", ")}));
   return reply;
 }
 

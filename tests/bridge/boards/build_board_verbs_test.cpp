@@ -50,6 +50,8 @@ TEST(build_board, RefusesBeforeItWrites) {
       {R"({"parts": [{"ref": "R1", "footprint": "SOT"}, {"ref": "r1", "footprint": "SOT"}]})", "r1 is in parts twice"},
       {R"({"parts": [{"ref": "R1", "footprint": "SOT"}], "nets": {"VCC": ["R1-1"]}})",
        "nets.VCC: pins are REF.PAD, got R1-1"},
+      {R"({"parts": [{"ref": "R1", "footprint": "R0603"}], "nets": {"OUT": "R1.1", "Out": "R1.2"}})",
+       "OUT and Out would be two nets that no verb tells apart: write one net's name in one way"},
       {R"({"parts": [{"ref": "R1", "footprint": "SOT"}], "outline": {}})",
        "outline is {rect: [x0, y0, w, h], cornerRadius?} or {points: [[x, y], ...]} (mm)"},
   };
@@ -91,6 +93,7 @@ TEST(build_board, ReadsTheBoardBackPinByPin) {
   EXPECT_EQ(json_text(wrong["wrongPins"]),
             R"([{"pin":"Q1.a","want":"B","got":"A"},{"pin":"Q1.A","want":"C","got":null}])")
       << wrong;
+  EXPECT_EQ(json_text(wrong["outsideOutline"]), R"(["Q1"])") << "its pad is around the outline's corner";
   EXPECT_EQ(wrong["conflicts"].size(), 1u);
   EXPECT_EQ(wrong["unknownPins"].size(), 1u);
 }
