@@ -183,8 +183,10 @@ std::string shown_in_name(const Json& layers, const std::string& preset) {
   return join(words, "-");
 }
 
-Json render_board_layers(const Json& args, HandlerContext& context) {
-  if (args["listPresets"].is_true()) return list_presets(context);
+Json render_board_layers(const Json& asked, HandlerContext& context) {
+  if (asked["listPresets"].is_true()) return list_presets(context);
+  Json args = asked;
+  if (asked["layers"] == Json::array()) args.erase("layers");  // none are chosen, so the preset counts
   const std::string format = lower(arg_str(args, "format").value_or("png"));
   if (format != "png") refuse("not_supported", fill("Fusion's EXPORT IMAGE writes no {}: format png", {format}));
 

@@ -177,6 +177,7 @@ Json pcb_report(const Json& args, HandlerContext& context) {
   const bool is_library = lower(path).ends_with(".lbr") && args["want"] != Json("board");
   if (is_library) return library_report(path, args, start);
   if (!path.empty() && args["want"] != Json("board")) ignore_argument("path", path);
+  if (!args["name"].is_null()) ignore_argument("name", args["name"]);  // which filters a library's footprints
   return board_report(context, args, start);
 }
 
