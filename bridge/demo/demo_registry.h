@@ -1,5 +1,5 @@
 // The progress records of all step-list tours since the program started, by their demoId.
-// One lock guards them all; readers get copies.
+// One lock guards them all; readers get copies. Which tour a caller means, the verbs in bridge/tour/ decide.
 #pragma once
 
 #include <functional>
