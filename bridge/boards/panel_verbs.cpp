@@ -14,6 +14,7 @@
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
+#include "core/system/paths.h"
 #include "designs/panel.h"
 #include "lbr/xml.h"
 
@@ -59,8 +60,16 @@ Json read_open_board(const Json& plan, HandlerContext& context) {
       Json::object({{"success", false}, {"errorCode", "board_unreadable"}, {"error", board["error"]}}), plan)};
 }
 
+std::string asked_path(std::string path, const Json& board) {
+  if (!lower(path).ends_with(".brd")) path += ".brd";  // Fusion opens no other
+  const std::string& source = board["design"].as_text();
+  if (!source.empty() && real_path(path) == real_path(source))
+    refuse("bad_args", fill("outputPath is the file of the board itself, {}: the panel needs one of its own", {source}));
+  return path;
+}
+
 std::string panel_path(const Json& args, const Json& board, const Json& plan, HandlerContext& context) {
-  if (const auto path = arg_path(args, "outputPath")) return *path;
+  if (const auto path = arg_path(args, "outputPath")) return asked_path(*path, board);
   const std::string name = file_word(text_member(board, "documentName", "board"));
   const std::string folder = DesignFiles(context, board).folder(Json::object(), "zurn-panels");
   return fill("{}/{}-panel-{}x{}.brd", {folder, name, json_text(plan["rows"]), json_text(plan["cols"])});
@@ -156,6 +165,7 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
                                       {"outlineClosed", opened.state["outlineClosed"]}}));
   reply.set("_hint", fill(kOpenedHint, {opened.document}));
   opened.tell(reply);
+  copy_known(opened.state, {"boardId", "revision"}, reply);
   return reply;
 }
 

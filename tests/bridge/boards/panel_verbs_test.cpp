@@ -93,6 +93,22 @@ TEST_F(Panelize, BuildsAPanelBesideTheOpenBoard) {
   EXPECT_EQ(panelize(R"({"expectDocument": "other"})")["errorCode"], Json("wrong_document"));
 }
 
+TEST_F(Panelize, LeavesItsBoardsFileAlone) {
+  const auto panelize_into = [&](const std::string& name) {
+    const Json args = Json::object({{"expectDocument", "amp"}, {"outputPath", path_text(fusion.home() / name)}});
+    return program.run("panelize", args);
+  };
+  const std::string before = read_file(fusion.home() / "amp.brd").text;
+  EXPECT_EQ(panelize_into("amp.brd")["errorCode"], Json("bad_args"));
+  EXPECT_EQ(panelize_into("amp")["errorCode"], Json("bad_args"));
+  EXPECT_EQ(read_file(fusion.home() / "amp.brd").text, before);
+
+  const Json panel = panelize_into("panel");
+  EXPECT_TRUE(panel["pcbPath"].as_text().ends_with("/panel.brd")) << panel;
+  const Json state = program.run("routing_state", Json::object({{"expectDocument", panel["documentId"]}}));
+  EXPECT_EQ(panel["revision"], state["revision"]);
+}
+
 TEST_F(Panelize, TheOrderTellsWhatTheFabWontMakeOfThePanel) {
   // That is known only while the panel is planned.
   const Json panel = panelize(R"({"separation": "vscore"})");

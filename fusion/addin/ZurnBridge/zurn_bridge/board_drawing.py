@@ -13,8 +13,8 @@ PADS, VIAS, AIRWIRES = 17, 18, 19  # layers of the editor's own
 def board_drawing(board):
     """Tells the board from itself as it was before. `board` is the element of that name, as eagle_form gives it.
 
-    It stays the same while Fusion checks the board, pours it, shows it in 3D or saves it, and with all that isn't
-    drawn, such as order numbers.
+    It stays the same while Fusion checks the board, pours it, shows it in 3D or saves it, and with what shapes nothing
+    on it, such as order numbers. Design rules and net classes do: copper and mask go by them.
     """
     state = Counter()
     for section in board:
