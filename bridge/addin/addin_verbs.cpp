@@ -132,6 +132,7 @@ Json open_local_file(const Json& args, HandlerContext& context) {
   }
   Json reachable = args;
   reachable.set("filePath", staged.path);
+  reachable.set("copyOf", staged.own);
   reachable.set("calledAs", path_text(std::filesystem::path(*path).stem()));
   return send(reachable, context);
 }

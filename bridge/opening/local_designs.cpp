@@ -22,33 +22,32 @@ constexpr std::string_view kEarlierCopies =
     "{} What was opened from this file before has changes that the file lacks, so it stays open, as {}; {}.";
 
 /// A design that came up after the add-in had answered. Null without one, and where another of that name came as well.
-Json find_late(HandlerContext& context, const Json::Array& before, std::string_view kind, const std::string& file) {
-  const std::string name = path_text(std::filesystem::path(file).stem());
+Json find_late(HandlerContext& context, const Json::Array& before, std::string_view kind, const StagedPath& file) {
+  const std::string name = path_text(std::filesystem::path(file.path).stem());
   Json::Array late = list_open_documents(context.addin_call()).value_or(Json::Array());
   std::erase_if(late, [&](const Json& document) {
     return is_among(before, document) || document["productType"] != Json(kind) || !is_named_after(document, name) ||
-           is_of_another_file(document, file);
+           is_of_another_file(document, file.own);
   });
   return late.size() == 1 ? late.front() : Json();
 }
 
-/// The path under which Fusion opens the file.
-std::string path_for_fusion(HandlerContext& context, const std::string& path) {
+StagedPath path_for_fusion(HandlerContext& context, const std::string& path) {
   const StagedPath staged = stage_for_fusion(context.settings_dir(), path);
-  return staged ? staged.path : path;
+  return staged ? staged : StagedPath{path, {}, path};
 }
 
-LocalDesign open_file(HandlerContext& context, const std::string& file, int polls, bool replaces) {
-  const char* kind = lower(file).ends_with(".brd") ? "BoardProductType" : "SchematicProductType";
+LocalDesign open_file(HandlerContext& context, const StagedPath& file, int polls, bool replaces) {
+  const char* kind = lower(file.path).ends_with(".brd") ? "BoardProductType" : "SchematicProductType";
   const auto patient = [&](std::string_view command, const Json& args) {
     return when_free(context, [&] { return context.addin(command, args); });
   };
   const std::optional<Json::Array> before = list_open_documents(patient);
-  Json note = opens(kind, Whose::users, file);
+  Json note = opens(kind, Whose::users, file.own);
   if (replaces) note.set("replaces", true);
   const Json answer =
       patient("execute_text_command",
-              Json::object({{"command", "Document.newDesignFromLocal " + file}, {"opens", std::move(note)}}));
+              Json::object({{"command", "Document.newDesignFromLocal " + file.path}, {"opens", std::move(note)}}));
   LocalDesign design;
   design.error = answer["error"].as_text();
   if (answer["errorCode"] == Json("open_document_has_changes")) {  // that one came forward instead
@@ -69,11 +68,11 @@ LocalDesign open_file(HandlerContext& context, const std::string& file, int poll
 }
 
 /// Closes what was opened from the file before. What somebody has changed stays.
-LocalDesign in_place_of_earlier(HandlerContext& context, const std::string& path, const std::string& file,
-                                LocalDesign design) {
+LocalDesign in_place_of_earlier(HandlerContext& context, const StagedPath& file, LocalDesign design) {
   if (design.id.is_null()) return design;
-  const Json args = Json::object(
-      {{"documentId", design.id}, {"file", file}, {"calledAs", path_text(std::filesystem::path(path).stem())}});
+  const Json args = Json::object({{"documentId", design.id},
+                                  {"file", file.own},
+                                  {"calledAs", path_text(std::filesystem::path(file.own).stem())}});
   const Json answer = when_free(context, [&] { return context.addin("replace_earlier", args); });
   if (answer["errorCode"] == Json("another_document")) {
     design.id = Json();
@@ -107,13 +106,13 @@ Json when_free(HandlerContext& context, const std::function<Json()>& step) {
 }
 
 LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls) {
-  const std::string file = path_for_fusion(context, path);
-  return in_place_of_earlier(context, path, file, open_file(context, file, polls, false));
+  const StagedPath file = path_for_fusion(context, path);
+  return in_place_of_earlier(context, file, open_file(context, file, polls, false));
 }
 
 LocalDesign open_remade_design(HandlerContext& context, const std::string& path, int polls) {
-  const std::string file = path_for_fusion(context, path);
-  return in_place_of_earlier(context, path, file, open_file(context, file, polls, true));
+  const StagedPath file = path_for_fusion(context, path);
+  return in_place_of_earlier(context, file, open_file(context, file, polls, true));
 }
 
 void fit_window(HandlerContext& context, const Json& document_id) {

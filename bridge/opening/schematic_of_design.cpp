@@ -56,7 +56,9 @@ Json open_local_file(HandlerContext& context, std::string_view command, const st
   const StagedPath staged = stage_for_fusion(context.settings_dir(), path);
   if (!staged) return failure("stage_failed", staged.problem);
   return context.addin(command,
-                       Json::object({{"filePath", staged.path}, {"calledAs", path_text(fs::path(path).stem())}}));
+                       Json::object({{"filePath", staged.path},
+                                     {"copyOf", staged.own},
+                                     {"calledAs", path_text(fs::path(path).stem())}}));
 }
 
 /// The one that the caller names, else the file beside the schematic; empty when there is none.

@@ -72,7 +72,7 @@ void save_changes(HandlerContext& context, const Json& args, Json& reply) {
   if (!args["save"].is_true() || !reply["success"].is_true() || !reply["mutated"].is_true()) return;
   const Json request = Json::object({
       {"expectDocument", reply["documentId"]},
-      {"keepsNewest", true},
+      {"edited", "schematic"},
       {"comment", text_arg(args, "saveComment", "velquin schematic edit")},
   });
   const Json answer = run_module(context, "documents/save_document.py", "save_document", request);

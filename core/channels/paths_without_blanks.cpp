@@ -37,7 +37,7 @@ StagedPath stage_for_fusion(const fs::path& settings_dir, const fs::path& file) 
   std::error_code error;
   if (!fs::exists(file, error)) return {{}, path + " does not exist, so it cannot be staged for Fusion"};
   const std::string whole_path = path_text(absolute_path(file));  // Fusion has another working folder
-  if (!has_blank(whole_path)) return {whole_path, {}};
+  if (!has_blank(whole_path)) return {whole_path, {}, whole_path};
   const StagedPath dir = stage_dir(settings_dir);
   if (!dir) return {{}, fill("cannot stage {} for Fusion: {}", {path, dir.problem})};
   // Files of one name from two folders must not replace each other while Fusion has one open. A schematic and its board
@@ -52,5 +52,5 @@ StagedPath stage_for_fusion(const fs::path& settings_dir, const fs::path& file) 
   if (!problem.empty()) return {{}, fill("cannot stage {} for Fusion: {}", {path, problem})};
   if (!fs::exists(copy, error)) return {{}, fill("staging {} produced no file", {path})};
   fs::last_write_time(copy, fs::last_write_time(file, error), error);  // tells whether the file was written since
-  return {path_text(copy), {}};
+  return {path_text(copy), {}, whole_path};
 }

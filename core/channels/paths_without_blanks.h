@@ -6,8 +6,9 @@
 #include <string>
 
 struct StagedPath {
-  std::string path;     // with "/" between folders
-  std::string problem;  // set when there is no path
+  std::string path;      // with "/" between folders
+  std::string problem;   // set when there is no path
+  std::string own = {};  // that of the file itself, which may have blanks: by it the document is known
 
   explicit operator bool() const { return problem.empty(); }
 };

@@ -1,13 +1,15 @@
 """Saves an open electronics design in place, as new versions of its files in the cloud.
 
-handle(app, {documentName or expectDocument (else the design in front), comment, keepsNewest?}) ->
+handle(app, {documentName or expectDocument (else the design in front), comment, edited?}) ->
   saved        False when nothing was unsaved
   design       the design's name
   files        [{kind, name, path}] that were saved
   versions     {kind: {before, after}} of the design's open documents
   warnings     where a file had a newer version than the one that was open. Only who names a document by its id saves it
-               over that, and not with keepsNewest, for verbs that save what they have changed
+               over that
   linkedBoard  the name of the design's board, None when no board is open
+
+`edited` is the kind of the drawing that the verb has just changed for its caller: where that can't be saved, nothing is.
 """
 
 from cloud_places import path_of
@@ -35,13 +37,14 @@ def handle(app, args, action):
     try:
         design = asked_design(app, args, design_of)
         with works_on(app, used_document(app), asked_name(args), DESIGN):
-            asked = None if args.get("keepsNewest") is True else asked_name(args)
-            return save_design(app, design, args.get("comment") or DEFAULT_COMMENT, asked)
+            edited = args.get("edited")
+            asked = None if edited else asked_name(args)  # the verb names it by its id, and not the caller
+            return save_design(app, design, args.get("comment") or DEFAULT_COMMENT, asked, edited)
     except Refused as refused:
         return refused.answer
 
 
-def save_design(app, design, comment, asked=None):
+def save_design(app, design, comment, asked=None, edited=None):
     """`design` is {kind: document}, of which the caller may have `asked` for one by its id."""
     view = design.get("model")
     is_view = view and not view.isSaved and len(design) > 1  # Fusion makes a 3D board when somebody shows it
@@ -57,8 +60,8 @@ def save_design(app, design, comment, asked=None):
     # Whoever saves the sheet doesn't mean the old board over the corrected one.
     older = [kind for kind in changed if newer_version(documents[kind]) and identity(documents[kind]) != asked]
     changed = [kind for kind in changed if kind not in older]
-    if older and not changed and asked not in map(identity, documents.values()):
-        refuse_to_cover_newer(documents[older[0]])
+    if edited in older or older and not changed and asked not in map(identity, documents.values()):
+        refuse_to_cover_newer(documents[edited if edited in older else older[0]])
     before = {kind: version(document) for kind, document in documents.items()}
     covered = [warning for kind in changed if (warning := covered_by_saving(documents[kind]))]
     if_covered = {kind: covered_by_saving(documents[kind]) for kind in older}

@@ -228,7 +228,6 @@ class Cloud(CommandsTest):
         for number, came_from in enumerate((saved_before, exported)):
             with self.subTest(came_from.__name__):
                 came_from()
-                self.ask("close_document", name="amp")
                 file.write_text(BOARD_FILE.replace("22k", f"{number}k"))
                 self.ask("open_board", filePath=str(file))
                 taken = self.refused("save_to_cloud")

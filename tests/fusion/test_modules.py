@@ -75,7 +75,7 @@ class SaveDocument(ModulesTest):
         for names in ({}, {"documentName": "amp"}):
             refusal = self.save(**names)
             self.assertEqual((refusal["errorCode"], board.modified), ("newer_version", True))
-        edited = self.save(documentId=refusal["documentId"], keepsNewest=True)
+        edited = self.save(documentId=refusal["documentId"], edited="schematic")
         self.assertEqual((edited["errorCode"], board.modified), ("newer_version", True))
         self.assertIn("version 2", self.save(documentId=refusal["documentId"])["warnings"][0])
         self.session.mark_modified(board)

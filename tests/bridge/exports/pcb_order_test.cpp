@@ -242,6 +242,8 @@ TEST_F(PcbOrder, TellsThatTheBoardsFileWasCorrectedSince) {
   const Json unchanged =
       Json::object({{"expectDocument", again["data"]["documentId"]}, {"lcscMissing", Json::array()}});
   EXPECT_TRUE(program.run("jlcpcb_order", unchanged)["ready"].is_true()) << again;
+  ASSERT_EQ(write_file(with_blank, replace_all(routed_board(), "U1", "U9")), "");
+  EXPECT_TRUE(contains(issues_of(again["data"]["documentId"]), "on disk.brd was written anew"));
 }
 
 TEST_F(PcbOrder, HoldsNoFilesOfABoardThatCameToTheFrontMeanwhile) {

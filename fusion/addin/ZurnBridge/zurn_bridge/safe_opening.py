@@ -28,6 +28,7 @@ from .open_documents import (
     full_path,
     identity,
     is_older_than_file,
+    loosely,
     note_file,
     open_tabs,
     opened_from,
@@ -152,7 +153,7 @@ def _is_changed_copy(app, document):
 
 def _is_changed_namesake(document, file):
     name = os.path.splitext(os.path.basename(file))[0]
-    return plain_name(document).casefold() == name.casefold() and not document.isSaved and document.isModified
+    return loosely(plain_name(document)) == loosely(name) and not document.isSaved and document.isModified
 
 
 def unchanged_copy(app, kind, file):

@@ -23,6 +23,7 @@ from ..front_tab import bring_forward
 from ..open_documents import (
     BOARD,
     PROJECT,
+    cloud_file_before,
     file_of,
     file_state,
     full_path,
@@ -88,6 +89,8 @@ def replace(app, document, path):
         if earlier.name == document.name:
             rename(app, list(design_of(app, earlier).values()))
         staying.append({"documentId": identity(earlier), "name": plain_name(earlier)})
+    if file := cloud_file_before(app, document):
+        replace_versions(app, [document], (file.parentFolder.id, file.name))
     bring_forward(app, document)
     return staying, warnings
 

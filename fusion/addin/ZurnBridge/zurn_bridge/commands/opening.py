@@ -1,9 +1,9 @@
 """Opening designs, libraries and models, from this machine's disk and from the cloud.
 
     open_schematic, open_board, import_electronics
-                     filePath: an EAGLE or Fusion electronics file. A drawing that is open as the file holds it comes
-                     forward. While one is open with changes that the file lacks, the command fails, unless beside is
-                     true
+                     filePath: an EAGLE or Fusion electronics file; copyOf? the user's own one, whose copy that is. A
+                     drawing that is open as the file holds it comes forward. While one is open with changes that the
+                     file lacks, the command fails, unless beside is true
     open_by_urn      urn, intent? "electronics": when the file is a part of a design, that design as a whole
     open_cloud_file  fileId or urn, which of a schematic or board means its design; or fileName, projectName? (else
                      all), folderPath?, fileExtension? ("fprj" is a design); wait? false answers before the file is
@@ -70,11 +70,12 @@ def open_electronics_file(app, path, args):
         )
     drawing_files.refuse_unreadable(path)
     kind, beside = DRAWINGS.get(os.path.splitext(path)[1].lower()), args.get("beside") is True
-    known = kind and not beside and safe_opening.unchanged_copy(app, kind, path)
+    file = arguments.text(args, "copyOf", default=path)
+    known = kind and not beside and safe_opening.unchanged_copy(app, kind, file)
     if known:
         bring_forward(app, known)
         return success(documents.state(app))
-    opens = {"productType": kind, "whose": "caller", "file": path, "beside": beside, "calledAs": args.get("calledAs")}
+    opens = {"productType": kind, "whose": "caller", "file": file, "beside": beside, "calledAs": args.get("calledAs")}
     with safe_opening.opening(app, kind and opens) as opened:
         app.executeTextCommand(f"{drawing_files.OPENING}{path}")
     if "blankId" in opened:
@@ -83,8 +84,8 @@ def open_electronics_file(app, path, args):
     if "openedId" not in opened:
         return success(documents.state(app))
     document = documents.identified(app, opened["openedId"])
-    warnings = safe_opening.about_namesakes(app, document, path)
-    warnings += [] if beside else earlier_copies.replace(app, document, full_path(path))[1]
+    warnings = safe_opening.about_namesakes(app, document, file)
+    warnings += [] if beside else earlier_copies.replace(app, document, full_path(file))[1]
     return success(documents.state(app, document), **({"warnings": warnings} if warnings else {}))
 
 
