@@ -64,7 +64,8 @@ std::string asked_path(std::string path, const Json& board) {
   if (!lower(path).ends_with(".brd")) path += ".brd";  // Fusion opens no other
   const std::string& source = board["design"].as_text();
   if (!source.empty() && real_path(path) == real_path(source))
-    refuse("bad_args", fill("outputPath is the file of the board itself, {}: the panel needs one of its own", {source}));
+    refuse("bad_args",
+           fill("outputPath is the file of the board itself, {}: the panel needs one of its own", {source}));
   return path;
 }
 

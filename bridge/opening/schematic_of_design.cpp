@@ -55,10 +55,9 @@ Json with_via(Json reply, std::string_view via) {
 Json open_local_file(HandlerContext& context, std::string_view command, const std::string& path) {
   const StagedPath staged = stage_for_fusion(context.settings_dir(), path);
   if (!staged) return failure("stage_failed", staged.problem);
-  return context.addin(command,
-                       Json::object({{"filePath", staged.path},
-                                     {"copyOf", staged.own},
-                                     {"calledAs", path_text(fs::path(path).stem())}}));
+  return context.addin(command, Json::object({{"filePath", staged.path},
+                                              {"copyOf", staged.own},
+                                              {"calledAs", path_text(fs::path(path).stem())}}));
 }
 
 /// The one that the caller names, else the file beside the schematic; empty when there is none.

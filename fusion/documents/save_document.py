@@ -9,7 +9,7 @@ handle(app, {documentName or expectDocument (else the design in front), comment,
                over that
   linkedBoard  the name of the design's board, None when no board is open
 
-`edited` is the kind of the drawing that the verb has just changed for its caller: where that can't be saved, nothing is.
+`edited` is the kind of the drawing that a verb has just changed for its caller: where that can't be saved, nothing is.
 """
 
 from cloud_places import path_of
