@@ -375,6 +375,21 @@ Json copy_pitch(const Json& plan) {
   return Json::array({plan["boardMm"][0].as_double() + gap, plan["boardMm"][1].as_double() + gap});
 }
 
+/// From the board to its first copy. `panel` is what the plan copies, if that was a panel already.
+Json first_shift(const Json& plan, const Json& panel) {
+  const auto along = [&](int axis) {
+    return plan["copyShift"][0][axis].as_double() + panel["firstShift"][axis].as_double();
+  };
+  return Json::array({along(0), along(1)});
+}
+
+/// How a panel that is copied as a whole has its own copies; null for a board.
+Json copied_grid(const Json& panel) {
+  if (panel.is_null()) return {};
+  return Json::object(
+      {{"rows", panel["rows"]}, {"cols", panel["cols"]}, {"pitchMm", panel["pitchMm"]}, {"copied", panel["copied"]}});
+}
+
 /// What the panel's drawing doesn't show.
 void mark_panel(LbrElement& board, const Json& plan, const BuiltPanel& built, const Json& of) {
   Json broken = Json::array();
@@ -386,14 +401,16 @@ void mark_panel(LbrElement& board, const Json& plan, const BuiltPanel& built, co
     attributes = &*board.children.insert(after == board.children.end() ? after : std::next(after),
                                          lbr_element_new("attributes"));
   }
-  // A panel of panels has no board with a schematic.
+  // A panel of panels is one of the first board, whose parts its copies name as their originals.
   LbrElement* earlier = attribute(attributes->children, kMark);
-  const Json mark = Json::object({{"of", earlier ? Json() : of},
+  const Json panel = earlier ? parse_json(lbr_attr_text(earlier->attributes, "value")).value_or(Json()) : Json();
+  const Json mark = Json::object({{"of", earlier ? panel["of"] : of},
                                   {"rows", plan["rows"]},
                                   {"cols", plan["cols"]},
                                   {"separation", plan["separation"]["kind"]},
-                                  {"firstShift", plan["copyShift"][0]},
+                                  {"firstShift", first_shift(plan, panel)},
                                   {"pitchMm", copy_pitch(plan)},
+                                  {"copied", copied_grid(panel)},
                                   {"rules", broken},
                                   {"warnings", plan["warnings"]},
                                   {"outlineLeftOut", built.outline_left_out},

@@ -12,6 +12,7 @@
 #include "core/base/json_copy.h"
 #include "core/base/text.h"
 #include "eda-checks/fabrication/bom_records.h"
+#include "eda-checks/fabrication/panel_faults.h"
 
 namespace {
 
@@ -55,7 +56,7 @@ bool has_pads(const Json& component) {
 
 class CopiedNames {
  public:
-  explicit CopiedNames(const Json& panel) : copies_(panel["panel"]["rows"].as_int() * panel["panel"]["cols"].as_int()) {
+  explicit CopiedNames(const Json& panel) : copies_(eda::copies_on(panel["panel"])) {
     const Json& originals = panel["panel"]["copies"];
     for (const Json& part : panel["parts"].items()) {
       const std::string& name = part["designator"].as_text();

@@ -20,12 +20,14 @@ struct Rules {
   re2::RE2 quantity{json["QUANTITY"].as_text()};
   re2::RE2 quantity_around_letter{json["QUANTITY_AROUND_LETTER"].as_text()};
   re2::RE2 left_out{json["LEFT_OUT"].as_text()};
-  std::vector<std::pair<std::unique_ptr<re2::RE2>, std::string>> spellings;
+  using Spellings = std::vector<std::pair<std::unique_ptr<re2::RE2>, std::string>>;
+  Spellings not_fitted = read("NOT_FITTED"), spellings = read("SPELLINGS");
 
-  Rules() {
-    for (const char* list : {"NOT_FITTED", "SPELLINGS"})
-      for (const Json& each : json[list].items())
-        spellings.emplace_back(std::make_unique<re2::RE2>(each[0].as_text()), each[1].as_text());
+  Spellings read(std::string_view list) const {
+    Spellings all;
+    for (const Json& each : json[list].items())
+      all.emplace_back(std::make_unique<re2::RE2>(each[0].as_text()), each[1].as_text());
+    return all;
   }
 };
 
@@ -81,7 +83,8 @@ Words without(Words words, const Words& others) {
 
 std::vector<ValueWord> value_words(std::string_view value) {
   std::string text(value);
-  for (const auto& [pattern, plain] : rules().spellings) re2::RE2::GlobalReplace(&text, *pattern, plain);
+  for (const Rules::Spellings* list : {&rules().not_fitted, &rules().spellings})
+    for (const auto& [pattern, plain] : *list) re2::RE2::GlobalReplace(&text, *pattern, plain);
   std::vector<ValueWord> words;
   std::string word;
   for (std::size_t at = 0; at <= text.size(); ++at) {
@@ -97,6 +100,11 @@ std::vector<ValueWord> value_words(std::string_view value) {
     }
   }
   return words;
+}
+
+bool says_unfitted(std::string_view text) {
+  return std::ranges::any_of(rules().not_fitted,
+                             [&](const auto& spelling) { return re2::RE2::PartialMatch(text, *spelling.first); });
 }
 
 std::string named_rating(std::string_view attribute, std::string_view text) {

@@ -31,6 +31,9 @@ struct ValueWord {
 /// In their order. What only says that a part isn't fitted is no word of its value.
 std::vector<ValueWord> value_words(std::string_view value);
 
+/// Whether a text says that the part isn't fitted, as "10k DNP" and "820pF(N.C.)" do.
+bool says_unfitted(std::string_view text);
+
 /// What a rating's attribute says as a value would: 1% of a TOLERANCE, also where its unit is left out. Else "".
 std::string named_rating(std::string_view attribute, std::string_view text);
 

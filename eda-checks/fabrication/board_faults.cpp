@@ -25,6 +25,9 @@ constexpr std::string_view kClosedPadHint = "Its footprint leaves the opening ou
 
 constexpr FaultKind kNoNets{"connections", Severity::error, "No net joins any two pads",
                             "A board gets its nets from its schematic, or from fusion_build_board's nets."};
+constexpr FaultKind kNoPads{"connections", Severity::warning,
+                            "Nothing is to be soldered on this board: no part has pads",
+                            "If parts were meant, place them first: an edit that failed may have left them out."};
 constexpr FaultKind kMilledApart{"connections", Severity::error,
                                  "The milling cuts the pours of {}, which alone join {}", kMilledHint};
 constexpr FaultKind kUnrouted{"connections", Severity::error,
@@ -230,6 +233,7 @@ Json::Array connection_faults(const Json& state) {
   for (const Json& pad : state["pads"].items())
     if (!pad["ref"].as_text().empty()) ++pads[pad["net"].as_text()];
   const auto joins = [](const auto& net) { return !net.first.empty() && net.second > 1; };
+  if (pads.empty()) faults.push_back(board_fault(kNoPads, {}));
   if (pads[""] > 1 && std::ranges::none_of(pads, joins)) faults.push_back(board_fault(kNoNets, {}));
 
   std::int64_t open = state["unconnected"].as_int();

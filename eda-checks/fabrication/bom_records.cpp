@@ -18,9 +18,9 @@
 namespace eda {
 namespace {
 
-constexpr std::string_view kUnfittedNames[] = {"DNP", "Do Not Populate", "DNF",      "Do Not Fit",
-                                               "DNI", "Do Not Install",  "DNM",      "Do Not Mount",
-                                               "DNS", "Do Not Stuff",    "No Stuff", "Not Fitted"};
+constexpr std::string_view kUnfittedNames[] = {
+    "DNP", "Do Not Populate", "DNF",      "Do Not Fit", "DNI",       "Do Not Install", "DNM", "Do Not Mount",
+    "DNS", "Do Not Stuff",    "No Stuff", "No Pop",     "Not Fitted"};
 constexpr std::string_view kFittedNames[] = {"Fitted", "Populate", "Populated", "Installed", "Mounted", "Stuffed"};
 constexpr std::string_view kUnlistedNames[] = {"EXCLUDE_FROM_BOM"};
 constexpr std::string_view kListedNames[] = {"BOM", "In BOM"};
@@ -188,26 +188,23 @@ std::optional<bool> yes_or_no(const std::string& text) {
   return std::nullopt;
 }
 
-bool says_unfitted(std::string_view text) {
-  static const RE2 unfitted(
-      R"((?i)(?:^|[\s(,;/_-])(?:DN[PFIMS]|NO ?POP|NOT (?:FIT(?:TED)?|POPULATED?|PLACED?|MOUNT(?:ED)?)|)"
-      R"(UN(?:FITTED|POPULATED|PLACED|MOUNTED))(?:$|[\s),;/_-]))");
-  return RE2::PartialMatch(text, unfitted);
-}
-
 bool leaves_out(const Mark& mark, const std::string& text) {
   return yes_or_no(text) == mark.by_yes || says_unfitted(text) || ascii_iequals(text, "exclude");
 }
 
-/// In its value: "10k DNP", "820pF(N.C.)".
+/// In its value: "10k DNP", "820pF(N.C.)", "NP".
 bool is_called_unfitted(const BomRecord& record) {
   // Of a switch, N.C. says that it is normally closed.
-  static const RE2 amount(
-      R"((?i)^\d[\d.,]*\s?(?:[pnuµmkgr]\d*(?:[fhΩ]|ohms?)?|[fhΩ]|ohms?)(?:[\s(,;/_-]|[\s(,;/_-].*[\s(,;/_-])N\.?C\.?\)?$)");
-  static const RE2 whole(R"((?i)N\.?C\.?|N/C)");
+  static const RE2 whole(R"((?i)N[./]?[CP]\.?)");
   const std::string value(trim(record.value()));
-  return says_unfitted(value) || RE2::PartialMatch(value, amount) ||
+  return says_unfitted(value) ||
          (RE2::FullMatch(value, whole) && is_one_of(designator_prefix(record.designator), {"C", "L", "R"}));
+}
+
+/// NF may also be a capacitor's unit, without its amount.
+bool may_be_called_unfitted(std::string_view value) {
+  static const RE2 unclear(R"((?i)N[./]?[FP]\.?|-+)");
+  return RE2::FullMatch(trim(value), unclear);
 }
 
 void read_marks(BomRecord& record) {
@@ -246,10 +243,10 @@ void read_noted_bill(BomRecord& record) {
 /// Whether an attribute says in words of its own that the part stays out, such as ASSEMBLE no or DNP "on lite".
 bool seems_to_leave_out(const Attributes::value_type& attribute) {
   static const RE2 subject(
-      R"((?i)(?:^|[^A-Z])(?:DN[FIMPS]|(?:NO)?BOM|CPL|POS)(?:$|[^A-Z])|POPULAT|FITTED|MOUNT(?:ED)?$|STUFF|INSTALL|ASSEMBL|PLACED?$|)"
+      R"((?i)^N\.?C\.?$|(?:^|[^A-Z])(?:DN[FIMPS]|(?:NO)?BOM|CPL|POS)(?:$|[^A-Z])|POPULAT|FITTED|MOUNT(?:ED)?$|STUFF|INSTALL|ASSEMBL|PLACED?$|)"
       R"(SOLDER(?:ED)?$)");
   static const RE2 denied(
-      R"((?i)(?:^|[^A-Z])(?:DN[FIMPS]|DON'?T|NOT?|NON|EXCLUDED?|OMIT|SKIP|HAND|MANUAL)(?:$|[^A-Z])|^(?:NO|UN))");
+      R"((?i)^N\.?C\.?$|(?:^|[^A-Z])(?:DN[FIMPS]|DON'?T|NOT?|NON|EXCLUDED?|OMIT|SKIP|HAND|MANUAL)(?:$|[^A-Z])|^(?:NO|UN))");
   const auto& [name, text] = attribute;
   if (is_link(text) || trim(text).empty()) return false;
   if (const auto said = yes_or_no(std::string(trim(text))))
@@ -342,7 +339,9 @@ bool BomRecord::shares_land_with(const BomRecord& other) const {
 
 Attributes BomRecord::unclear_marks() const {
   Attributes unclear;
-  if (placed()) std::ranges::copy_if(params, std::back_inserter(unclear), seems_to_leave_out);
+  if (!placed()) return unclear;
+  std::ranges::copy_if(params, std::back_inserter(unclear), seems_to_leave_out);
+  if (may_be_called_unfitted(value())) unclear.emplace_back("VALUE", value());
   return unclear;
 }
 

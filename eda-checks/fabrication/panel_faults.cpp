@@ -45,12 +45,21 @@ constexpr FaultKind kOwnTracks{
     "The panel has other tracks, vias or pours than its board, perhaps in one copy alone, of {}", kCorrectHint};
 constexpr double kSamePlace = 0.05;  // mm
 
+/// Whether it leads from one copy to another, or nowhere, along an axis: 0 for x. What is copied may be a panel.
+bool joins_copies(double way, int axis, const Json& panel) {
+  const double pitch = panel["pitchMm"][axis].as_double();
+  const Json& copied = panel["copied"];
+  if (copied.is_null()) return std::abs(pitch > 0 ? std::remainder(way, pitch) : way) < kSamePlace;
+  const std::int64_t last = panel[axis == 0 ? "cols" : "rows"].as_int() - 1;
+  for (std::int64_t copy = -last; copy <= last; ++copy)
+    if (joins_copies(way - static_cast<double>(copy) * pitch, axis, copied)) return true;
+  return false;
+}
+
 /// Whether two places on the panel are one on its board.
 bool is_one_place(const Json& a, const Json& b, const Json& panel) {
-  return std::ranges::all_of(std::array{0, 1}, [&](int axis) {
-    const double way = a[axis].as_double() - b[axis].as_double(), pitch = panel["pitchMm"][axis].as_double();
-    return std::abs(pitch > 0 ? std::remainder(way, pitch) : way) < kSamePlace;
-  });
+  return std::ranges::all_of(
+      std::array{0, 1}, [&](int axis) { return joins_copies(a[axis].as_double() - b[axis].as_double(), axis, panel); });
 }
 
 /// A part, or a piece of copper.
@@ -92,8 +101,6 @@ Pieces copper_of(const Json& board, const Json& originals) {
   return copper;
 }
 
-std::int64_t copies_on(const Json& mark) { return mark["rows"].as_int() * mark["cols"].as_int(); }
-
 /// The parts, or nets, that aren't as on the board.
 struct Differences {
   std::vector<std::string> in_some;  // copies, or something is missing: what was corrected on the panel
@@ -102,14 +109,11 @@ struct Differences {
 
 Differences compare_copies(const Pieces& panel, const Pieces& board, const Json& mark) {
   const std::int64_t copies = copies_on(mark);
-  const auto pair = [&](const char* key) { return std::array{mark[key][0].as_double(), mark[key][1].as_double()}; };
-  const auto shift = pair("firstShift"), pitch = pair("pitchMm");
+  const std::array shift{mark["firstShift"][0].as_double(), mark["firstShift"][1].as_double()};
   const auto is_copy = [&](const Piece& one, const Piece& original) {
     if (one.what != original.what || one.places.size() != original.places.size()) return false;
-    for (std::size_t i = 0; i < one.places.size(); ++i) {
-      const double way = one.places[i] - original.places[i] - shift[i % 2];
-      if (!(std::abs(std::remainder(way, pitch[i % 2])) < kSamePlace)) return false;
-    }
+    for (std::size_t i = 0; i < one.places.size(); ++i)
+      if (!joins_copies(one.places[i] - original.places[i] - shift[i % 2], static_cast<int>(i % 2), mark)) return false;
     return true;
   };
   Differences found;
@@ -130,6 +134,11 @@ Differences compare_copies(const Pieces& panel, const Pieces& board, const Json&
 }
 
 }  // namespace
+
+std::int64_t copies_on(const Json& panel) {
+  const Json& copied = panel["copied"];
+  return panel["rows"].as_int() * panel["cols"].as_int() * (copied.is_null() ? 1 : copies_on(copied));
+}
 
 Json on_first_copy(Json found, const Json& panel) {
   const Json &at = found["at"], &shift = panel["firstShift"];

@@ -1,9 +1,14 @@
 // What a panel's order has to know of it, from what the panel's own file notes (designs/panel.cpp).
 #pragma once
 
+#include <cstdint>
+
 #include "core/base/json.h"
 
 namespace eda {
+
+/// How many copies of its board a panel has, by what it notes. In a panel of panels those are in all of them.
+std::int64_t copies_on(const Json& panel);
 
 /// As board_faults.h has them: a broken rule of the fab is an error, and its advice a warning. None for a null `panel`.
 Json::Array panel_faults(const Json& panel);

@@ -263,6 +263,21 @@ TEST_F(PanelOfADesign, HasItsBillAlsoOnceItsBoardIsClosed) {
   EXPECT_TRUE(contains(all, "22k,\"R1,R1_2,") && !contains(all, "C11702") && !contains(all, "C1,")) << all;
 }
 
+TEST_F(PanelOfADesign, OfPanelsGoesByTheFirstBoard) {
+  panel = run_on_panel("panelize", R"({"cols": 1, "rows": 2, "separation": "tabs"})");
+  const Json as_made = run_on_panel("jlcpcb_order", R"({"lcscMissing": []})");
+  EXPECT_TRUE(as_made["ready"].is_true()) << as_made["issues"];
+  EXPECT_FALSE(contains(json_text(as_made["notes"]), "otherwise than its board")) << as_made["notes"];
+
+  run("sheet_params", R"({"designators": ["R1"], "params": {"DNP": "yes"}})");
+  run("move_parts", R"({"parts": [{"ref": "J1", "x": 6}]})");
+  const Json ordered = run_on_panel("jlcpcb_order");
+  const std::string placed = read_file(ordered["folder"].as_text() + "/cpl-jlcpcb.csv").text;
+  EXPECT_EQ(split(placed, "\nC1").size() - 1, 6u) << placed;
+  EXPECT_FALSE(contains(placed, "R1")) << placed;
+  EXPECT_TRUE(contains(json_text(ordered["issues"]), "amp was changed after this panel was made")) << ordered;
+}
+
 TEST_F(PanelOfADesign, HasNotThePartsOfWhatItsBoardWasSavedAs) {
   const auto done = [&](std::string_view verb, std::string_view args) {
     const Json answer = program.run(verb, *parse_json(args));

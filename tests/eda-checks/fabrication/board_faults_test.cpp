@@ -36,6 +36,8 @@ TEST(connection_faults, TellABoardWithoutNets) {
       "{'ref': 'R1', 'net': ''}]}";
   EXPECT_EQ(told(connection_faults(json(fill(kPads, {"A", "B"})))), "error: No net joins any two pads");
   EXPECT_EQ(told(connection_faults(json(fill(kPads, {"A", "A"})))), "");
+  EXPECT_EQ(told(connection_faults(json("{'pads': [{'ref': '', 'net': ''}]}"))),
+            "warning: Nothing is to be soldered on this board: no part has pads");
 }
 
 TEST(feature_faults, AreSaidOnceForAllCopiesOfAPanel) {

@@ -180,6 +180,13 @@ TEST(bom, KnowsWhichPartsAreFitted) {
       {"R1", "10k Do Not Populate", "", false},
       {"R1", "do not place", "", false},
       {"R1", "unpopulated", "", false},
+      {"R1", "no stuff", "", false},
+      {"R1", "10kDNP", "", false},
+      {"C1", "4.7uF 16V [DNP]", "", false},
+      {"R1", "NP", "", false},
+      {"R1", "10k", "'NOPOP': '1'", false},
+      {"C1", "1uF NP0", "", true},
+      {"U1", "OPT3001DNP", "", true},  // the letters of its package
       {"R1", "NC7SZ04", "", true},
       {"R1", "2N.C5", "", true},
   };
@@ -197,6 +204,9 @@ TEST(bom, TellsWhatMayMeanThatAPartIsNotFitted) {
       {"'DNP': 'on lite'", true},
       {"'Hand soldered': 'yes'", true},
       {"'CONFIG': 'DNP'", true},
+      {"'NC': '1'", true},
+      {"'VALUE': 'NF'", true},
+      {"'VALUE': '-'", true},
       {"'DNP': 'no', 'Populate': 'yes', 'BOM': 'yes'", false},
       {"'EXCLUDE_FROM_SIM': 'yes', 'ROHS': 'no', 'POPULARITY': '0', 'PLACEMENT': 'top'", false},
       {"'ASSEMBLE': 'no', 'DNP': 'yes'", false},  // it is left out already
@@ -345,7 +355,8 @@ TEST(bom, FollowsTheAssemblyVariant) {
 TEST(bom, WritesOrderFiles) {
   const Json answer =
       bom(part("R1", "A", ", 'value': '10k, 1%', 'description': '0.1\\u0022 part'") +
-              part("R2", "A", ", 'value': '10k, 1%'") + part("R3", "none") + "{'designator': 'J1', 'value': 'X'}",
+              part("R2", "A", ", 'value': '10k, 1%'") + part("R3", "none") +
+              "{'designator': 'J1', 'value': 'X'}, {'designator': 'TP1', 'value': 'PAD'}",
           "{'boards': 10}",
           ", 'board': {'components': [{'ref': 'R2', 'x': 12.7, 'y': -3, 'rotation': -90, 'side': 'bottom'},"
           "{'ref': 'R1', 'rotation': 372.34567}, {'ref': 'J1', 'rotation': -360}, {'ref': 'R3'}]}");
