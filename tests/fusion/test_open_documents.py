@@ -333,9 +333,12 @@ class Callers(OpenDocumentsTest):
         ("agent opens Boards/psu, he opens Boards/amp, he shows Boards/psu, agent reads amp", None, *PSU),
         ("he opens Boards/psu, agent opens Boards/amp, he shows Boards/psu", None, *ASKED),
         ("he opens Boards/psu, agent opens Boards/amp, agent closes amp", None, "Boards/psu", "Boards/psu"),
-        ("he opens Boards/psu, agent opens Boards/amp, agent misses psu", None, "Boards/amp", "Boards/amp"),
+        ("he opens Boards/psu, agent opens Boards/amp, agent keeps psu", None, "Boards/amp", "Boards/amp"),
         ("he opens Boards/psu, agent edits Boards/amp, he closes Boards/amp", None, *ASKED),
         ("agent edits Boards/amp, agent restarts Fusion, he opens Boards/psu", None, *ASKED),
+        ("agent opens Boards/amp, agent misses amp", "amp", *[AMBIGUOUS] * 2),
+        ("agent opens Boards/amp, agent misses amp, agent edits Boards/amp", "amp", *OWN),
+        ("agent misses amp, he opens Boards/amp", "amp", *OWN),
         ("he opens Boards/psu, agent finds amp", None, *ASKED),
         ("he opens Boards/psu, agent finds amp, agent edits psu", None, *PSU),
         ("he opens Boards/psu, agent finds amp, agent edits psu, agent opens Boards/amp, agent closes amp", None, *PSU),
@@ -464,6 +467,10 @@ class Callers(OpenDocumentsTest):
         self.ask("save_to_cloud", documentName=self.called(name), **place)
 
     def agent_misses(self, design):
+        """A file that isn't there."""
+        self.refused("open_board", filePath=f"{self.home}/gone/{design}.brd")
+
+    def agent_keeps(self, design):
         """A save that is refused."""
         self.refused("save_to_cloud", documentName=design, nextVersionOf="urn:none")
 

@@ -12,6 +12,7 @@ are sent to it, which bring this file along. The add-in keeps it beyond Fusion's
 import ast
 import contextlib
 import dataclasses
+import os
 
 from .clock import now
 from .design_documents import design_of, is_electronics, place_of
@@ -118,9 +119,17 @@ def note_coming(run_id, has_ended):
         _keep(_Note(_hour(), _noted.caller, None, "", "", DESIGN, [run_id], None, None, is_coming=True))
 
 
-def note_missing(asked):
-    """The caller wanted a design opened, and that failed: without a name he means none of the others."""
+def note_missing(app, asked, is_open=False):
+    """The caller wanted a design opened, by its name or path, and that failed: he means none of the others.
+
+    Nor a namesake that is open by now, unless `is_open` tells that this is the one.
+    """
     _keep(_Note(_hour(), _noted.caller, None, asked, "", DESIGN, [], None, None, is_missing=True))
+    file = asked.replace("\\", "/").rpartition("/")
+    name = os.path.splitext(file[2])[0] if file[1] else asked
+    if not is_open and any(loosely(plain_name(tab)) == loosely(name) for tab in open_tabs(app)):
+        _forget(lambda earlier: earlier.word == name)
+        _keep(_Note(_hour(), _noted.caller, name, name, name, DESIGN, [], None, None))
 
 
 def first_word(documents):

@@ -84,7 +84,7 @@ def answer(command, app, args, caller=""):
             reply = outcome(command, app, args)
             if command in OPENS:
                 note_shown(app, reply, called_as=args.get("calledAs"))
-                note_failed(command, reply, args)
+                note_failed(app, command, reply, args)
             elif command in SHOWS and not comes_back(args):
                 note_shown(app, reply, is_named=any(map(args.get, NAMES)))
         goes_on = isinstance(reply, AnswerFirst)
@@ -176,10 +176,10 @@ def note_shown(app, reply, is_named=True, called_as=None):
         callers_work.note_work(app, document, called_as)
 
 
-def note_failed(command, reply, args):
+def note_failed(app, command, reply, args):
     if command in opening.COMMANDS.values() and isinstance(reply, dict) and not reply["success"]:
         names = map(args.get, ("calledAs", "fileName", "name", "documentName", "filePath", "fileId", "urn"))
-        callers_work.note_missing(str(next(filter(None, names), "")))
+        callers_work.note_missing(app, str(next(filter(None, names), "")), is_open="documentId" in reply)
 
 
 @telling_ignored

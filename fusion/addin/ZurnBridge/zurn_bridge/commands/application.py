@@ -122,7 +122,7 @@ def note_opened(app, args):
 
 def note_opening(app, args):
     if missing := arguments.text(args, "missing", default=None):
-        note_missing(missing)
+        note_missing(app, missing)
     else:
         note_coming(arguments.text(args, "runId"), args.get("hasEnded") is True)
     return success()
