@@ -70,9 +70,8 @@ LocalDesign open_file(HandlerContext& context, const StagedPath& file, int polls
 /// Closes what was opened from the file before. What somebody has changed stays.
 LocalDesign in_place_of_earlier(HandlerContext& context, const StagedPath& file, LocalDesign design) {
   if (design.id.is_null()) return design;
-  const Json args = Json::object({{"documentId", design.id},
-                                  {"file", file.own},
-                                  {"calledAs", path_text(std::filesystem::path(file.own).stem())}});
+  const Json args = Json::object(
+      {{"documentId", design.id}, {"file", file.own}, {"calledAs", path_text(std::filesystem::path(file.own).stem())}});
   const Json answer = when_free(context, [&] { return context.addin("replace_earlier", args); });
   if (answer["errorCode"] == Json("another_document")) {
     design.id = Json();

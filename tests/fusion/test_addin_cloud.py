@@ -232,10 +232,25 @@ class Cloud(CommandsTest):
                 self.ask("open_board", filePath=str(file))
                 taken = self.refused("save_to_cloud")
                 self.assertEqual(taken["candidates"][0]["folder"], "Boards")
+                self.assertNotIn("lacks", taken["error"])
                 saved = self.ask("save_to_cloud", nextVersionOf=taken["nextVersionOf"])
                 self.assertEqual((saved["folder"], saved["versionNumber"]), ("Boards", number + 2))
                 self.ask("close_document", name="amp")
                 open_documents._known.cloud_files.clear()
+
+    def test_a_corrected_file_covers_no_newer_version_untold(self):
+        file = self.home / "amp.brd"
+        file.write_text(BOARD_FILE)
+        self.ask("open_board", filePath=str(file))
+        self.ask("save_to_cloud")
+        self.session.active.cloud_file.add_version(BOARD_FILE.encode(), "a colleague's")
+        self.ask("close_document")
+        file.write_text(BOARD_FILE.replace("22k", "47k"))
+        self.ask("open_board", filePath=str(file))
+        taken = self.refused("save_to_cloud")
+        self.assertIn("version 2 has changes that this one lacks", taken["error"])
+        saved = self.run_command("save_to_cloud", nextVersionOf=taken["nextVersionOf"])
+        self.assertIn("version 2 had come after it", saved["warnings"][0])
 
     def test_files_in_the_cloud_that_share_a_name_are_asked_for(self):
         """Nothing is opened, and no design becomes another one's next version."""

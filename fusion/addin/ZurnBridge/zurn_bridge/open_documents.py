@@ -42,11 +42,15 @@ KINDS = {
 }
 
 
+COVERED = (
+    "{} was no longer the newest: version {} had come after it, and what was saved lacks what that changed."
+)
+
 _known = kept_in_fusion(
     "open_documents",
     identities=[],  # (document, id); Fusion's objects can be compared, but not hashed
     files={},  # by id: (path, state) of the file from which the program opened the document
-    cloud_files={},  # by path: the id of a file in the cloud that belongs to the same design
+    cloud_files={},  # by path: (id, version) of the file in the cloud that held the same
 )
 
 
@@ -117,20 +121,18 @@ def newer_version(document):
     file = file_of(document)
     if file is None:
         return None
+    return file.latestVersionNumber if file.latestVersionNumber > _open_version(document, file) else None
+
+
+def _open_version(document, file):
     shown = re.search(r" v(\d+)$", document.name)  # Fusion may tell the file's version late after a save
-    version = max(file.versionNumber, int(shown[1]) if shown else 0)
-    return file.latestVersionNumber if file.latestVersionNumber > version else None
+    return max(file.versionNumber, int(shown[1]) if shown else 0)
 
 
 def covered_by_saving(document):
     """For whoever saves it: that this covers a newer version of its file; else None."""
     version = newer_version(document)
-    if not version:
-        return None
-    return (
-        f"{plain_name(document)} was no longer the newest: version {version} had come after it, and what was saved "
-        "lacks what that changed."
-    )
+    return version and COVERED.format(plain_name(document), version)
 
 
 def kept_from_covering(document):
@@ -159,17 +161,24 @@ def note_file(document, path, state):
 
 
 def note_cloud_file(path, document):
-    """The design on the disk and that of the document in the cloud are one."""
+    """What is on the disk there and the document's file in the cloud are one."""
     with contextlib.suppress(RuntimeError):  # a new file has no id until it is uploaded
         if path and (file := file_of(document)):
-            _known.cloud_files[full_path(path)] = file.id
+            _known.cloud_files[full_path(path)] = file.id, _open_version(document, file)
 
 
 def cloud_file_before(app, document):
-    """Of a design from the disk: its file in the cloud, where it was saved before or comes from. None without one."""
-    file_id = _known.cloud_files.get(opened_from(document))
+    """Of a drawing from the disk: its file in the cloud, where it was saved before or comes from. None without one."""
+    file_id, _ = _known.cloud_files.get(opened_from(document), (None, None))
     with contextlib.suppress(RuntimeError):  # it may be gone
         return file_id and app.data.findFileById(file_id)
+
+
+def version_since(app, document):
+    """Of that file: its newest version, where that came after what was on the disk; else None."""
+    file = None if document.isSaved else cloud_file_before(app, document)
+    _, version = _known.cloud_files.get(opened_from(document), (None, None))
+    return file.latestVersionNumber if file and file.latestVersionNumber > version else None
 
 
 def opened_from(document):

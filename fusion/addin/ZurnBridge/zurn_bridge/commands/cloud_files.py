@@ -34,6 +34,7 @@ from ..meant_by_name import told_apart
 from ..meant_without_name import refuse_if_another_is_meant
 from ..open_documents import (
     BOARD,
+    COVERED,
     ELECTRONICS,
     LIBRARIES,
     cloud_file_before,
@@ -48,6 +49,7 @@ from ..open_documents import (
     plain_name,
     product_type,
     refuse_to_cover_newer,
+    version_since,
 )
 from ..replies import CommandFailed, Refused, success
 from .earlier_copies import replace_versions
@@ -134,6 +136,7 @@ def save_to_cloud(app, args):
         for one in (document, *([] if has_more else older)):
             refuse_to_cover_newer(one)
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
+    warnings += filter(None, [covered_from_disk(app, one, name, folder) for one in design])
     with given_up_by_caller(app, design):
         save_design(document, [one for one in design if one not in older], name, folder, description)
     covered.update({identity(one): kept_from_covering(one) for one in older if one.isModified})
@@ -141,7 +144,9 @@ def save_to_cloud(app, args):
 
     saved = {**cloud_places.told(folder), **new, **saved_file(document)}
     for one in design:
-        note_cloud_file(opened_from(one), document)
+        if path := opened_from(one):
+            saved_file(one)  # is there by now
+            note_cloud_file(path, one)
     note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")), is_changed=True)
     names = {"documentName": plain_name(document), "documentId": identity(document)}
     warnings += filter(None, covered.values())
@@ -184,7 +189,7 @@ def place_to_save(app, args, document, old_file):
             return file.name, folder, new
     else:
         folder, new = cloud_places.make_folder(app, *asked_place(args), file and file.parentProject)
-    refuse_to_join(document, folder, name)
+    refuse_to_join(app, document, folder, name)
     return name, folder, new
 
 
@@ -272,7 +277,7 @@ def joined_kinds(document):
     return cloud.ELECTRONICS_DESIGNS if kind in ELECTRONICS else ("flbr",) if kind in LIBRARIES else ()
 
 
-def refuse_to_join(document, folder, name):
+def refuse_to_join(app, document, folder, name):
     """Files of one name and folder are one design: these would become another's next versions, or its other half.
 
     A library would lie beside its namesake, and nobody could tell which is the newer one.
@@ -280,14 +285,24 @@ def refuse_to_join(document, folder, name):
     there = [file for file in folder.dataFiles if file.name.casefold() == name.casefold()]
     there = [file for file in there if file.fileExtension in joined_kinds(document)]
     if there:
+        since = version_since(app, document)
+        lacks = f" Its version {since} has changes that this one lacks." if since else ""
         raise CommandFailed(
-            f"{cloud_places.whole_path(folder)} has a file named '{name}' already. Nothing was saved.",
+            f"{cloud_places.whole_path(folder)} has a file named '{name}' already. Nothing was saved.{lacks}",
             "name_taken",
             "If this is its next version, post the same again with this nextVersionOf. Else pass another name or "
             "folderPath.",
             nextVersionOf=there[0].id,
             candidates=[cloud.place_row(file) for file in there],
         )
+
+
+def covered_from_disk(app, document, name, folder):
+    """As covered_by_saving(), for what has no file yet."""
+    version, file = version_since(app, document), cloud_file_before(app, document)
+    if version and (file.name, file.parentFolder.id) == (name, folder.id):
+        return COVERED.format(plain_name(document), version)
+    return None
 
 
 def is_file(document, name, folder):
