@@ -57,6 +57,9 @@ void note_silence(HandlerContext& context, double asked_at) {
   if (!state.silent_since && state.answered_at < asked_at) state.silent_since = asked_at;
 }
 
+/// Somebody may stop the add-in and run it again.
+constexpr double kClosedForGood = 60;
+
 constexpr std::string_view kRequestFailed = "Add-in request failed: ";
 constexpr std::string_view kNotJson = "non-JSON answer";
 
@@ -195,6 +198,7 @@ void addin_answered_in_this_fusion(HandlerContext& context, const Json& status) 
     const std::lock_guard lock(state.mutex);
     state.answered_at = now;
     state.silent_since.reset();
+    state.closed_since.reset();
     if (pids.empty()) return;
     if (state.answered_in == pids && now - state.noted_at < 60) return;
     state.answered_in = pids;
@@ -227,10 +231,13 @@ std::optional<Json> addin_alive_evidence(HandlerContext& context, const std::vec
       evidence.set("addinLastAnsweredAt", (*answered)["at"]);
   }
   const std::string& address = context.addresses().addin;
-  if (port_answers(std::atoi(address.substr(address.rfind(':') + 1).c_str()), 0.5)) evidence.set("addinPortOpen", true);
+  const bool is_open = port_answers(std::atoi(address.substr(address.rfind(':') + 1).c_str()), 0.5);
+  if (is_open) evidence.set("addinPortOpen", true);
   AddinState& state = *context.program().addin;
   {
     const std::lock_guard lock(state.mutex);
+    state.closed_since = is_open ? std::nullopt : std::optional(state.closed_since.value_or(now_secs()));
+    if (state.closed_since && now_secs() - *state.closed_since >= kClosedForGood) return std::nullopt;
     if (!state.in_flight.empty()) evidence.set("addinRequestsInFlight", state.in_flight.size());
   }
   // Requests alone prove nothing: they may be waiting for an add-in that never loaded.

@@ -42,7 +42,8 @@ Fate fate_of_command(HandlerContext& context, const Json& answer);
 /// status tells which one it is.
 void addin_answered_in_this_fusion(HandlerContext& context, const Json& status = {});
 /// Why the add-in counts as loaded in these Fusion processes although it is silent:
-/// its last answer, its open port, requests in flight. Nothing when there is no evidence.
+/// its last answer, its open port, requests in flight. Nothing when there is no evidence, or when nobody has listened
+/// on its port for a while: that stays open however busy Fusion is.
 std::optional<Json> addin_alive_evidence(HandlerContext& context, const std::vector<std::uint32_t>& fusion_pids);
 
 struct ListedDocuments {
@@ -72,6 +73,7 @@ struct AddinState {
   std::uint64_t next_id = 1;
   double answered_at = 0;                  // the last answer of any kind
   std::optional<double> silent_since;      // when the first question was asked that has stayed open since then
+  std::optional<double> closed_since;      // when its port was first found closed, and not open since then
   std::vector<std::uint32_t> answered_in;  // Fusion's processes at the last answer that was noted
   double noted_at = 0;
   ListedDocuments documents;

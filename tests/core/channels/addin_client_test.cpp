@@ -4,10 +4,13 @@
 
 #include <gtest/gtest.h>
 
+#include <utility>
+
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/busy.h"
 #include "core/system/clock.h"
+#include "core/system/sockets.h"
 #include "tests/support/eventually.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
@@ -114,4 +117,21 @@ TEST(addin_client, HasEvidenceOfLifeOnlyFromTheFusionThatRuns) {
   EXPECT_TRUE(evidence->contains("addinLastAnsweredAt"));
   fusion.control("kill_fusion");
   EXPECT_FALSE(addin_alive_evidence(context, {context.fusion_pids()[0] + 1}));
+}
+
+TEST(addin_client, KnowsThatAnAddinHasGoneWhenItsPortStaysClosed) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  addin_post(context, "get_app_state", kNoArgs, 30);
+  std::string& address = program.program()->addresses.addin;
+  const std::string open = std::exchange(address, "http://127.0.0.1:" + std::to_string(free_port()));
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_TRUE(addin_alive_evidence(context, context.fusion_pids())) << "it may have been stopped for a moment";
+    sleep_secs(61);
+    EXPECT_FALSE(addin_alive_evidence(context, context.fusion_pids()));
+    const std::string closed = std::exchange(address, open);
+    EXPECT_TRUE(addin_alive_evidence(context, context.fusion_pids())) << "it runs again";
+    address = closed;
+  }
 }
