@@ -13,6 +13,10 @@ namespace {
 constexpr const char* kNotice =
     "Fusion ended with unsaved changes. What it kept of them ({} file(s)) now lies in {}. To have Fusion offer it "
     "again, close Fusion, move the files back to {}, and start Fusion yourself.";
+constexpr const char* kNoticeTitle = "Fusion's unsaved work was kept";
+constexpr const char* kCopiesNotice =
+    "A program has ended Fusion while there were unsaved changes in {}. Copies with these changes lie in {}: open them "
+    "from there.";
 constexpr const char* kMovedHint =
     "UNSAVED WORK WAS RESCUED (rescuedWork): Fusion had ended with unsaved changes, and what it kept of them was moved "
     "to rescuedWork[].folder, where Fusion no longer offers it. TELL THE USER where it is; moved back to `from` while "
@@ -37,7 +41,14 @@ void note_rescued_work(HandlerContext& context, const RecoveryRelocation& reloca
   ledger_append(context.settings_dir(), "rescued_work_moved", entry);
   const std::string text = fill(
       kNotice, {std::to_string(relocation.moved), moved["dest"].as_text(), join(text_items(moved["sources"]), " or ")});
-  handle_notify_owner(Json::object({{"title", "Fusion's unsaved work was kept"}, {"body", text}}), context);
+  tell_user(context, kNoticeTitle, text);
+}
+
+void tell_user_of_copies(HandlerContext& context, double since) {
+  for (const Json& entry : ledger_since(rescued_work_folder(context.host()), since, kLedgerBytes))
+    if (!entry.contains("from"))
+      tell_user(context, kNoticeTitle,
+                fill(kCopiesNotice, {join(text_items(entry["documents"]), ", "), entry["folder"].as_text()}));
 }
 
 void tell_of_rescued_work(const HandlerContext& context, double since, Json& reply) {

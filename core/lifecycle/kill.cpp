@@ -7,6 +7,7 @@
 #include "core/context.h"
 #include "core/desktop/bridge_docs.h"
 #include "core/desktop/dialog_closing.h"
+#include "core/desktop/rescued_work.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/clean_close.h"
@@ -51,6 +52,7 @@ Json leave_copies(HandlerContext& context) {
 }  // namespace
 
 Json kill_fusion(HandlerContext& context, const FusionProcesses& processes, bool skip_clean_close) {
+  const double began_at = now_secs();
   std::vector<std::string> closed;
   if (!skip_clean_close) closed = close_documents_cleanly(context);
   if (!closed.empty()) sleep_secs(0.5);
@@ -67,6 +69,7 @@ Json kill_fusion(HandlerContext& context, const FusionProcesses& processes, bool
     return plain_failure("Some Fusion processes survived force-kill.",
                          {{"_hint", kSurvivedHint}, {"survivingPids", survivors}});
   refresh_bridge_docs(context);
+  tell_user_of_copies(context, began_at);
   Json reply = Json::object(
       {{"success", true},
        {"output", fill("Fusion 360 force-killed ({} process group{}); {} document(s) closed cleanly first.",

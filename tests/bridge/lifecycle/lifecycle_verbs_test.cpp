@@ -329,6 +329,8 @@ TEST(fusion_kill, CancelsTheDialogInWhichTheUserIsAndCopiesHisWork) {
     EXPECT_TRUE(ended["success"].is_true()) << verb << ended;
     EXPECT_EQ(fusion.dialog_answers(), "save_changes: Cancel\n");
     EXPECT_EQ(ended["rescuedWork"][0]["documents"], Json::array({"preamp"})) << ended;
+    const std::string notices = json_text(fusion.control("state")["notices"]);
+    EXPECT_TRUE(contains(notices, ended["rescuedWork"][0]["folder"].as_text())) << "the user learns it: " << notices;
   }
   EXPECT_FALSE(runs(program));
   const Json nothing = program.run("fusion_kill");
