@@ -26,6 +26,8 @@ constexpr const char* kAddinFilesMissing =
 constexpr const char* kOverrun =
     "{} - this is longer than this machine has ever taken; restarting Fusion, since the add-in only loads at launch";
 
+constexpr const char* kRestartFailed = "THE LAST RESTART OF FUSION FAILED (lastRestartResult): {} {}";
+
 constexpr double kStaleLaunch = 900;
 constexpr int kMostRestarts = 4;
 
@@ -194,6 +196,15 @@ void report_start_failure(const ReadinessFacts& facts, Json& reply) {
   reply.set("_hint", text_member(*facts.addin_start_failed, "_hint") + " " + text_member(reply, "_hint"));
 }
 
+/// One in the background has no answer of its own.
+void report_restart(const ReadinessFacts& facts, Json& reply) {
+  const Json& result = facts.prefs["lastRestartResult"];
+  if (!result["success"].is_false() || facts.now - result["at"].as_double() > kStaleLaunch) return;
+  reply.set("lastRestartResult", result);
+  const std::string why = text_member(result, "error", text_member(result, "errorCode"));
+  reply.set("_hint", fill(kRestartFailed, {why, text_member(reply, "_hint")}));
+}
+
 void report_missing_addin(const ReadinessFacts& facts, Json& reply) {
   if (!facts.addin_files_missing) return;
   reply.set("addinFilesMissing", *facts.addin_files_missing);
@@ -252,6 +263,7 @@ ReadinessReply readiness_reply(const ReadinessFacts& facts) {
   reply.set("lastSignedInAt", launch.get("lastSignedInAt"));
   report_update(facts, reply);
   report_start_failure(facts, reply);
+  report_restart(facts, reply);
   report_missing_addin(facts, reply);
   return result;
 }
