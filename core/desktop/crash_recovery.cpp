@@ -64,6 +64,27 @@ bool changed_since(const fs::path& path, fs::file_time_type time) {
   return std::any_of(inside.begin(), inside.end(), [&](const fs::path& entry) { return changed_since(entry, time); });
 }
 
+/// Its own date is that up to which recovery files had been changed when they were last moved: none older was left.
+fs::path moved_until(const HandlerContext& context) { return context.settings_dir() / "recovery-files-moved"; }
+
+void note_all_moved(const HandlerContext& context, fs::file_time_type until) {
+  std::error_code error;
+  if (write_file(moved_until(context), "").empty()) fs::last_write_time(moved_until(context), until, error);
+}
+
+/// Whether somebody has moved it back since, so that Fusion offers it: a file that is moved keeps its date.
+bool was_brought_back(const HandlerContext& context, const fs::path& entry) {
+  const std::optional<fs::file_time_type> until = changed_at(moved_until(context));
+  return until && !changed_since(entry, *until);
+}
+
+bool anything_was_brought_back(HandlerContext& context) {
+  return std::ranges::any_of(recovery_folders(context.host()), [&](const fs::path& folder) {
+    return std::ranges::any_of(entries(folder),
+                               [&](const fs::path& entry) { return was_brought_back(context, entry); });
+  });
+}
+
 bool move_entry(const fs::path& from, const fs::path& to) {
   std::error_code error = rename_entry(from, to);
   if (!error) return true;
@@ -80,8 +101,7 @@ struct RecoveryPrompt {
 };
 
 /// In the order in which they are answered.
-std::vector<RecoveryPrompt> find_recovery_prompts(HandlerContext& context) {
-  const std::vector<Json> windows = list_fusion_windows(context, WindowSearch::desktop).windows;
+std::vector<RecoveryPrompt> recovery_prompts_in(const std::vector<Json>& windows) {
   std::vector<RecoveryPrompt> prompts;
   if (const auto question = find_visible_window_by_title(windows, kQuestionTitle))
     prompts.push_back({{*question}, "No"});
@@ -90,12 +110,31 @@ std::vector<RecoveryPrompt> find_recovery_prompts(HandlerContext& context) {
   return prompts;
 }
 
-/// The files that it offers stay where they are, too.
+std::vector<RecoveryPrompt> find_recovery_prompts(HandlerContext& context) {
+  return recovery_prompts_in(list_fusion_windows(context, WindowSearch::desktop).windows);
+}
+
+std::vector<std::int64_t> windows_of(const std::vector<RecoveryPrompt>& prompts) {
+  std::vector<std::int64_t> windows;
+  for (const RecoveryPrompt& prompt : prompts)
+    windows.insert(windows.end(), prompt.windows.begin(), prompt.windows.end());
+  return windows;
+}
+
+/// The files that they offer stay where they are, too.
+bool are_users(HandlerContext& context, const std::vector<RecoveryPrompt>& prompts) {
+  return std::ranges::any_of(windows_of(prompts), [&](std::int64_t hwnd) { return is_users_dialog(context, hwnd); });
+}
+
 bool user_reads_prompt(HandlerContext& context) {
-  if (!kelo_client_from_env()) return false;
-  return std::ranges::any_of(find_recovery_prompts(context), [&](const RecoveryPrompt& prompt) {
-    return std::ranges::any_of(prompt.windows, [&](std::int64_t hwnd) { return is_users_dialog(context, hwnd); });
-  });
+  return kelo_client_from_env() && are_users(context, find_recovery_prompts(context));
+}
+
+/// Until Fusion has offered it, and nobody has taken notice for long.
+bool leaves_what_was_brought_back(HandlerContext& context) {
+  if (!anything_was_brought_back(context)) return false;
+  const std::vector<RecoveryPrompt> prompts = find_recovery_prompts(context);
+  return prompts.empty() || are_users(context, prompts);
 }
 
 void answer_prompt(HandlerContext& context, const RecoveryPrompt& prompt) {
@@ -112,7 +151,7 @@ bool answer_prompts(HandlerContext& context, double deadline) {
   // One prompt may follow another, so only two looks without any count as the end.
   for (int quiet_looks = 0; quiet_looks < 2 && now_secs() < deadline; sleep_secs(0.5)) {
     const std::vector<RecoveryPrompt> prompts = find_recovery_prompts(context);
-    if (prompts.empty() && !answered) return false;
+    if ((prompts.empty() && !answered) || are_users(context, prompts)) return answered;
     if (prompts.empty()) {
       ++quiet_looks;
     } else {
@@ -140,17 +179,20 @@ RecoveryRelocation handle_relocate_recovery(HandlerContext& context) {
   relocation.sources = recovery_folders(host);
   if (relocation.sources.empty()) return relocation;
   const std::optional<fs::file_time_type> running_since = host.fusion_started_at();
+  const fs::file_time_type until = running_since.value_or(fs::file_time_type::clock::now());
+  const bool leaves_users = leaves_what_was_brought_back(context);
   const fs::path folder = make_relocation_folder(host);
   for (const fs::path& source : relocation.sources) {
     for (const fs::path& entry : entries(source)) {
       if (running_since && changed_since(entry, *running_since)) continue;
+      if (leaves_users && was_brought_back(context, entry)) continue;
       if (move_entry(entry, free_target(folder, entry.filename(), relocation.moved)))
         ++relocation.moved;
       else
         ++relocation.left;
     }
-    remove_entry(source);  // only when it is empty
   }
+  if (relocation.moved > 0 && relocation.left == 0) note_all_moved(context, until);
   if (relocation.moved > 0)
     relocation.dest = folder;
   else
@@ -170,11 +212,29 @@ bool has_recovery_file(OsHost& host, std::string_view document_name) {
 
 std::vector<std::int64_t> recovery_prompts_to_keep(HandlerContext& context) {
   const std::vector<RecoveryPrompt> prompts = find_recovery_prompts(context);
-  std::vector<std::int64_t> kept;
   // One that the user reads isn't touched by anybody, and neither are its files.
-  if (prompts.empty() || user_reads_prompt(context) || handle_relocate_recovery(context).left == 0) return kept;
-  for (const RecoveryPrompt& prompt : prompts) kept.insert(kept.end(), prompt.windows.begin(), prompt.windows.end());
-  return kept;
+  const bool stay = !prompts.empty() && (are_users(context, prompts) || handle_relocate_recovery(context).left > 0);
+  return stay ? windows_of(prompts) : std::vector<std::int64_t>();
+}
+
+std::vector<std::int64_t> prompts_for_user(HandlerContext& context, const std::vector<Json>& fusion_windows) {
+  const std::vector<RecoveryPrompt> prompts = recovery_prompts_in(fusion_windows);
+  return !prompts.empty() && anything_was_brought_back(context) ? windows_of(prompts) : std::vector<std::int64_t>();
+}
+
+bool user_may_bring_work_back(HandlerContext& context, double fusion_ran_at) {
+  std::vector<Json> crashes = ledger_since(rescued_work_folder(context.host()), now_secs() - kRescuedWorkToldFor);
+  std::erase_if(crashes, [](const Json& rescue) { return !rescue.contains("from"); });
+  if (crashes.empty() || crashes.back()["epoch"].as_double() > fusion_ran_at)
+    return false;  // this end was a crash, too
+  bool brought_back = false;
+  for (const fs::path& folder : recovery_folders(context.host()))
+    for (const fs::path& entry : entries(folder)) {
+      if (!was_brought_back(context, entry)) return false;  // so was this one, and nobody has moved its files yet
+      brought_back = true;
+    }
+  return brought_back ||
+         std::ranges::any_of(crashes, [](const Json& rescue) { return !entries(rescue["folder"].as_text()).empty(); });
 }
 
 std::vector<std::int64_t> untitled_fusion_popups(const std::vector<Json>& fusion_windows) {

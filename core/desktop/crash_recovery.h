@@ -25,7 +25,8 @@ struct RecoveryRelocation {
 };
 
 /// Moves the recovery files out of Fusion's reach, and tells of it (see rescued_work.h).
-/// Those that the running Fusion has written stay: they are its user's safety net.
+/// Those that the running Fusion has written stay: they are its user's safety net. So do those that somebody has moved
+/// back, for Fusion to offer them to him, until its prompt has been left alone for long.
 RecoveryRelocation handle_relocate_recovery(HandlerContext& context);
 
 /// Whether the running Fusion has written a recovery file of that document.
@@ -34,6 +35,13 @@ bool has_recovery_file(OsHost& host, std::string_view document_name);
 /// For whoever closes dialogs by other rules: moves the files when a recovery prompt is open. The prompts that
 /// must stay open, since a file couldn't be moved and would be gone with its prompt.
 std::vector<std::int64_t> recovery_prompts_to_keep(HandlerContext& context);
+
+/// Those of these windows that offer what the user has moved back for that.
+std::vector<std::int64_t> prompts_for_user(HandlerContext& context, const std::vector<Json>& fusion_windows);
+
+/// Whether a Fusion that ran until then may be closed for that: the notice about the work that a crash left asks the
+/// user to close it, move the files back, and start it.
+bool user_may_bring_work_back(HandlerContext& context, double fusion_ran_at);
 
 struct RecoveryDismissal {
   bool dismissed = false;  // a prompt was answered, and went

@@ -6,6 +6,7 @@
 #include "core/channels/addin_client.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
+#include "core/desktop/crash_recovery.h"
 #include "core/desktop/desktop_state.h"
 #include "core/desktop/windows.h"
 #include "core/system/clock.h"
@@ -84,6 +85,7 @@ void note_dialogs(HandlerContext& context, const WindowList& windows) {
 
   DesktopState& state = *context.program().desktop;
   const Look look = look_at_user(context);
+  const std::vector<std::int64_t> awaited = prompts_for_user(context, windows.windows);
   std::unique_lock lock(state.mutex);
   const auto is_new = [&](std::int64_t hwnd) { return !state.open_dialogs.contains(hwnd); };
   Json main_thread;
@@ -98,9 +100,11 @@ void note_dialogs(HandlerContext& context, const WindowList& windows) {
   // Fusion raises some by itself, while he types in another program. His own he may have left for one.
   const bool may_be_his = look.user_in_fusion || state.user_was_in_fusion;
   if (std::ranges::any_of(handles, is_new)) state.dialog_announced_until = 0;
-  for (const std::int64_t hwnd : handles)
-    state.open_dialogs.try_emplace(hwnd,
-                                   DesktopState::OpenDialog{look.at, may_be_his ? look.last_input_at : 0, by_program});
+  for (const std::int64_t hwnd : handles) {
+    const bool is_awaited = std::ranges::count(awaited, hwnd) > 0;
+    const double touched_at = is_awaited ? look.at : may_be_his ? look.last_input_at : 0;
+    state.open_dialogs.try_emplace(hwnd, DesktopState::OpenDialog{look.at, touched_at, by_program && !is_awaited});
+  }
   state.dialogs_noted_at = look.at;
   state.user_was_in_fusion = look.user_in_fusion;
 }
@@ -127,6 +131,11 @@ std::string_view owner_name(DialogOwner owner) {
 
 bool is_users_dialog(HandlerContext& context, std::int64_t hwnd) {
   return dialog_owner(context, hwnd) == DialogOwner::user;
+}
+
+bool user_is_at(HandlerContext& context, std::int64_t hwnd) {
+  const std::optional<UserAtDesk> user = context.host().user_presence();
+  return user && user->window == hwnd && user->idle_seconds < kLeftoverAfter;
 }
 
 bool is_users_own_dialog(HandlerContext& context, std::int64_t hwnd) {

@@ -18,6 +18,9 @@ DialogOwner dialog_owner(HandlerContext& context, std::int64_t hwnd);
 /// "program", "user" or "nobody", as answers name them.
 std::string_view owner_name(DialogOwner owner);
 bool is_users_dialog(HandlerContext& context, std::int64_t hwnd);
+/// Whether he is in this very window, which may be another program's: Fusion's error report, in which he writes what he
+/// did when it crashed.
+bool user_is_at(HandlerContext& context, std::int64_t hwnd);
 /// Whether he has opened it himself: the program goes on with its own, whoever has lent a hand there.
 bool is_users_own_dialog(HandlerContext& context, std::int64_t hwnd);
 /// Whether this program raised it at that time or later, whoever is at it by now.

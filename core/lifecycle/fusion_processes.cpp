@@ -7,6 +7,7 @@
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
+#include "core/lifecycle/state.h"
 #include "core/system/clock.h"
 #include "os-win/os_host.h"
 
@@ -82,6 +83,7 @@ int end_processes(HandlerContext& context, const FusionProcesses& processes) {
   }
   for (const std::uint32_t pid : still_running(context, processes)) ended += context.host().end_tree(pid) ? 1 : 0;
   sleep_secs(1);
+  context.program().lifecycle->ended_fusion_at = now_secs();
   context.forget_fusion_pids();
   return ended;
 }

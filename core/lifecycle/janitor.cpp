@@ -32,7 +32,6 @@ constexpr double kSweepEvery = 20;
 constexpr double kUpdateEvery = 300;
 constexpr double kBadgeStaysFor = 300;
 constexpr int kDocumentSeconds = 60;
-constexpr double kLeftAlone = 600;
 
 void size_main_window(HandlerContext& context, const FusionWindows& fusion) {
   // A minimised window has only the size of its icon.
@@ -91,12 +90,6 @@ void decline_create_prompts(HandlerContext& context) {
                   {matched_on.is_text() ? matched_on.as_text() : "title"}));
     ledger_append(context.settings_dir(), "create_confirm_declined", Json::object({{"matchedOn", matched_on}}));
   }
-}
-
-/// They may be writing what they did when Fusion crashed.
-bool user_is_at(HandlerContext& context, std::int64_t hwnd) {
-  const auto user = context.host().user_presence();
-  return user && user->window == hwnd && user->idle_seconds < kLeftAlone;
 }
 
 /// Whether a crash is reported is the user's decision, so the report is only closed.

@@ -15,6 +15,7 @@
 #include "core/context.h"
 #include "core/desktop/assertions.h"
 #include "core/desktop/blocking_dialogs.h"
+#include "core/desktop/crash_recovery.h"
 #include "core/desktop/dialog_closing.h"
 #include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
@@ -40,6 +41,8 @@ constexpr double kBetweenAutomaticRestarts = 240;
 constexpr double kAnswerSeconds = 15;  // for telling that Fusion is still starting
 constexpr double kLongestStart = 3600;
 constexpr double kLongCommand = 10;
+/// For closing Fusion, moving a few files, and starting it again.
+constexpr double kUserMovesFiles = 300;
 
 constexpr const char* kNotInstalledHint =
     "Fusion 360 isn't installed. Do NOT tell the user to install it themselves - OFFER to install it FOR them and do "
@@ -47,6 +50,11 @@ constexpr const char* kNotInstalledHint =
 constexpr const char* kNotRunningHint =
     "Call fusion_start to start Fusion 360, then wait for the add-in to become ready (fusion_start blocks until "
     "ready). Then retry this command.";
+constexpr const char* kUserClosedError =
+    "The user has closed Fusion, and may be moving back what it kept of his crashed work. '{}' was not run.";
+constexpr const char* kUserClosedHint =
+    "WAIT, and retry in a minute: he starts Fusion himself, and it offers him his work then. If he doesn't within 5 "
+    "minutes, this verb starts it. fusion_start does so at once: only when he says so.";
 constexpr const char* kStartLog = "{} needs Fusion; it is closed - launching it (page issue #64)";
 constexpr const char* kStartError =
     "Fusion was closed so the bridge tried to open it for you, and the launch did not come up: {}";
@@ -119,6 +127,13 @@ bool is_coming_up(HandlerContext& context) {
   return false;
 }
 
+/// A Fusion that came up now would take no notice of the files that he moves back.
+bool user_needs_it_closed(HandlerContext& context) {
+  const double ran_at = addin_answered_at(context);
+  return now_secs() - ran_at < kUserMovesFiles && ran_at > context.program().lifecycle->ended_fusion_at &&
+         user_may_bring_work_back(context, ran_at);
+}
+
 Refusal start_for(HandlerContext& context, const std::string& command) {
   // Several commands may find Fusion closed at once; one of them starts it.
   const std::chrono::duration<double> patience(
@@ -144,6 +159,8 @@ Refusal open_closed_fusion(HandlerContext& context, const std::string& command, 
   if (Refusal refusal = refuse_while_restarting(context)) return refusal;
   if (is_coming_up(context)) return std::nullopt;
   if (args["noAutoStart"].is_true()) return not_running();
+  if (user_needs_it_closed(context))
+    return failure("fusion_not_running", fill(kUserClosedError, {command}), kUserClosedHint);
   return start_for(context, command);
 }
 

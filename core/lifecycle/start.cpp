@@ -247,7 +247,8 @@ Json ended_while_starting() {
 void close_safe_dialogs(HandlerContext& context) {
   const std::vector<std::string> safe = dialog_rule_sets("AUTO_DISMISS");
   for (const ClassifiedWindow& window : list_dialogs(context, WindowSearch::desktop))
-    if (window.hwnd && std::find(safe.begin(), safe.end(), window.category) != safe.end())
+    if (window.hwnd && std::find(safe.begin(), safe.end(), window.category) != safe.end() &&
+        !is_users_dialog(context, *window.hwnd) && !user_is_at(context, *window.hwnd))
       request_close(context, *window.hwnd, 10);
 }
 

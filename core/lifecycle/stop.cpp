@@ -22,6 +22,7 @@
 #include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/clean_close.h"
 #include "core/lifecycle/fusion_processes.h"
+#include "core/lifecycle/state.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
 
@@ -281,6 +282,7 @@ Stop stuck(HandlerContext& context, const Closing& windows, bool no_work) {
 Stop stopped(HandlerContext& context, const Closing& windows, const std::vector<std::string>& documents,
              const FusionProcesses& processes) {
   wait_for_end(context, processes, 5);
+  context.program().lifecycle->ended_fusion_at = now_secs();
   context.forget_fusion_pids();
   bridge_docs_follow(context.settings_dir(), {});
   const std::string count = std::to_string(windows.closed.size());

@@ -67,6 +67,28 @@ TEST(addin_gates, OpenAClosedFusion) {
   expect_others_untouched(desktop);
 }
 
+TEST(addin_gates, LetTheUserBringBackWhatACrashLeft) {
+  const Simulator fusion;
+  const StartedProgram program(fusion);
+  EXPECT_TRUE(program.ask()["success"].is_true());
+  fusion.control("crash_fusion", Json::object({{"unsaved", Json::array({"amp"})}}));
+  EXPECT_TRUE(program.ask()["success"].is_true()) << "after a crash, it is started";
+  const Json moved = ledger_since(program.settings_dir(), 0, 1 << 20)[0];
+  ASSERT_EQ(moved["action"], Json("rescued_work_moved")) << moved;
+
+  // He does what the notice says.
+  fusion.control("kill_fusion");
+  EXPECT_EQ(program.error_code(), "fusion_not_running");
+  const std::filesystem::path kept = moved["folder"].as_text(), back = moved["from"][0].as_text();
+  std::filesystem::rename(kept / "amp.f3d", back / "amp.f3d");
+  EXPECT_EQ(program.error_code(), "fusion_not_running");
+  fusion.control("start_fusion", Json::object({{"start_seconds", 0}}));
+  sleep_secs(20);
+  EXPECT_EQ(program.error_code(), "blocked_by_dialog") << "it is his";
+  EXPECT_EQ(fusion.dialog_answers(), "crash_report: closed\n");
+  EXPECT_TRUE(std::filesystem::exists(back / "amp.f3d"));
+}
+
 TEST(addin_gates, LeaveAFusionAloneThatIsStartingOrSignedOut) {
   const Simulator desktop(Simulator::Fusion::closed);
   const StartedProgram program(desktop);

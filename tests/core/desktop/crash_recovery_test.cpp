@@ -36,7 +36,21 @@ TEST(handle_relocate_recovery, OverwritesNothing) {
   EXPECT_EQ(moved.moved, 6);
   EXPECT_EQ(moved.sources.size(), 3u);
   EXPECT_EQ(std::distance(fs::directory_iterator(*moved.dest), fs::directory_iterator()), 6);
-  EXPECT_FALSE(fs::exists(recovery_folder("A"))) << "the emptied folder goes too";
+  EXPECT_TRUE(fs::exists(recovery_folder("A"))) << "the notice says to move the files back there";
+}
+
+TEST(handle_relocate_recovery, LeavesWhatTheUserHasMovedBack) {
+  const Simulator fusion(Simulator::Fusion::closed);
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  const fs::path file = recovery_folder("A") / "amp.f3d", later = recovery_folder("A") / "later.f3d";
+  write(file, "of the crash");
+  fs::rename(*handle_relocate_recovery(context).dest / "amp.f3d", file);
+  EXPECT_EQ(handle_relocate_recovery(context).moved, 0);
+  write(later, "of the next crash");
+  fs::last_write_time(later, fs::file_time_type::clock::now() + std::chrono::seconds(2));
+  EXPECT_EQ(handle_relocate_recovery(context).moved, 1);
+  EXPECT_TRUE(fs::exists(file));
 }
 
 TEST(handle_relocate_recovery, LeavesWhatTheRunningFusionWrote) {
@@ -79,6 +93,7 @@ TEST(recovery_prompts, CloseOnlyOnceTheFilesAreSafe) {
     if (!movable) write(rescued, "a file where the folder belongs");
     for (const char* prompt : {"recovery", "recovery_question", "recovery_popup"}) {
       SCOPED_TRACE(fill("{}, {}", {prompt, movable ? "movable" : "not movable"}));
+      fs::remove(program.settings_dir() / "recovery-files-moved");  // else it looks like one that was moved back
       write(file, "last week's");
       fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(24));
       fusion.control("forget");
