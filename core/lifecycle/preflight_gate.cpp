@@ -43,6 +43,8 @@ constexpr double kLongestStart = 3600;
 constexpr double kLongCommand = 10;
 /// For closing Fusion, moving a few files, and starting it again.
 constexpr double kUserMovesFiles = 300;
+/// Whoever moves files uses his mouse.
+constexpr double kUserIsThere = 120;
 
 constexpr const char* kNotInstalledHint =
     "Fusion 360 isn't installed. Do NOT tell the user to install it themselves - OFFER to install it FOR them and do "
@@ -54,7 +56,7 @@ constexpr const char* kUserClosedError =
     "The user has closed Fusion, and may be moving back what it kept of his crashed work. '{}' was not run.";
 constexpr const char* kUserClosedHint =
     "WAIT, and retry in a minute: he starts Fusion himself, and it offers him his work then. If he doesn't within 5 "
-    "minutes, this verb starts it. fusion_start does so at once: only when he says so.";
+    "minutes, or leaves, this verb starts it. fusion_start does so at once: only when he says so.";
 constexpr const char* kStartLog = "{} needs Fusion; it is closed - launching it (page issue #64)";
 constexpr const char* kStartError =
     "Fusion was closed so the bridge tried to open it for you, and the launch did not come up: {}";
@@ -130,8 +132,9 @@ bool is_coming_up(HandlerContext& context) {
 /// A Fusion that came up now would take no notice of the files that he moves back.
 bool user_needs_it_closed(HandlerContext& context) {
   const double ran_at = addin_answered_at(context);
-  return now_secs() - ran_at < kUserMovesFiles && ran_at > context.program().lifecycle->ended_fusion_at &&
-         user_may_bring_work_back(context, ran_at);
+  const double now = now_secs();
+  return now - ran_at < kUserMovesFiles && now - last_input_at(context) < kUserIsThere &&
+         ran_at > context.program().lifecycle->ended_fusion_at && user_may_bring_work_back(context, ran_at);
 }
 
 Refusal start_for(HandlerContext& context, const std::string& command) {

@@ -22,9 +22,9 @@ struct LifecycleState {
   };
 
   std::mutex mutex;
-  double busy_noted_at = 0;        // the last ledger line about a busy add-in, see probes.h
-  Silence silence;                 // see hang.h
-  double restarted_itself_at = 0;  // the last automatic restart for the add-in, see preflight_gate.h
+  double busy_noted_at = 0;                 // the last ledger line about a busy add-in, see probes.h
+  Silence silence;                          // see hang.h
+  double restarted_itself_at = 0;           // the last automatic restart for the add-in, see preflight_gate.h
   std::atomic<double> ended_fusion_at = 0;  // when the program last did; else the user has, or it crashed
   std::map<const HandlerContext*, double> answers_due;  // by request, see core/answer_due.h
   std::optional<Json> user;                             // {"user", "userId"} of the running Fusion, see healing.h

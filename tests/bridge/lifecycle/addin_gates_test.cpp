@@ -77,6 +77,7 @@ TEST(addin_gates, LetTheUserBringBackWhatACrashLeft) {
   ASSERT_EQ(moved["action"], Json("rescued_work_moved")) << moved;
 
   // He does what the notice says.
+  fusion.control("user", Json::object({{"works_on", true}}));
   fusion.control("kill_fusion");
   EXPECT_EQ(program.error_code(), "fusion_not_running");
   const std::filesystem::path kept = moved["folder"].as_text(), back = moved["from"][0].as_text();
