@@ -19,6 +19,7 @@ from sch_reading import sfail
 from sch_sheet import Sheet, all_sheets, sheets_with
 from sch_sheet_reads import PAGE_KEYS
 
+_PARAMS = "params is {name: value}, or name=value pairs separated by ;"
 _COMMENT = "COMMENT is an attribute beside the parts' values, which stay on the bill: VALUE changes them."
 _COMMENT_AS_VALUE = "COMMENT is the value here, as in JLCPCB's bills, which have it beside LCSC numbers."
 
@@ -63,25 +64,38 @@ def parameters(given, expected):
     return {name.strip().upper(): text_of(value) for name, value in given.items()}
 
 
+def params_of_part(given, lib=None, parts=()):
+    """The same of a part, with its value as VALUE. JLCPCB's bills have that as COMMENT, beside LCSC numbers.
+
+    Reads have the library's COMMENT and the parts' own among their attributes, which may be posted back as a whole.
+    """
+    wanted = parameters(given, _PARAMS)
+    line = {name: text for name, text in wanted.items() if name == "COMMENT" or source_of(name) == "LCSC"}
+    is_listed = any(
+        line.get("COMMENT") == lib.product_attributes(part).get("COMMENT")
+        or line.items() <= lib.attributes(part).items()
+        for part in parts
+    )
+    if len(line) > 1 and line.get("COMMENT") and "VALUE" not in wanted and not is_listed:
+        wanted["VALUE"] = wanted.pop("COMMENT")
+    return wanted
+
+
 def sheet_params(edit, args):
     designators = args.get("designators")
     if isinstance(designators, str):
         designators = [name.strip() for name in designators.split(",") if name.strip()]
-    wanted = parameters(args.get("params"), "params is {name: value}, or name=value pairs separated by ;")
-    if not designators or not wanted:
-        sfail("bad_args", "designators and params are required")
     lib = edit.before.lib
     designators = list(dict.fromkeys(names_of(designators)))
     names = [name for name in designators if name in lib.parts]
+    given = parameters(args.get("params"), _PARAMS)
+    wanted = params_of_part(given, lib, [lib.parts[name] for name in names])
+    if not designators or not wanted:
+        sfail("bad_args", "designators and params are required")
     missing = [name for name in designators if name not in lib.parts]
     if not names:
         sfail("designator_not_found", f"None of {', '.join(missing)} is in the schematic")
-    # Reads have the library's among a part's attributes, which may be posted back as a whole.
-    librarys = {lib.product_attributes(lib.parts[name]).get("COMMENT") for name in names}
-    has_lcsc = any(source_of(name) == "LCSC" for name in wanted)
-    comment_is_value = has_lcsc and "VALUE" not in wanted and wanted.get("COMMENT") not in (None, "", *librarys)
-    if comment_is_value:
-        wanted["VALUE"] = wanted.pop("COMMENT")
+    comment_is_value = "COMMENT" in given.keys() - wanted.keys()
     values = {}  # the parts' own: as attributes they would be on no bill
     if "VALUE" in wanted:
         values = {name: meant_value(lib.parts[name].get("deviceset", ""), wanted["VALUE"]) for name in names}

@@ -89,7 +89,7 @@ def schematic_data(design, args):
     if limit < 0:
         sfail("bad_args", "limit is a number of parts")
     rows = []
-    for name, placed in sorted(_placed_gates(design).items()):
+    for name, placed in sorted(placed_gates(design).items()):
         is_on_sheet = wanted is None or wanted in [sheet for sheet, _ in placed]
         if name in design.lib.parts and is_on_sheet and args.get("designator") in (None, "", name):
             rows.append(_component(design, design.lib.parts[name], placed, args))
@@ -109,7 +109,7 @@ def schematic_data(design, args):
     return answer
 
 
-def _placed_gates(design):
+def placed_gates(design):
     """{part: [(sheet number, instance)]}"""
     placed = {}
     for number, sheet in enumerate(design.sheets, 1):
@@ -136,7 +136,7 @@ def _nets(design):
 def _hidden_supplies(design):
     """(net, pads) of each supply pin whose symbol is on no sheet: it is on the net of its name."""
     lib = design.lib
-    for name, placed in _placed_gates(design).items():
+    for name, placed in placed_gates(design).items():
         part = lib.parts.get(name)
         on_sheets = {instance.get("gate") for _, instance in placed}
         for gate in [] if part is None else set(lib.gates(part)) - on_sheets:
@@ -148,7 +148,7 @@ def _hidden_supplies(design):
 def _component(design, part, placed, args):
     lib = design.lib
     deviceset = lib.deviceset(part)
-    gates = [_gate(sheet, instance) for sheet, instance in placed]
+    gates = [gate_row(sheet, instance) for sheet, instance in placed]
     row = {
         "designator": part.get("name"),
         "libReference": part.get("deviceset"),
@@ -168,9 +168,9 @@ def _component(design, part, placed, args):
     if args.get("pins") is not False:
         row["pins"] = [pin for gate in lib.gates(part) for pin in _gate_pins(lib, part, gate)]
     if args.get("paramNamesOnly"):
-        row["params"] = sorted(lib.attributes(part))
+        row["params"] = sorted(_attributes(lib, part))
     elif args.get("params"):
-        row["params"] = lib.attributes(part)
+        row["params"] = _attributes(lib, part)
         if numbers_buy := bought_as(lib, part):
             row["boughtAs"] = numbers_buy
         if bought := bought_otherwise(lib, part):
@@ -178,7 +178,15 @@ def _component(design, part, placed, args):
     return row
 
 
-def _gate(sheet, instance):
+def _attributes(lib, part):
+    """Without the library's VALUE, where the part has another one: whoever posts them back means the part as it is."""
+    attributes = lib.attributes(part)
+    if attributes.get("VALUE") != lib.label(part):
+        attributes.pop("VALUE", None)
+    return attributes
+
+
+def gate_row(sheet, instance):
     placement = Placement.of(instance)
     return {
         "gate": instance.get("gate"),
@@ -248,9 +256,9 @@ def _product_of_variant(lib, part, variant):
 
 
 def part_parameters(design, args):
-    placed = _placed_gates(design)
+    placed = placed_gates(design)
     parts = design.lib.parts
-    parameters = {name: design.lib.attributes(parts[name]) for name in sorted(placed) if name in parts}
+    parameters = {name: _attributes(design.lib, parts[name]) for name in sorted(placed) if name in parts}
     if args.get("name"):
         wanted = str(args["name"]).upper()
         values = [

@@ -16,7 +16,8 @@ from board_geometry import Placement, bounds
 from editor_commands import at_point, confirmed, quoted
 from sch_arguments import lengths_of, number_of, require, text_of
 from sch_compare import same_cover
-from sch_design_edits import parameters
+from sch_design_edits import parameters, params_of_part
+from sch_design_reads import gate_row, placed_gates
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
 from sch_drawing import outline_points
 from sch_extent import text_corners
@@ -42,7 +43,9 @@ _WIRE_IT = (
 
 def sch_place_part(edit, args):
     require(args, "symbol")
-    lib, wanted, comment = edit.before.lib, str(args.get("designator") or ""), value_said(args)
+    lib, wanted = edit.before.lib, str(args.get("designator") or "")
+    listed, params = _listed_part(edit.before, args), _params(args)
+    comment = _value_meant(lib, listed, args, params)
     placed = lib.parts.get(wanted)
     device = Device(library_source(lib, args), args, comment, placed)
     value = meant_value(device.name, comment)
@@ -62,7 +65,8 @@ def sch_place_part(edit, args):
         value = value or placed.get("value", "")
         has, due = lib.attributes(placed), attributes_after(lib, placed, {"VALUE": value})
     else:
-        has, due = _attributes(device.product, value, args)
+        kept = _params_kept(device.product, value, args, params, lib.attributes(listed) if listed else params)
+        has, due = device.product.attributes | params, device.product.attributes_with(value) | kept
         edit.commands += device.commands_after(name)
         if value:
             edit.commands.append(value_command(name, value))
@@ -90,6 +94,42 @@ def sch_place_part(edit, args):
     if lies_on := Room(edit.now).under(name):
         answer["liesOn"] = lies_on
     return edit.reply(**answer, **_gates_to_place(edit.after, name, device))
+
+
+def _params(args):
+    """{NAME: text}; of a call that names no value by itself, the value as VALUE."""
+    params = args.get("params")
+    if isinstance(params, list):  # of rows, or of mere names
+        params = {row["name"]: row.get("value", "") for row in params if isinstance(row, dict) and row.get("name")}
+    return parameters(params, "params is {name: text}") if _names_value(args) else params_of_part(params)
+
+
+def _names_value(args):
+    return any(args.get(name) is not None for name in ("comment", "value"))
+
+
+def _listed_part(design, args):
+    """The part whose row the call has, while it still stands where that says."""
+    gates = _listed_gates(args)
+    placed = placed_gates(design).items() if gates else []
+    name = next((name for name, found in placed if [gate_row(*one) for one in found] == gates), None)
+    return design.lib.parts.get(name)
+
+
+def _value_meant(lib, listed, args, params):
+    """A listed part has its value in several places. Where one of them was changed, that is meant."""
+    in_params = params.get("VALUE", "")
+    if listed is not None:
+        new_in_params = "" if in_params == lib.label(listed) else in_params
+        if new := value_asked(args, lib, listed) or new_in_params:
+            return new
+    return value_said(args) if _names_value(args) else in_params
+
+
+def value_asked(args, lib, part):
+    """What the part's own row says, perhaps with another product in it, isn't asked for."""
+    own = {"comment": part.get("value") or part.get("deviceset"), "value": lib.label(part)}
+    return value_said({**args, **{name: None for name, text in own.items() if text_of(args.get(name)) == text}})
 
 
 def value_said(args):
@@ -139,22 +179,20 @@ def _placed_as(stood, args):
     return {"rotation": stood.get("rotation"), **rest, "xMm": x, "yMm": y, "sheet": sheet, **turned}
 
 
-def _attributes(product, value, args):
-    """(what the part would have, what it is to have): its product's, and over them the `params` of a listed part.
+def _params_kept(product, value, args, params, listed):
+    """Those that the part gets over its product's attributes.
 
-    Its row tells what the order numbers there buy: they are for no other product.
+    A listed part's row tells what the order numbers there buy, and `listed` which of them are new; else they are for
+    the VALUE beside them. They are for no other product.
     """
-    params = args.get("params")
-    if isinstance(params, list):  # of rows, or of mere names
-        params = {row["name"]: row.get("value", "") for row in params if isinstance(row, dict) and row.get("name")}
-    had = parameters(params, "params is {name: text}")
-    if "VALUE" in had and not value and "VALUE" not in product.attributes:
-        sfail("bad_args", "The part's value is no attribute: pass it as comment")
-    kept, due = had, product.attributes_with(value)
-    bought_as = text_of(args.get("boughtAs"))
-    if numbers_lost(had | {"VALUE": bought_as}, {"VALUE": product.bought_as(value)}, ""):
-        kept = {name: text for name, text in had.items() if not goes_with_part(name)}
-    return product.attributes | had, due | kept
+    attributes = {name: text for name, text in params.items() if name != "VALUE"}
+    if bought_as := text_of(args.get("boughtAs")):
+        lost = numbers_lost(attributes | {"VALUE": bought_as}, {"VALUE": product.bought_as(value)}, "")
+    else:
+        lost = numbers_lost(params, {"VALUE": value}, product.names)
+    if not lost:
+        return attributes
+    return {name: text for name, text in attributes.items() if not goes_with_part(name) or listed.get(name) != text}
 
 
 def _add(edit, name, gate, device, adds_gate):

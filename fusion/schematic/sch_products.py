@@ -404,11 +404,13 @@ def bought_as(lib, part):
 def bought_otherwise(lib, part):
     """What a part's order numbers buy if they are the library's, and the part was called something else since, or "".
 
-    Edits here drop such numbers; Fusion's own leave them behind. Who posted them back has only renamed the part. A
-    quantity says nothing of a type without ratings.
+    Edits here drop such numbers; Fusion's own leave them behind. Who posted them back has only renamed the part, unless
+    that makes a 47k of a 10k. A quantity says nothing of a type without ratings.
     """
     product, numbers, value = _product_of(lib, part), order_numbers(lib.attributes(part)), lib.given_value(part)
-    if not numbers or order_numbers(attributes_of(part)) or product.is_meant_by(value):
+    own, librarys = order_numbers(attributes_of(part)), order_numbers(product.attributes)
+    is_other_quantity = is_quantity(value) and is_quantity(product.bought_value)
+    if not numbers or product.is_meant_by(value) or own and not (is_other_quantity and own.items() & librarys.items()):
         return ""
     says_nothing = is_quantity(value) and not product.rating
     return product.bought_value or ("" if says_nothing else product.full_name)

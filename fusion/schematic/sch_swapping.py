@@ -24,7 +24,7 @@ from sch_order_numbers import (
     says_unfitted,
 )
 from sch_pin_names import fitting
-from sch_placing import new_parts, value_said
+from sch_placing import new_parts, value_asked
 from sch_products import attributes_after, dropped, give, meant_value, product_of
 from sch_reading import sfail
 from sch_rewiring import bring_nets, moved_nets, pins_on_pins
@@ -52,7 +52,9 @@ def sch_swap_part(edit, args):
     lib = edit.before.lib
     source = library_source(lib, args)
     name, part = _part_on_sheet(edit, args.get("designator"))
-    asked = part.get("value", "") if args.get("keepComment") is True else _value_asked(args, lib, part)
+    keep = {name.upper() for name in names_of(args.get("keepParams"))}
+    keeps_value = args.get("keepComment") is True or "VALUE" in keep
+    asked = part.get("value", "") if keeps_value else value_asked(args, lib, part)
     quantity = _quantity_for(source.deviceset(str(args["symbol"])), lib, part)
     device = Device(source, args, asked or quantity, part)
     value = meant_value(device.name, asked) or _value_that_stays(lib, part, device, args)
@@ -69,7 +71,7 @@ def sch_swap_part(edit, args):
     found = _with_nets(found, args.get("nets"))
     if found.without and lib.is_supply(part):
         sfail("not_supported", f"{name} names its net: delete it, and place {device.name} there")
-    has, due, kept = _attributes_due(lib, part, device, value, names_of(args.get("keepParams")))
+    has, due, kept = _attributes_due(lib, part, device, value, keep - {"VALUE"})
     if isinstance(args.get("numbers"), dict):
         due = due | _bought_by({name.upper(): text_of(text) for name, text in args["numbers"].items()})
     answer = {
@@ -110,12 +112,6 @@ def sch_swap_part(edit, args):
     if was_unfitted and asked:
         hint = f"{name} {_FITTED_NOW.format(part.get('value'))} {hint}"
     return edit.reply(**told, _hint=hint)
-
-
-def _value_asked(args, lib, part):
-    """What the part's own row says, with another product in it, isn't asked for."""
-    own = {"comment": part.get("value") or part.get("deviceset"), "value": lib.label(part)}
-    return value_said({**args, **{name: None for name, text in own.items() if text_of(args.get(name)) == text}})
 
 
 def _with_nets(found, nets):
@@ -213,11 +209,11 @@ def _attributes_due(lib, part, device, value, wanted):
     that is this product already keeps all that it has, but for the order numbers of another value.
     """
     before = lib.attributes(part)
-    missing = [name for name in wanted if not before.get(name.upper())]
+    missing = sorted(name for name in wanted if not before.get(name))
     if missing:
         known = ", ".join(sorted(before)) or "none"
         sfail("bad_args", f"{part.get('name')} has no {', '.join(missing)} to keep (its attributes: {known})")
-    kept = {name.upper(): before[name.upper()] for name in wanted}
+    kept = {name: before[name] for name in wanted}
     own, product = attributes_of(part), device.product
     is_same = device.is_of(part) and product.attributes == lib.product_attributes(part)
     if is_same and (product.may_be_called(value) or not device.is_named):

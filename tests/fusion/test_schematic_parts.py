@@ -82,8 +82,7 @@ class Placing(PartsTest):
     def test_a_listed_part_with_something_changed(self):
         row = self.part("R1")
         place = {**row, "symbol": "R", "designator": "R9", "xMm": 76.2, "yMm": 15.24, "rotation": 90, "value": "47k"}
-        self.assertEqual(self.refusal("sch_place_part", **place), "bad_args")  # its comment says 10k
-        self.verb("sch_place_part", **place | {"comment": "47k"})
+        self.verb("sch_place_part", **place)  # its comment still says 10k
         now = self.part("R9")
         self.assertEqual([now[key] for key in ("xMm", "yMm", "rotation", "value")], [76.2, 15.24, 90, "47k"])
         amplifier = {**self.part("U1"), "symbol": "LMV321", "designator": "U9", "yMm": 127, "comment": "TLV9001"}
@@ -112,7 +111,7 @@ class Placing(PartsTest):
             ("bad_args", {"designator": "R1'; DELETE 'R2"}),
             ("bad_args", {"rotation": 45}),
             ("bad_args", {"partId": 2}),
-            ("bad_args", {"params": {"VALUE": "10k"}}),
+            ("bad_args", {"comment": "10k", "value": "22k"}),
             ("off_the_sheet", {"x": 80000}),
             ("library_unreadable", {"library": self.library("broken.lbr", ("</library>", ""))}),
         ]

@@ -510,6 +510,49 @@ class Ordering(ProductsTest):
             self.verb("sheet_params", designators="X0", params=numbers)
             self.assertNotIn("numbersFor", self.part("X0"))
 
+        self.verb("sch_place_part", library="supplies", symbol="10UF", device="-25V", designator="C9", x=9000, y=4000)
+        self.verb("sheet_params", designators="C9", params=self.part("C9")["params"])  # the library's, now its own
+        self.type("SET CONFIRM YES; VALUE C9 '22uF'; SET CONFIRM OFF;")
+        self.assertEqual(self.part("C9")["numbersFor"], "10uF")
+
+    def test_the_value_among_a_new_parts_attributes_is_the_parts(self):
+        cases = [  # how a 10uF one is placed; its value and numbers then
+            ({"params": {"VALUE": "22uF", "LCSC": "C22"}}, "22uF", {"LCSC": "C22"}),
+            ({"params": "value=22uF;LCSC=C22"}, "22uF", {"LCSC": "C22"}),
+            ({"params": {"VALUE": "22uF"}}, "22uF", {}),
+            ({"params": {"COMMENT": "22uF", "LCSC": "C22"}}, "22uF", {"LCSC": "C22"}),
+            ({"params": {"VALUE": "10uF", "TOLERANCE": "5%"}}, "10uF", {"MPN": "C-25", "TOLERANCE": "5%"}),
+            ({"value": "22uF", "params": {"VALUE": "10uF", "MPN": "C-25"}}, "22uF", {}),
+            ({"value": "10uF", "params": {"VALUE": "22uF", "LCSC": "C22"}}, "10uF", {"MPN": "C-25"}),
+        ]
+        for row, (args, value, numbers) in enumerate(cases):
+            with self.subTest(args):
+                part = {"library": "supplies", "symbol": "10UF", "device": "-25V", "designator": f"C{row + 10}"}
+                self.verb("sch_place_part", **part, **args, x=1000 * row, y=4000)
+                self.assertEqual(self.bought_as(part["designator"]), (value, numbers))
+
+    def test_the_listed_attributes_of_a_part_change_nothing_when_they_are_posted_back(self):
+        part = {"library": "supplies", "symbol": "10UF", "device": "-25V", "y": 4000}
+        self.verb("sch_place_part", **part, designator="C8")
+        self.verb("sch_place_part", **part, designator="C9", x=2000)
+        self.verb("sheet_params", designators="C9", params={"VALUE": "22uF", "LCSC": "C22"})
+        self.verb("sheet_params", designators="C9", params={"COMMENT": "by the fan"})
+        for name in "C8", "C9":
+            row = self.part(name)
+            self.verb("sheet_params", designators=name, params={**row["params"], "TOLERANCE": "5%"})
+            self.assertEqual(self.part(name), {**row, "params": {**row["params"], "TOLERANCE": "5%"}})
+
+    def test_a_copy_of_a_listed_part_has_the_value_that_was_changed(self):
+        self.verb("sheet_params", designators="R1", params={"LCSC": "C10", "MPN": ""})
+        row = self.part("R1")
+        new_number = {"params": {**row["params"], "LCSC": "C22"}}
+        cases = [({"value": "22k"}, {}), ({"comment": "22k"}, {}), ({"value": "22k", **new_number}, {"LCSC": "C22"})]
+        cases += [({"params": {**row["params"], "VALUE": "22k"}}, {})]
+        for number, (changed, numbers) in enumerate(cases):
+            with self.subTest(changed):
+                self.verb("sch_place_part", **{**row, "symbol": "R", "designator": f"R{number + 10}", **changed})
+                self.assertEqual(self.bought_as(f"R{number + 10}"), ("22k", numbers))
+
     def test_a_listed_part_that_is_placed_again_as_another_one_has_no_numbers_of_the_old_one(self):
         self.verb("sch_place_part", library="supplies", symbol="REG", device="-5", designator="U9", y=4000)
         self.verb("sheet_params", designators="R1", params={"MPN": "OWN", "MANUFACTURER": "ACME", "DNP": "1"})

@@ -199,6 +199,7 @@ class Regulators(ProductsTest):
             ({"device": "-3.3"}, "3.3V", own, {}),
             ({"device": "-3.3", "keepParams": ["LCSC"]}, "3.3V", {**own, "LCSC": "C1"}, {"LCSC": "C1"}),
             ({"device": "-3.3", "keepComment": True}, "5V", {"DNP": "1"}, {"value": "5V"}),
+            ({"device": "-3.3", "keepParams": ["VALUE"]}, "5V", {"DNP": "1"}, {"value": "5V"}),
             ({"device": "-1.8(SMALL)"}, "1.8V", {"PROD_ID": "IC-18", "DNP": "1"}, {}),
             ({"library": "parts", "symbol": "R"}, "R-0603", {"DNP": "1"}, {}),
         ]
