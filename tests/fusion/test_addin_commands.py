@@ -92,6 +92,7 @@ class Electronics(CommandsTest):
             with self.subTest(command):
                 answer = self.run_command("electron_run", command=command, confirm="yes")
                 self.assertEqual(answer.get("errorCode"), code)
+                self.assertEqual("order numbers" in answer.get("_hint", ""), command.startswith("VALUE"))
         self.assertEqual(self.copy().content.find("parts/part").get("value"), "a; ADD")
         with mock.patch.object(self.app, "executeTextCommand", wraps=self.app.executeTextCommand) as typed:
             self.assertEqual(self.ask("electron_select", names=["R1", "R2"])["selected"], ["R1", "R2"])

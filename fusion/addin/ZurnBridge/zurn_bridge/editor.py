@@ -54,6 +54,11 @@ def changes_design(line):
     return not all(_is_one_of(LOOKS, command) for command in commands_of(line))
 
 
+def makes_other_parts(line):
+    """Whether any of its commands may make a placed part another product."""
+    return any(re.match(r"(VAL|REP|CHA\w*\s+PAC)", command, re.IGNORECASE) for command in commands_of(line))
+
+
 def only_drawing_for(line):
     """The product type of the drawing that the line is for, as one of its commands tells; None where none does."""
     if draws_on_board(line) or any(_is_one_of(ONLY_BOARDS, command) for command in commands_of(line)):

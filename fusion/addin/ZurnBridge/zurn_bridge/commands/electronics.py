@@ -7,7 +7,7 @@
                      openedIds? of the views that Fusion had to open or make
     electron_run     command: one editor command line, confirm? "yes" or "no", expectDocument? that it is meant for;
                      documentId? of one that comes forward and stays there; fromCaller? true: without a name, only
-                     what the caller means is changed (see meant_without_name.py) -> output
+                     what the caller means is changed (see meant_without_name.py) -> output, _hint?
     electron_select  names: parts or nets to point out to the user, expectDocument? to bring forward -> selected
     electron_zoom    fit true; or factor (1.6; above 1 comes closer), steps (14), expectDocument? to bring forward
                      -> frames
@@ -39,6 +39,10 @@ from .application import close_document
 FRAME_SECONDS = 0.03
 EDITORS = (SCHEMATIC, BOARD, *LIBRARIES)
 NOT_RENEWED = "This is the 3D board as it was made last. If the board has changed since, update it in Fusion."
+NUMBERS_STAY = (
+    "Fusion's own command leaves a part the order numbers that it had, which may buy the old one: fusion_sch_edit "
+    "(comment), fusion_sheet_params (VALUE) and fusion_sch_swap_part drop those."
+)
 
 
 def show_schematic(app, args):
@@ -83,7 +87,9 @@ def electron_run(app, args):
         refuse_board_layers_on_sheet(app, line)
         with works_in_front(app, args, editor.changes_design(line)), in_front(app, app.activeDocument):
             try:
-                return success({"output": editor.run(app, line, confirm) or ""})
+                output = editor.run(app, line, confirm) or ""
+                leaves_numbers = product_type(app.activeDocument) == SCHEMATIC and editor.makes_other_parts(line)
+                return success({"output": output}, **({"_hint": NUMBERS_STAY} if leaves_numbers else {}))
             except RuntimeError as error:
                 if not (hint := other_editor(app, app.activeDocument)):
                     raise
