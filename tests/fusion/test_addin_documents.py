@@ -450,6 +450,26 @@ class LocalFiles(CommandsTest):
         self.assertNotEqual(corrected, written)
         self.assertIsNone(open_documents.identified(self.app, written))
 
+    def test_a_corrected_file_has_the_name_of_its_design_in_the_cloud(self):
+        """Also for callers who don't say who they are. The earlier one stays only for changes that are nowhere else."""
+        file = self.home / "amp.brd"
+        for is_exported in (True, False):
+            with self.subTest(is_exported=is_exported):
+                file.write_text(BOARD_FILE)
+                earlier = self.ask("open_board", filePath=str(file))["documentId"]
+                self.ask("save_to_cloud", folderPath=f"{is_exported}")
+                self.ask("electron_run", command="MOVE 'R1' (3 3);", confirm="yes")
+                if is_exported:
+                    self.ask("export_eagle_source", documentName=earlier, outputPath=str(file))
+                file.write_text(BOARD_FILE.replace("10k", "22k"))
+                opens = {"productType": "BoardProductType", "whose": "caller", "file": str(file), "replaces": True}
+                command = f"Document.newDesignFromLocal {file}"
+                corrected = self.ask("execute_text_command", command=command, opens=opens)["openedId"]
+                self.ask("replace_earlier", documentId=corrected, file=str(file))
+                self.assertEqual(open_documents.identified(self.app, earlier) is None, is_exported)
+                self.assertEqual(self.run_command("board_info", expectDocument="amp")["documentId"], corrected)
+                self.ask("close_document", documentId=corrected)
+
     def test_no_empty_half_is_made_where_the_design_has_one_on_the_disk(self):
         (self.home / "amp.brd").write_text(BOARD_FILE)
         (self.home / "amp.sch").write_text(SCHEMATIC_FILE)

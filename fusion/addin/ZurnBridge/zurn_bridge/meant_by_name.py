@@ -9,7 +9,18 @@ import re
 from .callers_work import DESIGN, caller_is_one, documents_of, kind, last_called, note_word
 from .design_documents import design_of, is_electronics
 from .meant_without_name import told_apart, told_closed
-from .open_documents import LIBRARIES, MODEL, PROJECT, file_of, identity, loosely, open_tabs, plain_name, product_type
+from .open_documents import (
+    LIBRARIES,
+    MODEL,
+    PROJECT,
+    file_of,
+    identity,
+    is_put_aside,
+    loosely,
+    open_tabs,
+    plain_name,
+    product_type,
+)
 from .refusals import Refused, several_fit
 from .verb_steps import same_in_all_steps
 
@@ -113,7 +124,8 @@ def _of_one_design(app, name, may_be=lambda document: True, only_libraries=False
 
 def _called(documents, name):
     exactly = [document for document in documents if plain_name(document) == name]
-    return exactly or [document for document in documents if loosely(plain_name(document)) == loosely(name)]
+    found = exactly or [document for document in documents if loosely(plain_name(document)) == loosely(name)]
+    return [document for document in found if not is_put_aside(document)] or found
 
 
 def _without_rivals(app, name, found):

@@ -51,6 +51,7 @@ _known = kept_in_fusion(
     identities=[],  # (document, id); Fusion's objects can be compared, but not hashed
     files={},  # by id: (path, state) of the file from which the program opened the document
     cloud_files={},  # by path: (id, version) of the file in the cloud that held the same
+    put_aside=set(),  # ids of copies that stay open behind a newer document of their name
 )
 
 
@@ -106,6 +107,15 @@ def plain_name(document):
     """
     file = file_of(document)
     return file.name if file else document.name.rstrip("*")
+
+
+def put_aside(document):
+    """It stays open behind a newer document, to which its name belongs from now on."""
+    _known.put_aside.add(identity(document))
+
+
+def is_put_aside(document):
+    return identity(document) in _known.put_aside
 
 
 def loosely(name):

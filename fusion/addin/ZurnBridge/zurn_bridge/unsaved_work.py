@@ -45,8 +45,8 @@ def is_as_opened(document):
 
 
 def has_own_changes(app, document):
-    """Whether it holds what neither its file in the cloud has nor, before it was saved there, that on the disk."""
-    return holds_work(app, document) if document.isSaved else differs_from_file(app, document)
+    """Whether it holds what neither its file in the cloud has nor that on the disk."""
+    return differs_from_file(app, document) and (not document.isSaved or holds_work(app, document))
 
 
 def was_saved_with_changes(app, document):

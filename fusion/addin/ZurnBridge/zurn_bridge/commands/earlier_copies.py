@@ -28,11 +28,13 @@ from ..open_documents import (
     file_state,
     full_path,
     identity,
+    loosely,
     newer_version,
     open_tabs,
     opened_from,
     plain_name,
     product_type,
+    put_aside,
 )
 from ..replies import CommandFailed, success
 
@@ -86,7 +88,7 @@ def replace(app, document, path):
         if gives_way(app, earlier, document):
             warnings += [SAVED_BEFORE.format(saved.name, saved.id)] if saved else []
             continue
-        if earlier.name == document.name:
+        if loosely(plain_name(earlier)) == loosely(plain_name(document)):
             rename(app, list(design_of(app, earlier).values()))
         staying.append({"documentId": identity(earlier), "name": plain_name(earlier)})
     if file := cloud_file_before(app, document):
@@ -138,11 +140,14 @@ def gives_way(app, earlier, document):
 def rename(app, design):
     """Its documents keep one name, by which they find each other."""
     taken = {plain_name(document) for document in open_tabs(app)}
-    name, number = f"{design[0].name} (earlier)", 2
+    called = plain_name(design[0])
+    name, number = f"{called} (earlier)", 2
     while name in taken:
-        name, number = f"{design[0].name} (earlier {number})", number + 1
+        name, number = f"{called} (earlier {number})", number + 1
     for document in design:
-        if not document.isSaved:  # else its name is its file's
+        if document.isSaved:  # its name is its file's
+            put_aside(document)
+        else:
             document.name = name
 
 
