@@ -177,7 +177,7 @@ def in_front(app, is_callers):
 
 def save_changed(app, found, halves):
     """Saves all that has changed in place, or nothing of it; the names of what was saved."""
-    changed = [one for one in found if one.isModified and (unsaved_work.holds_work(app, one) or not one.isSaved)]
+    changed = [one for one in found if unsaved_work.holds_work(app, one)]
     changed += [one for one in halves if not is_view(one) and unsaved_work.holds_work(app, one)]
     for document in changed:
         refuse_to_cover_newer(document)
