@@ -6,6 +6,7 @@
 #include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
+#include "core/busy.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/bridge_docs.h"
@@ -17,6 +18,7 @@
 #include "core/desktop/open_documents.h"
 #include "core/desktop/save_prompts.h"
 #include "core/desktop/windows.h"
+#include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/probes.h"
 #include "core/lifecycle/updates.h"
 #include "core/lifecycle/window_size.h"
@@ -80,6 +82,16 @@ void close_own_documents(HandlerContext& context, JanitorState& state) {
   }
 }
 
+/// Once after the user has gone, Fusion tells what he has left open: should it hang overnight, it may only be ended by
+/// itself if that is known to be saved.
+void look_once_user_is_gone(HandlerContext& context, JanitorState& state) {
+  const double input_at = last_input_at(context);
+  const bool is_seen = input_at < state.looked_after_input_at + 1;
+  if (is_seen || now_secs() - input_at < kSweepEvery || addin_busy_command(context)) return;
+  state.looked_after_input_at = input_at;
+  if (!documents_are_known(context)) (void)list_open_documents(context.addin_call());
+}
+
 /// "Yes" would make an empty artifact in the user's library.
 void decline_create_prompts(HandlerContext& context) {
   for (const ClassifiedWindow& dialog : list_dialogs(context)) {
@@ -137,6 +149,7 @@ void janitor_sweep(HandlerContext& context, JanitorState& state) {
     if (user_is_here) note_work_of_user(fusion, state);
     // Whoever works here may be reading the prompt.
     if (!user_is_here) save_prompt_sentinel(context);
+    look_once_user_is_gone(context, state);
     if (!why_fusion_is_in_use(context)) close_own_documents(context, state);
   } else {
     bridge_docs_follow(context.settings_dir(), {});

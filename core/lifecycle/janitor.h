@@ -15,6 +15,7 @@ struct JanitorState {
   double last_auto_update_at = 0;
   /// The documents in which the user may have worked, as `document_title_key` names them.
   std::set<std::string> used_by_user;
+  double looked_after_input_at = 0;
 };
 
 void janitor_sweep(HandlerContext& context, JanitorState& state);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <memory>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "core/background.h"
@@ -409,7 +411,9 @@ Json restart_for_user(HandlerContext& context) {
 
 void tell_user_what_was_open(HandlerContext& context, const OpenDocuments& open) {
   if (open.names.empty()) return;
-  const std::string text = fill(open.are_saved ? kWereSavedNotice : kWereOpenNotice, {join(open.names, ", ")});
+  const std::set<std::string> designs(open.names.begin(), open.names.end());  // each has several documents
+  const std::string text =
+      fill(open.are_saved ? kWereSavedNotice : kWereOpenNotice, {join({designs.begin(), designs.end()}, ", ")});
   const Json notice = Json::object({{"title", "Fusion has restarted"}, {"body", text}, {"level", "info"}});
   (void)kelo_post("notify_user", notice, context.caller(), 20);
 }

@@ -4,6 +4,7 @@
 
 #include "core/desktop/driving.h"
 #include "core/desktop/windows.h"
+#include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/window_size.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
@@ -44,6 +45,21 @@ TEST(janitor_sweep, LeavesADocumentInWhichTheUserWorked) {
   sleep_secs(301);
   janitor_sweep(context, state);
   EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "shown"}));
+}
+
+TEST(janitor_sweep, LooksWhatTheUserHasLeftOpen) {
+  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  JanitorState state;
+  record_driving_verb(context);  // an agent's
+  const std::int64_t other = fusion.control("open_window", Json::object({{"title", "Mail"}}))["hwnd"].as_int();
+  fusion.control("user", Json::object({{"focus", other}}));
+  janitor_sweep(context, state);
+  EXPECT_FALSE(documents_are_known(context)) << "he may go back to Fusion";
+  sleep_secs(60);
+  janitor_sweep(context, state);
+  EXPECT_TRUE(documents_are_known(context));
 }
 
 TEST(janitor_sweep, ClosesScratchOnlyWhileNobodyChangedIt) {
