@@ -49,6 +49,11 @@ def order_numbers(attributes):
     return {name: value for name, value in attributes.items() if value.strip() and is_order_number(name)}
 
 
+def numbers_by_source(attributes):
+    """The same for attributes that call one shop's number differently."""
+    return {(source_of(name), number.strip().upper()) for name, number in order_numbers(attributes).items()}
+
+
 def goes_with_part(name):
     """Whether another part that takes its place has an attribute of its own there: an order number, or who makes it."""
     return is_order_number(name) or re.fullmatch(MANUFACTURER, _plain(name)) is not None

@@ -16,6 +16,7 @@ from sch_order_numbers import (
     is_other,
     is_quantity,
     numbers_lost,
+    numbers_by_source,
     order_numbers,
     ratings_in,
     same_value,
@@ -408,9 +409,9 @@ def bought_otherwise(lib, part):
     that makes a 47k of a 10k. A quantity says nothing of a type without ratings.
     """
     product, numbers, value = _product_of(lib, part), order_numbers(lib.attributes(part)), lib.given_value(part)
-    own, librarys = order_numbers(attributes_of(part)), order_numbers(product.attributes)
+    own, librarys = map(numbers_by_source, (attributes_of(part), product.attributes))
     is_other_quantity = is_quantity(value) and is_quantity(product.bought_value)
-    if not numbers or product.is_meant_by(value) or own and not (is_other_quantity and own.items() & librarys.items()):
+    if not numbers or product.is_meant_by(value) or own and not (is_other_quantity and own & librarys):
         return ""
     says_nothing = is_quantity(value) and not product.rating
     return product.bought_value or ("" if says_nothing else product.full_name)

@@ -514,6 +514,8 @@ class Ordering(ProductsTest):
         self.verb("sheet_params", designators="C9", params=self.part("C9")["params"])  # the library's, now its own
         self.type("SET CONFIRM YES; VALUE C9 '22uF'; SET CONFIRM OFF;")
         self.assertEqual(self.part("C9")["numbersFor"], "10uF")
+        self.verb("sheet_params", designators="C9", params={"MPN": "", "MFR PN": "C-25"})  # as a bill calls it
+        self.assertEqual(self.part("C9")["numbersFor"], "10uF")
 
     def test_the_value_among_a_new_parts_attributes_is_the_parts(self):
         cases = [  # how a 10uF one is placed; its value and numbers then
