@@ -240,14 +240,18 @@ double room_needed(const PartBox& part, const std::vector<PartBox>& parts, const
   return room;
 }
 
-/// A part may reach over the edge, as plugs and antennas do, but not as far as the next copy.
+/// A part may reach over the edge, as plugs and antennas do, but not as far as the next copy or a rail.
 void find_parts_on_next_copy(const LbrElement& board, const Json& plan, const LbrBox& edge, BuiltPanel& built) {
   if (edge.empty()) return;
   const std::vector<PartBox> parts = part_boxes(board);
+  const bool has_rails = plan["railMm"].as_double() > 0;
   for (const PartBox& part : parts) {
-    double room = 0;
-    if (plan["cols"].as_int() > 1) room = room_needed(part, parts, edge, &LbrPoint::x, &LbrPoint::y);
-    if (plan["rows"].as_int() > 1) room = std::max(room, room_needed(part, parts, edge, &LbrPoint::y, &LbrPoint::x));
+    const auto room_along = [&](std::string_view copies, double LbrPoint::*along, double LbrPoint::*across) {
+      if (plan[copies].as_int() > 1) return room_needed(part, parts, edge, along, across);
+      return has_rails ? room_needed(part, {}, edge, along, across) : 0;
+    };
+    const double room =
+        std::max(room_along("cols", &LbrPoint::x, &LbrPoint::y), room_along("rows", &LbrPoint::y, &LbrPoint::x));
     if (room <= plan["gapMm"].as_double() + kEdgeTolerance) continue;
     built.parts_on_next_copy.push_back(part.name);
     built.gap_needed = std::max(built.gap_needed, std::ceil(room));

@@ -44,8 +44,9 @@ constexpr const char* kBeyondBoard =
     "them within the outline and panelize again";
 
 constexpr std::string_view kOnNextCopy =
-    "these reach over the board's edge and lie on the next copy or on its parts: panelize again with gapMm {} or more, "
-    "and separation none or tabs";
+    "these reach over the board's edge and lie on the next copy, on its parts, on a rail or a V-cut: panelize again "
+    "with "
+    "gapMm {} or more, and separation none or tabs";
 
 Json with_plan(Json reply, const Json& plan) {
   reply.set("plan", plan);

@@ -22,7 +22,10 @@ constexpr FaultKind kOnePlate{
     "uncut_panel", Severity::warning,
     "The panel's {} x {} copies come as one plate: nothing cuts them out. fusion_panelize with separation vscore or "
     "tabs does"};
-constexpr std::string_view kNextCopy = "{} reach onto the next copy, which {} mm between the copies would prevent";
+constexpr FaultKind kNextCopy{
+    "panel", Severity::warning,
+    "{} reach over the edge of their copy, onto the next one and its parts, a rail or a V-cut, where nothing can be "
+    "placed or cut: fusion_panelize with gapMm {} or more, and separation tabs"};
 constexpr std::string_view kBeyondBoard =
     "beyond the board's edge, so perhaps on the neighbouring copies and the rails: {}";
 constexpr FaultKind kOutlineLeftOut{
@@ -173,6 +176,8 @@ Json::Array panel_faults(const Json& panel) {
   Json::Array faults;
   if (panel.is_null()) return faults;
   if (panel["outlineLeftOut"].is_true()) faults.push_back(board_fault(kOutlineLeftOut, {}));
+  if (const std::vector<std::string> parts = text_items(panel["partsOnNextCopy"]); !parts.empty())
+    faults.push_back(board_fault(kNextCopy, {join(parts, ", "), json_text(panel["gapNeeded"])}));
   std::vector<std::string> notes;
   for (const Json& rule : panel["rules"].items()) {
     const std::string name = text_member(rule, "rule"), detail = text_member(rule, "detail");
@@ -182,8 +187,6 @@ Json::Array panel_faults(const Json& panel) {
     else
       notes.push_back(fill("{} ({})", {name, detail}));
   }
-  if (const std::vector<std::string> parts = text_items(panel["partsOnNextCopy"]); !parts.empty())
-    notes.insert(notes.begin(), fill(kNextCopy, {join(parts, ", "), json_text(panel["gapNeeded"])}));
   // Copper beyond the edge is among the next.
   for (const Json& warning : panel["warnings"].items())
     if (warning.is_text()) notes.push_back(warning.as_text());

@@ -152,12 +152,14 @@ TEST(build_panel, TellsPartsThatLieOnTheNextCopy) {
   struct Case {
     const char *name, *x, *rot, *rows, *cols, *gap;
     bool fits;
-    const char* other = "";
+    const char *other = "", *rail = "0";
   };
   const Case cases[] = {
       {"too close", "8", "R0", "1", "2", "2", false},
       {"far enough apart", "8", "R0", "1", "2", "4", true},
       {"nothing beside it", "8", "R0", "2", "1", "2", true},
+      {"a rail beside it", "8", "R0", "2", "1", "2", false, "", "5"},
+      {"far enough from the rail", "8", "R0", "2", "1", "4", true, "", "5"},
       {"turned upwards", "8", "R90", "2", "1", "0", false},
       {"on the bottom, to the left", "8", "MR0", "1", "2", "0", true},
       {"towards one of the next copy", "8", "R0", "1", "2", "4", false,
@@ -167,8 +169,8 @@ TEST(build_panel, TellsPartsThatLieOnTheNextCopy) {
     SCOPED_TRACE(c.name);
     LbrElement document = lbr_parse(fill(board, {c.x, c.rot, c.other}));
     const Json plan = *parse_json(fill(R"({"copyShift": [[0, 0]], "boardsAt": [[0, 0]], "boardMm": [10, 9],
-        "panelMm": [50, 20], "rows": {}, "cols": {}, "gapMm": {}})",
-                                       {c.rows, c.cols, c.gap}));
+        "panelMm": [50, 20], "rows": {}, "cols": {}, "gapMm": {}, "railMm": {}})",
+                                       {c.rows, c.cols, c.gap, c.rail}));
     const BuiltPanel built = build_panel(document, plan);
     EXPECT_EQ(built.parts_on_next_copy.empty(), c.fits);
     EXPECT_EQ(built.gap_needed > plan["gapMm"].as_double(), !c.fits);
