@@ -22,6 +22,10 @@ from sch_sheet_reads import PAGE_KEYS
 _PARAMS = "params is {name: value}, or name=value pairs separated by ;"
 _COMMENT = "COMMENT is an attribute beside the parts' values, which stay on the bill: VALUE changes them."
 _COMMENT_AS_VALUE = "COMMENT is the value here, as in JLCPCB's bills, which have it beside LCSC numbers."
+_OF_VARIANT = (
+    "{} have other values in the assembly variant {}, which is current. Order numbers are for the parts' own values, "
+    "not for those."
+)
 
 # Attributes
 
@@ -115,6 +119,8 @@ def sheet_params(edit, args):
         hints.append(_COMMENT_AS_VALUE)
     elif not values and wanted.get("COMMENT"):
         hints.append(_COMMENT)
+    if any(map(source_of, wanted)) and (others := [name for name in names if _has_other_value(edit.before, name)]):
+        hints.append(_OF_VARIANT.format(", ".join(others), edit.before.variant))
     if hints:
         told["_hint"] = " ".join(hints)
     if edit.dry_run:
@@ -131,6 +137,13 @@ def sheet_params(edit, args):
         for number, parts in by_sheet.items()
     ]
     return edit.reply(updated=names, notFound=missing, sheets=done, **told)
+
+
+def _has_other_value(design, name):
+    """Whether the current assembly variant gives the part another value."""
+    part = design.lib.parts[name]
+    own = [one.get("value") for one in part.findall("variant") if one.get("name") == design.variant]
+    return any(value and value != part.get("value", "") for value in own)
 
 
 def _to_set(has, after, wanted):

@@ -461,6 +461,12 @@ class Design(PartsTest):
         self.type("UNDO;")
         self.assertEqual(self.revision(), start)
 
+    def test_a_number_is_for_the_parts_own_value_whatever_variant_is_current(self):
+        self.open("lite.sch", SCHEMATIC.replace('<variantdef name="lite"', '<variantdef name="lite" current="yes"'))
+        for part, is_told in (("R2", True), ("R3", False)):
+            given = self.verb("sheet_params", expectDocument="lite", designators=part, params={"LCSC": "C33"})
+            self.assertEqual("other values in the assembly variant lite" in given.get("_hint", ""), is_told, given)
+
     def test_assembly_variants(self):
         alternates = [{"designator": "R2", "value": "33k", "technology": None}]
         row = {"name": "lite", "current": False, "notFitted": ["R1"], "alternates": alternates}
