@@ -106,8 +106,9 @@ def sheet_params(edit, args):
     edit.commands = [value_command(name, value) for name, value in values.items()]
     due_of, lost = {}, []  # {designator: {attribute: text}}, and whose order numbers go
     for name in names:
-        asked = wanted | {"VALUE": values[name]} if values else wanted
-        has, after = lib.attributes(lib.parts[name]), attributes_after(lib, lib.parts[name], asked)
+        has = lib.attributes(lib.parts[name])
+        asked = wanted | _emptied(has, wanted) | ({"VALUE": values[name]} if values else {})
+        after = attributes_after(lib, lib.parts[name], asked)
         due_of[name] = _to_set(has, after, wanted)
         edit.commands += [attribute_command(quoted(name), key, text) for key, text in due_of[name].items()]
         not_given_anew = {key: text for key, text in has.items() if key not in wanted}
@@ -137,6 +138,12 @@ def sheet_params(edit, args):
         for number, parts in by_sheet.items()
     ]
     return edit.reply(updated=names, notFound=missing, sheets=done, **told)
+
+
+def _emptied(has, wanted):
+    """A shop's number that is given as nothing, as in a bill's row, goes whatever the part calls it."""
+    sources = {source_of(name) for name, text in wanted.items() if not text.strip()} - {None}
+    return {name: "" for name in has if source_of(name) in sources and name not in wanted}
 
 
 def _has_other_value(design, name):

@@ -441,6 +441,7 @@ class Ordering(ProductsTest):
             ({"Comment": "22k", "LCSC Part #": "C22"}, "22k", {"LCSC PART #": "C22"}),
             ({"Comment": "22k", "JLCPCB Part #（optional）": "C22"}, "22k", {"JLCPCB PART #（OPTIONAL）": "C22"}),
             ({"Comment": "", "LCSC": "C22"}, "10k", {"MPN": "OWN", "LCSC": "C22"}),
+            ({"Comment": "10k", "MFR PN": ""}, "10k", {}),  # a cell that was emptied
         ]
         for given, value, numbers in cases:
             with self.subTest(given):
