@@ -120,14 +120,14 @@ def note_coming(run_id, has_ended):
 
 
 def note_missing(app, asked, is_open=False):
-    """The caller wanted a design opened, by its name or path, and that failed: he means none of the others.
+    """The caller wanted a design opened, by name or path, and that failed: without a name he means none of the others.
 
-    Nor a namesake that is open by now, unless `is_open` tells that this is the one.
+    Nor does he mean a namesake of that file which is open by now, unless `is_open` tells that this is the one.
     """
     _keep(_Note(_hour(), _noted.caller, None, asked, "", DESIGN, [], None, None, is_missing=True))
-    file = asked.replace("\\", "/").rpartition("/")
-    name = os.path.splitext(file[2])[0] if file[1] else asked
-    if not is_open and any(loosely(plain_name(tab)) == loosely(name) for tab in open_tabs(app)):
+    folder, _, file = asked.replace("\\", "/").rpartition("/")
+    name = os.path.splitext(file)[0]
+    if folder and not is_open and any(loosely(plain_name(tab)) == loosely(name) for tab in open_tabs(app)):
         _forget(lambda earlier: earlier.word == name)
         _keep(_Note(_hour(), _noted.caller, name, name, name, DESIGN, [], None, None))
 

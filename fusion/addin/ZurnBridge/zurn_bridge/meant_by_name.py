@@ -111,6 +111,7 @@ def _of_one_design(app, name, may_be=lambda document: True, only_libraries=False
     documents = [document for document in open_tabs(app) if may_be(document)]
     if with_id := [document for document in documents if identity(document) == name]:
         return with_id
+    documents = [document for document in documents if not is_put_aside(document)]
     found = _without_rivals(app, name, _called(documents, name))
     found = _callers_own(app, name, documents, found, only_libraries) or found
     if not found:
@@ -124,8 +125,7 @@ def _of_one_design(app, name, may_be=lambda document: True, only_libraries=False
 
 def _called(documents, name):
     exactly = [document for document in documents if plain_name(document) == name]
-    found = exactly or [document for document in documents if loosely(plain_name(document)) == loosely(name)]
-    return [document for document in found if not is_put_aside(document)] or found
+    return exactly or [document for document in documents if loosely(plain_name(document)) == loosely(name)]
 
 
 def _without_rivals(app, name, found):

@@ -178,7 +178,7 @@ def note_shown(app, reply, is_named=True, called_as=None):
 
 def note_failed(app, command, reply, args):
     if command in opening.COMMANDS.values() and isinstance(reply, dict) and not reply["success"]:
-        names = map(args.get, ("calledAs", "fileName", "name", "documentName", "filePath", "fileId", "urn"))
+        names = map(args.get, ("copyOf", "filePath", "fileName", "name", "documentName", "fileId", "urn"))
         callers_work.note_missing(app, str(next(filter(None, names), "")), is_open="documentId" in reply)
 
 

@@ -88,8 +88,13 @@ def replace(app, document, path):
         if gives_way(app, earlier, document):
             warnings += [SAVED_BEFORE.format(saved.name, saved.id)] if saved else []
             continue
+        design = list(design_of(app, earlier).values())
+        if not unsaved_work.has_own_changes(app, earlier):  # it only stays since Fusion may close the other half with it
+            join(app, [one for one in design if one != earlier], document)
+            rename(app, [earlier])
+            continue
         if loosely(plain_name(earlier)) == loosely(plain_name(document)):
-            rename(app, list(design_of(app, earlier).values()))
+            rename(app, design)
         staying.append({"documentId": identity(earlier), "name": plain_name(earlier)})
     if file := cloud_file_before(app, document):
         replace_versions(app, [document], (file.parentFolder.id, file.name))
