@@ -89,7 +89,7 @@ def replace(app, document, path):
             warnings += [SAVED_BEFORE.format(saved.name, saved.id)] if saved else []
             continue
         design = list(design_of(app, earlier).values())
-        if not unsaved_work.has_own_changes(app, earlier):  # it only stays since Fusion may close the other half with it
+        if not unsaved_work.has_own_changes(app, earlier):  # it stays since Fusion may close the other half with it
             join(app, [one for one in design if one != earlier], document)
             rename(app, [earlier])
             continue
