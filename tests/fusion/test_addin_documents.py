@@ -472,15 +472,20 @@ class LocalFiles(CommandsTest):
                 self.assertEqual(self.refused("board_info", expectDocument="amp")["errorCode"], "document_not_open")
 
     def test_a_corrected_half_gets_the_other_one_with_its_changes(self):
-        for name, text in (("amp.sch", SCHEMATIC_FILE), ("amp.brd", BOARD_FILE)):
-            (self.home / name).write_text(text)
-        self.ask("open_schematic", filePath=str(self.home / "amp.sch"))
-        board = self.ask("open_board", filePath=str(self.home / "amp.brd"))["documentId"]
-        self.ask("electron_run", command="MOVE 'R1' (3 3);", confirm="yes")
-        (self.home / "amp.sch").write_text(SCHEMATIC_FILE.replace("10k", "22k"))
-        corrected = self.ask("open_schematic", filePath=str(self.home / "amp.sch"))["documentId"]
-        self.assertEqual(self.ask("show_2d_board", documentName="amp")["documentId"], board)
-        self.assertEqual(self.ask("show_schematic", documentName="amp")["documentId"], corrected)
+        for is_saved in (False, True):
+            with self.subTest(is_saved=is_saved):
+                sheets, drawing = [str(self.home / f"amp{is_saved}.{ending}") for ending in ("sch", "brd")]
+                (self.home / sheets).write_text(SCHEMATIC_FILE)
+                (self.home / drawing).write_text(BOARD_FILE)
+                self.ask("open_schematic", filePath=sheets)
+                board = self.ask("open_board", filePath=drawing)["documentId"]
+                self.ask("electron_run", command="MOVE 'R1' (3 3);", confirm="yes")
+                if is_saved:
+                    self.ask("save_to_cloud")
+                (self.home / sheets).write_text(SCHEMATIC_FILE.replace("10k", "22k"))
+                corrected = self.ask("open_schematic", filePath=sheets)["documentId"]
+                self.assertEqual(self.ask("show_2d_board", documentName=corrected)["documentId"], board)
+                self.assertEqual(self.ask("show_schematic", documentName=board)["documentId"], corrected)
 
     def test_no_empty_half_is_made_where_the_design_has_one_on_the_disk(self):
         (self.home / "amp.brd").write_text(BOARD_FILE)

@@ -145,8 +145,9 @@ def about_namesakes(app, document, file):
 
 def _is_changed_copy(app, document):
     """Also the design that was saved to the cloud: it is the later version of files that nobody has written since."""
-    if unsaved_work.has_own_changes(app, document):
-        return True
+    has_changes = unsaved_work.has_own_changes(app, document)
+    if has_changes or is_older_than_file(document):
+        return has_changes
     design = [one for one in design_of(app, document).values() if not is_older_than_file(one)]
     return any(unsaved_work.was_saved_with_changes(app, one) for one in design)
 
