@@ -149,9 +149,7 @@ TEST(addin_gates, AnswerInTheTimeThatTheVerbsEntryNames) {
   const double began_at = now_secs();
   EXPECT_TRUE(program.run("fusion_account")["success"].is_false());
   const Json& entry = *program.program()->catalog->find("fusion_account");
-  const double on_its_way = 2;  // a third of a real second: the machine may be busy
-  EXPECT_LE(now_secs() - began_at, entry["timeoutSeconds"].as_double() + on_its_way)
-      << "its command alone may take 180 s";
+  EXPECT_LE(now_secs() - began_at, entry["timeoutSeconds"].as_double()) << "its command alone may take 180 s";
 }
 
 TEST(addin_gates, TellInTimeThatFusionIsStartingForTheVerb) {
