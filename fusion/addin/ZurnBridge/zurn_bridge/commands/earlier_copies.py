@@ -89,7 +89,9 @@ def replace(app, document, path):
             warnings += [SAVED_BEFORE.format(saved.name, saved.id)] if saved else []
             continue
         design = list(design_of(app, earlier).values())
-        if not unsaved_work.has_own_changes(app, earlier):  # it stays since Fusion may close the other half with it
+        has_other_half = unsaved_work.OTHER_HALF.get(product_type(document)) in design_of(app, document)
+        if not (has_other_half or unsaved_work.has_own_changes(app, earlier)):
+            # It stays only since Fusion may close the other half with it, which goes on with the new document.
             join(app, [one for one in design if one != earlier], document)
             rename(app, [earlier])
             continue
