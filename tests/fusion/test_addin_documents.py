@@ -453,11 +453,14 @@ class LocalFiles(CommandsTest):
     def test_a_corrected_file_has_the_name_of_its_design_in_the_cloud(self):
         """Also for callers who don't say who they are. The earlier one stays only for changes that are nowhere else."""
         file = self.home / "amp.brd"
-        for is_exported in (True, False):
-            with self.subTest(is_exported=is_exported):
+        for is_exported, is_from_cloud in ((True, False), (True, True), (False, False)):
+            with self.subTest(is_exported=is_exported, is_from_cloud=is_from_cloud):
                 file.write_text(BOARD_FILE)
                 earlier = self.ask("open_board", filePath=str(file))["documentId"]
-                self.ask("save_to_cloud", folderPath=f"{is_exported}")
+                saved = self.ask("save_to_cloud", folderPath=f"{is_exported} {is_from_cloud}")
+                if is_from_cloud:
+                    self.ask("close_document", documentId=earlier)
+                    earlier = self.ask("open_by_urn", fileId=saved["fileId"])["documentId"]
                 self.ask("electron_run", command="MOVE 'R1' (3 3);", confirm="yes")
                 if is_exported:
                     self.ask("export_eagle_source", documentName=earlier, outputPath=str(file))

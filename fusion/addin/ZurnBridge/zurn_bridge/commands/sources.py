@@ -40,8 +40,10 @@ def export_eagle_source(app, args):
     xml = eagle_copy(app, document)
     written = arguments.write_output(args, xml)
     note_cloud_file(written["path"], document)
-    if opened_from(document) == full_path(written["path"]):  # which is as new as the document now
+    is_own_file = opened_from(document) == full_path(written["path"])
+    if is_own_file:  # which is as new as the document now
         note_own_file(document, written["path"], file_state(written["path"]))
+    if is_own_file or document.isSaved and not opened_from(document):
         with contextlib.suppress(Exception):  # what can't be read counts as work
             unsaved_work.note_as_opened(app, document, is_scratch=False)
             unsaved_work.note_file_content(app, document)
