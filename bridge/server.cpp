@@ -117,7 +117,9 @@ bool comes_from_a_web_page(const httplib::Request& request) {
 
 std::string error_body(int status) {
   switch (status) {
-    case 403: return R"({"error":"requests from web pages are not served"})";
+    case 403:
+      return R"({"error":"requests from web pages are not served; others call this machine by its IP address, )"
+             R"(localhost or its own name"})";
     case 404: return R"({"error":"not found"})";
     case 413:
       return json_text(failure("request_too_large",
@@ -283,9 +285,10 @@ Server::Server(std::shared_ptr<Program> program, std::shared_ptr<const Router> r
 
 Server::~Server() { stop(); }
 
-int Server::bind(const std::string& host, int port) {
+int Server::bind(const std::string& named, int port) {
+  const std::string host = named == "localhost" ? "127.0.0.1" : named;  // which may mean ::1 alone
   port = listeners_->listen_on(host, port);
-  const bool includes_loopback = host == "127.0.0.1" || host == "0.0.0.0" || host == "::" || host == "localhost";
+  const bool includes_loopback = host == "127.0.0.1" || host == "0.0.0.0" || host == "::";
   if (!includes_loopback) listeners_->listen_on("127.0.0.1", port);
   listeners_->program->addresses.own_command = fill("http://127.0.0.1:{}/command", {std::to_string(port)});
   return port;

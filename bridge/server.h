@@ -15,7 +15,7 @@ class Server {
   /// Binds the address and, when it leaves 127.0.0.1 out, that as well: the
   /// program posts to itself there. Port 0 picks a free one. Throws when the
   /// address can't be bound; the port on success.
-  int bind(const std::string& host, int port);
+  int bind(const std::string& named, int port);
   /// Serves until `stop`; every request has a thread of its own.
   void run();
   void stop();

@@ -1,6 +1,7 @@
 #include "lbr/symbol_builder.h"
 
 #include <algorithm>
+#include <cmath>
 #include <ranges>
 #include <string_view>
 #include <vector>
@@ -125,7 +126,7 @@ PinsByPart read_pin_rows(const Json& request) {
     check_pin(pin);
     const auto direction = static_cast<std::size_t>(count_arg(row, "electrical", kPinDirections.size()));
     if (direction < kPinDirections.size()) pin.direction = kPinDirections[direction];
-    if (const auto part = part_of_gate(row["part"].as_text())) {
+    if (const auto part = part_of_gate(row[row["part"].is_null() ? "gate" : "part"].as_text())) {
       parts[*part].push_back(pin);
       return;
     }
@@ -227,7 +228,8 @@ Json create_component(LbrElement& library, const Json& request) {
   for (const PinEntry& pin : std::views::join(std::views::values(parts))) {
     ++count;
     double& side = pin.side == "left" || pin.side == "right" ? height : width;
-    if (pins.is_array()) side = std::max(side, pin.offset / kMmPerMil + 100);
+    // Its pins lie on the 100-mil grid, on which nets are drawn, only if half a side is a multiple of that.
+    if (pins.is_array()) side = std::max(side, std::ceil(std::round(pin.offset / kMmPerMil + 100) / 200) * 200);
   }
   const Body body = {exact_number(request, "bodyWidthMil", width) * kMmPerMil,
                      exact_number(request, "bodyHeightMil", height) * kMmPerMil};

@@ -20,6 +20,8 @@ constexpr const char* kRestarting =
 constexpr const char* kNotRestarting =
     "Fusion is open but its Zurn add-in is not answering - not restarting on my own (pass allowRestart:true with a "
     "reason, or restart yourself); {} unsaved document(s) look like the user's: {}";
+constexpr const char* kRestartRefused =
+    "Fusion is open but its Zurn add-in is not answering, and was not restarted: {}";
 constexpr const char* kUserOwnsRestart =
     "You chose 'I'll handle it' on the restart notice, so nothing was restarted for you. Save and restart Fusion "
     "yourself, then start the import again.";
@@ -66,7 +68,10 @@ bool restart_fusion(ChainRunContext& run, const Json& info) {
 /// Shows the restart notice, and gives a caller who polls what it needs to ask the user itself.
 void ask_user_to_restart(ChainRunContext& run, const std::vector<std::string>& unsaved) {
   run.record.set("stageReason", "addin_not_answering");
-  chain_stage_set(run, fill(kNotRestarting, {std::to_string(unsaved.size()), first_chars(join(unsaved, ", "), 70)}));
+  const Json& refusal = run.record["restartResult"]["error"];
+  chain_stage_set(run, refusal.is_text() ? fill(kRestartRefused, {refusal.as_text()})
+                                         : fill(kNotRestarting, {std::to_string(unsaved.size()),
+                                                                 first_chars(join(unsaved, ", "), 70)}));
   const Json info = restart_info(run, true);
   run.record.set("errorCode", "addin_restart_required");
   for (const char* key : {"userMessage", "documentsKnown", "openDocuments", "unsavedDocuments"})

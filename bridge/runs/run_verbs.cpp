@@ -51,6 +51,7 @@ std::string who_cancels(const Json& args) {
 }
 
 void request_cancel(Json& run, const std::string& by) {
+  if (run["cancelRequested"].is_true()) return;
   const Json& label = run["stageLabel"];
   const std::string doing = label.is_text() ? label.as_text() : text_member(run, "stage");
   run.set("cancelRequested", true);

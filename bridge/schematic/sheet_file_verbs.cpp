@@ -171,8 +171,8 @@ Json board_netlist(const Json& args, HandlerContext& context) {
 }
 
 Json netlist(const Json& args, HandlerContext& context) {
-  const Json& path = args["schPath"];
-  return path.is_text() ? file_netlist(path.as_text(), args) : board_netlist(args, context);
+  const std::string path = text_arg(args, "schPath");
+  return path.empty() ? board_netlist(args, context) : file_netlist(path, args);
 }
 
 /// The answers name the program's version, failures too.

@@ -27,7 +27,7 @@ struct LifecycleState {
   double restarted_itself_at = 0;           // the last automatic restart for the add-in, see preflight_gate.h
   std::atomic<double> ended_fusion_at = 0;  // when the program last did; else the user has, or it crashed
   std::map<const HandlerContext*, double> answers_due;  // by request, see core/answer_due.h
-  std::optional<Json> user;                             // {"user", "userId"} of the running Fusion, see healing.h
+  std::optional<Json> user;                             // {"user", "userId"} of the running Fusion, see healing.cpp
 
   /// Held while Fusion is started, so that requests at the same time don't start
   /// it twice. Whoever decides on a start holds it already when `handle_start` takes it.

@@ -148,22 +148,22 @@ class BoardPrice {
     const Json &surcharge = prices["thickness"], &thickness = numbers["thicknessMm"];
     if (surcharge.is_null() || thickness.is_null()) return;
     standard_thickness_ = surcharge["standardMm"];
-    const double off = std::abs(thickness.as_double() - standard_thickness_.as_double());
-    if (off > kThicknessTolerance) factor_ = std::max(surcharge["factor"].as_double(), 1.0);
+    const double off = std::abs(thickness.as_double() - number_arg(surcharge, "standardMm"));
+    if (off > kThicknessTolerance) factor_ = std::max(number_arg(surcharge, "factor"), 1.0);
   }
 
   double order(std::int64_t quantity) const {
     const Json* promotion = has_promotion() ? fewest_enough(row_["promo"]["prices"], 0, quantity) : nullptr;
     if (promotion) return money((*promotion)[1].as_double() * factor_);
     const double square_metres = width_ * height_ / 1e6;
-    const double amount = row_["perM2"].as_double() * square_metres * static_cast<double>(quantity);
-    return money((amount + row_["setup"].as_double()) * factor_);
+    const double amount = number_arg(row_, "perM2") * square_metres * static_cast<double>(quantity);
+    return money((amount + number_arg(row_, "setup")) * factor_);
   }
 
   void add_assumptions(Json& assumptions) const {
     assumptions.push_back(fill("Board: {} setup plus {} per square metre of boards, from the {}-layer row.",
-                               {plain_number_text(row_["setup"].as_double()),
-                                plain_number_text(row_["perM2"].as_double()), json_text(row_["layers"])}));
+                               {plain_number_text(number_arg(row_, "setup")),
+                                plain_number_text(number_arg(row_, "perM2")), json_text(row_["layers"])}));
     if (has_promotion()) {
       const Json& promo = row_["promo"];
       assumptions.push_back(
@@ -197,7 +197,7 @@ struct Assembly {
   std::size_t extended() const { return parts.kinds.size() - std::min(basic.value_or(0), parts.kinds.size()); }
 
   double order(std::int64_t quantity) const {
-    const auto rate = [&](const char* name) { return rates[name].as_double(); };
+    const auto rate = [&](const char* name) { return number_arg(rates, name); };
     const double per_board = parts.smd_joints * rate("perSmdJoint") + parts.tht_joints * rate("perThtJoint");
     return money((rate("setupPerSide") + rate("stencilPerSide")) * parts.assembled_sides() +
                  per_board * static_cast<double>(quantity) + rate("perExtendedPart") * static_cast<double>(extended()));

@@ -10,6 +10,7 @@ hole without copper takes a peg, or nothing.
 """
 
 import math
+from bisect import bisect_left, bisect_right
 from typing import NamedTuple
 
 from flat_boxes import area, covers, hull, middle_of, moved, seen_from_above, shared_area, size_of
@@ -82,10 +83,20 @@ def fits(faces, pads):
 
 
 def looks_alike(faces, one, other):
-    """Whether nobody would see which of the two ways a model stands."""
-    # The last number tells marks on one diagonal from marks on the other.
-    sides = [zip(*((*low, *high, (low[0] + low[1]) / 2) for low, high in map(way.box, faces))) for way in (one, other)]
-    return all(abs(a - b) <= TOUCHING for pair in zip(*sides) for a, b in zip(*map(sorted, pair)))
+    """Whether nobody would see which of the two ways a model stands: each face lies where another one lay."""
+    ways = [sorted((*low, *high) for low, high in map(way.box, faces)) for way in (one, other)]
+    return _are_among(*ways) and _are_among(*reversed(ways))
+
+
+def _are_among(boxes, others):
+    """Whether each has one of its size and place among the sorted others."""
+    lows = [other[0] for other in others]
+
+    def has_twin(box):
+        near = others[bisect_left(lows, box[0] - TOUCHING):bisect_right(lows, box[0] + TOUCHING)]
+        return any(all(abs(a - b) <= TOUCHING for a, b in zip(box, other)) for other in near)
+
+    return all(map(has_twin, boxes))
 
 
 def size_of_pads(pads):

@@ -169,12 +169,14 @@ class Standing(FusionTest):
         corners = pads([(-0.35, 0.35), (-0.35, -0.35), (0.35, -0.35), (0.35, 0.35)], [0.3, 0.3])
         body, _, *contacts = small()
         plain, bumps = [body, *contacts], [box(x - 0.1, -x - 0.1, 0.4, x + 0.1, 0.1 - x, 0.5) for x in (-0.3, 0.3)]
+        steps = [box(-1.9, -2.4, 1.75, 0, 2.4, 2.5), box(0, -2.4, 1.75, 1.9, 2.4, 2)]
         cases = [
             ("nothing tells pin 1", small(), corners, True),
             ("a mark on a body of 0.4 mm3", small((-0.3, 0.3)), corners, False),
             ("bumps at both ends of a diagonal", [*plain, *bumps], corners, True),
             ("a square body without bumps", plain, corners, False),
             ("whichever way it stands, it looks the same", soic(), SOIC_PADS, False),
+            ("one half is higher", [*soic(), *steps], SOIC_PADS, True),
         ]
         for name, bodies, footprint, guessed in cases:
             with self.subTest(name):

@@ -112,7 +112,8 @@ TEST(lbr_create_symbol, KeepsGatesAndSymbolsApart) {
   EXPECT_EQ(build_pins("1,X,left,0,A;2,Y,left,0,B;3,Z,left,0,P").pinmap(), "3:P.Z;1:A.X;2:B.Y");
   const char* rows = R"({"name": "X", "pins": [{"des": 1, "name": "X", "side": "left", "offsetMil": 0},
       {"des": 2, "name": "Y", "side": "left", "offsetMil": 0, "part": "B"}]})";
-  EXPECT_EQ(build(*parse_json(rows)).pinmap(), "1:A.X;2:B.Y");
+  for (const char* part : {"part", "gate"})
+    EXPECT_EQ(build(*parse_json(replace_all(rows, "part", part))).pinmap(), "1:A.X;2:B.Y");
 }
 
 TEST(lbr_create_symbol, MakesSeveralComponents) {
@@ -122,6 +123,12 @@ TEST(lbr_create_symbol, MakesSeveralComponents) {
       json_text(built.summary),
       R"({"symbols":[{"symbol":"X","pins":1,"parts":1,"symbols":1},{"symbol":"Y","pins":2,"parts":2,"symbols":2}]})");
   EXPECT_EQ(json_text(build(*parse_json(R"({"symbols": []})")).summary), R"({"symbols":[]})");
+}
+
+TEST(lbr_create_symbol, HasAllPinsOnTheGridOnWhichNetsAreDrawn) {
+  const Built built =
+      build(*parse_json(R"({"name": "X", "pins": [{"des": 1, "name": "A", "side": "left", "offsetMil": 800}]})"));
+  EXPECT_EQ(*lbr_attr(lbr_find_deep(built.root, "pin")->attributes, "y"), "-7.62");
 }
 
 TEST(lbr_create_symbol, TakesPinsAsTheyAreRead) {

@@ -320,11 +320,22 @@ TEST_F(create_library, AsksTheUserWhenTheRestartIsRefusedForHisSake) {
   host->addin_answers_at = kStart + kNever;
   for (const char* code : {"restart_needs_decision", "blocked_by_dialog"}) {
     host->answers("restart_for_addin", failure(code, "not now"));
+    std::string told;
+    during("chain_addin_restart_info", [&](const Json&) { told = record()["stage"].as_text(); });
     const Json ended = run(R"({"allowRestart": true})");
+    EXPECT_TRUE(contains(told, "was not restarted: not now")) << told;
     EXPECT_EQ(ended["errorCode"], Json("awaiting_user_restart"));
     EXPECT_EQ(ended["restartResult"]["errorCode"], Json(code));
     EXPECT_FALSE(ended.contains("restartReason") || ended.contains("restarts")) << ended;
   }
+}
+
+TEST_F(create_library, IsTheLatestRunBeforeFusionAnswers) {
+  std::string latest;
+  during("chain_docs_open",
+         [&](const Json&) { latest = (*read_json_file(prove_last_path(host->os())))["runId"].as_text(); });
+  run();
+  EXPECT_EQ(latest, "run");
 }
 
 TEST_F(create_library, CanBeCancelledWhileItWaitsForTheUser) {

@@ -25,6 +25,7 @@ TEST(cancel_run, AsksTheLatestRunToStop) {
   ASSERT_EQ(write_file(prove_last_path(host), R"({"runId": "b2"})"), "");
   const Json cancelled = program.run("cancel_run", Json::object({{"by", "alex"}}));
   EXPECT_EQ(cancelled["runId"], Json("b2")) << cancelled;
+  program.run("cancel_run");
   const Json run = program.run("prove_result", Json::object({{"runId", "b2"}}));
   EXPECT_EQ(run["stageLabel"], Json("stopping at the next part boundary (part 3)"));
   EXPECT_EQ(run["cancelledBy"], Json("alex"));

@@ -98,7 +98,7 @@ TEST(estimate_cost, SaysWhatItAssumes) {
   const Json answer = estimate(
       "{}",
       ", 'stack': {'totalUm': 800}, 'prices': {'vendor': 'V', 'read': '2026-01-01', 'thickness': {'standardMm': 1.6, "
-      "'factor': 2}, 'pcb': [{'layers': 2, 'setup': 8, 'perM2': 0.5, 'promo': {'maxMm': [100, 100], 'prices': [[5, "
+      "'factor': 2}, 'pcb': [{'layers': 2, 'setup': '8', 'perM2': 0.5, 'promo': {'maxMm': [100, 100], 'prices': [[5, "
       "2]]}}]}");
   EXPECT_EQ(plain(answer["assumptions"]),
             "[Board: 8 setup plus 0.5 per square metre of boards, from the 2-layer row.,"
