@@ -144,7 +144,8 @@ Json components_to_bom_rows(const Json& schematic) {
                                  {"description", description(params)},
                                  {"pins", pin_pad_rows(component)},
                                  {"params", param_rows(params)}}));
-    copy_known(component, {"package", "product", "library", "numbersFor"}, rows.mutable_items().back());
+    copy_known(component, {"package", "product", "library", "numbersFor", "numbersGivenFor"},
+               rows.mutable_items().back());
   }
   return rows;
 }

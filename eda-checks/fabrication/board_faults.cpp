@@ -75,9 +75,15 @@ constexpr FaultKind kMeeting{
 constexpr std::string_view kWrongPartHint =
     "The same part would be fitted for all of them. Give each its own number in the schematic.";
 constexpr FaultKind kStaleNumber{
-    "bom", Severity::warning, "The value of {} is {}, but the part is {}",
-    "It may be ordered by the number of an earlier value. Look up which part is meant, and write its value, MPN and "
+    "bom", Severity::warning, "The {} of {} is {}, but the part is {}",
+    "It may be ordered by the number of an earlier one. Look up which part is meant, and write its value, MPN and "
     "shop numbers with fusion_sheet_params."};
+/// What tells of a part with a stale number which type is bought.
+constexpr std::pair<const char*, const char*> kSourcesOfTypes[] = {
+    {"mpn", " by the MPN"},
+    {"libReference", " in the library"},
+    {"libraryValue", " in the library"},
+    {"givenFor", ", for which it was given its order number"}};
 constexpr FaultKind kUnsoldered{
     "bom", Severity::warning, "The stencil has no opening for any pad of {}",
     "They would be placed and not soldered: edit their footprints in the library, or mark them as not fitted (DNP "
@@ -345,10 +351,12 @@ Json::Array bill_faults(const Json& checks) {
     faults.push_back(board_fault({"bom", all.severity, "{} have one part number and {}", kWrongPartHint},
                                  {parts, join(all.texts, "; ")}));
   for (const Json& one : checks["staleNumbers"].items()) {
-    const std::string &mpn = one["mpn"].as_text(), &value = one["value"].as_text();
-    const Json& in_library = one[one.contains("libraryValue") ? "libraryValue" : "libReference"];
-    const std::string type = mpn.empty() ? in_library.as_text() + " in the library" : mpn + " by the MPN";
-    faults.push_back(board_fault(kStaleNumber, {join(text_items(one["designators"]), ", "), value, type}));
+    const char* const field = one.contains("footprint") ? "footprint" : "value";
+    std::string type;
+    for (const auto& [source, by] : kSourcesOfTypes)
+      if (one.contains(source)) type = one[source].as_text() + by;
+    faults.push_back(
+        board_fault(kStaleNumber, {field, join(text_items(one["designators"]), ", "), one[field].as_text(), type}));
   }
   if (const Json& parts = checks["withoutPaste"]; !parts.empty())
     faults.push_back(board_fault(kUnsoldered, {join(text_items(parts), ", ")}));

@@ -29,7 +29,8 @@ constexpr const char* kHint =
     "not the board or the other way round. checks.numbersDiffer has parts with another number on the board than in the "
     "schematic, checks.unclearMarks attributes that may mean that a part isn't to be fitted, checks.withoutPaste parts "
     "to buy whose footprint has no paste on any pad, checks.staleNumbers parts "
-    "whose number seems to be that of another type than their value names.";
+    "whose number seems to be that of another type than their value names, or was given for another value or "
+    "footprint.";
 
 constexpr const char* kAlternatesHint =
     " Parts that a line lists as alternates have another value in this variant, and sheet_params would number their "
@@ -334,26 +335,32 @@ bool is_bought_as_in_library(const BomRecord& record) {
 }
 
 /// Parts whose value names another type than the maker's number does, or where only a shop's is there, than the library
-/// does; or another product than the library's numbers are for. Who changes a value in Fusion itself leaves the old
-/// number behind.
+/// does; or that are another product, or on another footprint, than their numbers are for. Who changes a part in Fusion
+/// itself leaves the old number behind.
 Json stale_numbers(const std::vector<BomRecord>& records) {
-  std::map<std::array<std::string, 3>, Group> by_types;
+  std::map<std::array<std::string, 4>, Group> by_types;
   for (const BomRecord* record : fitted_records(records)) {
     const std::string value = record->value(), mpn = record->param(kMpnNames);
     const auto tell = [&](const char* source, const std::string& other) {
-      by_types[{value, source, other}].push_back(record);
+      by_types[{"value", value, source, other}].push_back(record);
     };
     if (types_differ({value, mpn}))
       tell("mpn", mpn);
     else if (is_bought_as_in_library(*record) && types_differ({value, record->lib_ref}))
       tell("libReference", record->lib_ref);
-    else if (!record->numbers_for.empty() && !record->alternate)
+    else if (record->alternate)
+      continue;
+    else if (!record->numbers_for.empty())
       tell("libraryValue", record->numbers_for);
+    else if (!record->given_value.empty())
+      tell("givenFor", record->given_value);
+    else if (record->has_numbers_for_other_land())
+      by_types[{"footprint", record->footprint, "givenFor", record->given_footprint}].push_back(record);
   }
   Json found = Json::array();
   for (const auto& [types, group] : by_types)
     found.push_back(
-        Json::object({{"designators", designators_json(group)}, {"value", types[0]}, {types[1], types[2]}}));
+        Json::object({{"designators", designators_json(group)}, {types[0], types[1]}, {types[2], types[3]}}));
   return found;
 }
 

@@ -134,6 +134,10 @@ BomRecord new_record(const std::string& designator, const Json& part) {
   if (const std::string product = member_text(part["product"]); !product.empty())
     record.product = fill("{}@{}", {product, member_text(part["library"])});
   record.numbers_for = member_text(part["numbersFor"]);
+  const Json& given_for = part["numbersGivenFor"];
+  record.given_value = member_text(given_for["value"]);
+  record.given_footprint = member_text(given_for["footprint"]);
+  record.given_pads = json_point_list(given_for["pads"]);
   record.excluded = is_excluded(part);
   record.managed = !member_text(part["itemGuid"]).empty();
   record.board_only = part["boardOnly"].is_true();
@@ -257,6 +261,12 @@ bool seems_to_leave_out(const Attributes::value_type& attribute) {
   return says_unfitted(text) || std::ranges::any_of(kMarks, is_named);
 }
 
+Land land_of(std::string_view footprint, const Ring& pads) {
+  Land land{footprint, {}};
+  for (const Point pad : pads) land.pads.emplace_back(pad.x, pad.y);
+  return land;
+}
+
 bool says_not_purchased(const std::string& text) {
   const std::string value = ascii_lower(trim(text));
   return value.starts_with("none") || is_one_of(value, {"n/a", "na", "-"}) || contains(value, "pcb copper") ||
@@ -329,12 +339,11 @@ bool BomRecord::not_purchased() const {
 }
 
 bool BomRecord::shares_land_with(const BomRecord& other) const {
-  const auto land = [](const BomRecord& record) {
-    Land land{record.footprint, {}};
-    for (const Point pad : record.pads) land.pads.emplace_back(pad.x, pad.y);
-    return land;
-  };
-  return fit_one_part(land(*this), land(other));
+  return fit_one_part(land_of(footprint, pads), land_of(other.footprint, other.pads));
+}
+
+bool BomRecord::has_numbers_for_other_land() const {
+  return !given_footprint.empty() && !fit_one_part(land_of(footprint, pads), land_of(given_footprint, given_pads));
 }
 
 Attributes BomRecord::unclear_marks() const {

@@ -68,6 +68,9 @@ struct BomRecord {
   std::string comment, description, lib_ref, footprint, source_library;
   std::string product;      // which entry of a library it is; "" where only the board is known
   std::string numbers_for;  // what the library's numbers buy, where the part is called something else
+  // What its own numbers were given for, where that was something else.
+  std::string given_value, given_footprint;
+  Ring given_pads;
   Attributes params;
   Attributes board_params;  // the board's own copy of them
   std::optional<BoardPlacement> placement;
@@ -92,6 +95,8 @@ struct BomRecord {
   std::string param(AttributeNames names) const { return first_value(params, names); }
   /// Whether one part fits the footprints of both, which may come from two libraries. True where too little is known.
   bool shares_land_with(const BomRecord& other) const;
+  /// Whether its own order numbers were given for a footprint that no part of this one fits.
+  bool has_numbers_for_other_land() const;
   /// Makes it the part that an assembly variant has in its place: a value, or an object of attributes. `bought_as` are
   /// the attributes that a library has for it.
   void replace_by(const Json& part, const Json& bought_as);

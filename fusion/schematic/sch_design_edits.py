@@ -14,7 +14,15 @@ from sch_compare import changed_aspects
 from sch_design_reads import assembly_variants
 from sch_editor import show_sheet
 from sch_order_numbers import source_of
-from sch_products import ORDERED_ANEW, attribute_command, attributes_after, dropped, meant_value, value_command
+from sch_products import (
+    ORDERED_ANEW,
+    attribute_command,
+    attributes_after,
+    dropped,
+    meant_value,
+    note_commands,
+    value_command,
+)
 from sch_reading import sfail
 from sch_sheet import Sheet, all_sheets, sheets_with
 from sch_sheet_reads import PAGE_KEYS
@@ -46,8 +54,7 @@ def doc_params(edit, args):
 
 
 def _rows(snapshot):
-    attributes = snapshot.schematic.findall("attributes/attribute")
-    return [{"name": one.get("name"), "value": one.get("value", "")} for one in attributes]
+    return [{"name": name, "value": text} for name, text in snapshot.lib.global_attributes.items()]
 
 
 def parameters(given, expected):
@@ -80,7 +87,8 @@ def params_of_part(given, lib=None, parts=()):
         or line.items() <= lib.attributes(part).items()
         for part in parts
     )
-    if len(line) > 1 and line.get("COMMENT") and "VALUE" not in wanted and not is_listed:
+    is_value = line.get("COMMENT") and wanted.get("VALUE", line["COMMENT"]) == line["COMMENT"]
+    if len(line) > 1 and is_value and not is_listed:
         wanted["VALUE"] = wanted.pop("COMMENT")
     return wanted
 
@@ -114,6 +122,9 @@ def sheet_params(edit, args):
         not_given_anew = {key: text for key, text in has.items() if key not in wanted}
         if numbers := dropped(not_given_anew, after):
             lost.append({"designator": name, **numbers})
+    parts = [lib.parts[name] for name in names]
+    called = [values.get(part.get("name"), lib.label(part)) or lib.product_name(part) for part in parts]
+    edit.commands += note_commands(lib, zip(parts, called), wanted)
     told = {"orderedAnew": lost} if lost else {}
     hints = [ORDERED_ANEW] if lost else []
     if comment_is_value:

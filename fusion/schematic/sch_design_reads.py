@@ -16,7 +16,7 @@ from sch_drawing import sheet_drawing
 from sch_geometry import at, rounded
 from sch_library import named
 from sch_pin_names import pads_called
-from sch_products import bought_as, bought_otherwise
+from sch_products import bought_as, bought_otherwise, given_otherwise
 from sch_reading import sfail
 from sch_sheet import pins_on
 from sch_sheet_reads import module_size, ports_of
@@ -175,6 +175,8 @@ def _component(design, part, placed, args):
             row["boughtAs"] = numbers_buy
         if bought := bought_otherwise(lib, part):
             row["numbersFor"] = bought
+        if given := given_otherwise(lib, part):
+            row["numbersGivenFor"] = given
     return row
 
 

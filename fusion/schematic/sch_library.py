@@ -4,6 +4,7 @@ from functools import cached_property
 
 from board_geometry import Placement, turned
 from sch_geometry import rounded
+from sch_number_notes import is_note, noted
 from sch_pin_names import with_names
 
 _DIRECTIONS = {
@@ -44,6 +45,26 @@ class Lib:
         """The library elements of that name."""
         return [library.element for key, library in self._libraries.items() if key[0] == name]
 
+    @cached_property
+    def notes(self):
+        """The program's own attributes of the whole schematic."""
+        return {name: text for name, text in self._attributes.items() if is_note(name)}
+
+    @cached_property
+    def noted_numbers(self):
+        """{order number in capitals: [(value, footprint)]}: what parts it was given to."""
+        return noted(self.notes)
+
+    @property
+    def global_attributes(self):
+        """{name: value} of the whole schematic, as people see and set them."""
+        return {name: text for name, text in self._attributes.items() if not is_note(name)}
+
+    @cached_property
+    def _attributes(self):
+        holder = self._schematic.find("attributes")
+        return {} if holder is None else attributes_of(holder)
+
     @property
     def library_names(self):
         return sorted({name for name, _ in self._libraries})
@@ -58,6 +79,13 @@ class Lib:
     def package(self, part):
         device = self.device(part)
         return None if device is None else device.get("package")
+
+    def pads(self, part, package):
+        """Where those of a footprint of the part's library lie, in millimetres."""
+        library = self.library(part)
+        package = named(library and library.element, "packages/package", package)
+        pads = [] if package is None else [*package.iter("smd"), *package.iter("pad")]
+        return [[float(pad.get("x")), float(pad.get("y"))] for pad in pads]
 
     def symbol(self, part, gate):
         gate = named(self.deviceset(part), "gates/gate", gate)

@@ -12,6 +12,7 @@ from xml.etree.ElementTree import Element
 from editor_commands import confirmed, quoted
 from refusals import Refused, the_one
 from sch_library import attributes_of, full_device_name
+from sch_number_notes import notes_with
 from sch_order_numbers import (
     is_other,
     is_quantity,
@@ -27,7 +28,7 @@ from sch_reading import sfail
 # Of a component that is called by its value, as 10KOHM and 0.1UF are; and of a variant, such as -0806-2.2UH.
 _QUANTITY = re.compile(r"[\d.]+[PNU\u00b5MKG]?(?:OHM|F|H)(?![A-Z])", re.IGNORECASE)
 _QUANTITY_WITHIN = re.compile(r"(?<![\w.])[\d.]+[PNU\u00b5MK](?:OHM|F|H)(?![A-Z])", re.IGNORECASE)
-_WITH_LABELS = ("J", "JP", "X", "CN", "CON", "P", "S", "SW", "SJ", "TP")  # connectors, switches, jumpers, test points
+_WITH_LABELS = "J JP X CN CON CONN P HDR USB S SW BTN KEY PB SJ TP".split()  # connectors, switches, test points
 _ANY_WORD = re.compile(r"\D*|(?!.*HZ).{1,5}", re.IGNORECASE)  # crystals may be called X1, too
 _NAMED_BY_FORM = ("R", "C", "L", *_WITH_LABELS)
 ORDERED_ANEW = (
@@ -398,7 +399,9 @@ def attributes_after(lib, part, wanted):
 
 def bought_as(lib, part):
     """What its order numbers buy, or "" for a part without any."""
-    value = "" if bought_otherwise(lib, part) else lib.given_value(part)
+    value = given_otherwise(lib, part).get("value")
+    if value is None:
+        value = "" if bought_otherwise(lib, part) else lib.given_value(part)
     return _product_of(lib, part).bought_as(value) if order_numbers(lib.attributes(part)) else ""
 
 
@@ -415,6 +418,28 @@ def bought_otherwise(lib, part):
         return ""
     says_nothing = is_quantity(value) and not product.rating
     return product.bought_value or ("" if says_nothing else product.full_name)
+
+
+def given_otherwise(lib, part):
+    """{value?, footprint?, pads?} that its own order numbers were given for, where they wouldn't have stayed here.
+
+    Whoever changes a part in Fusion itself leaves them behind.
+    """
+    footprint, told = lib.package(part) or "", {}
+    for number in order_numbers(attributes_of(part)).values():
+        given = lib.noted_numbers.get(number.strip().upper(), [])
+        if given and not any(_keeps_number(lib, part, number, was) for was, _ in given):
+            told["value"] = given[-1][0]
+        if given and footprint not in [was for _, was in given]:
+            told |= {"footprint": given[-1][1], "pads": lib.pads(part, given[-1][1])}
+    return told
+
+
+def _keeps_number(lib, part, number, was):
+    """Whether it would still have that one if an edit here had made its value of the old one."""
+    old = Element(part.tag, {**part.attrib, "value": was})
+    old.extend(part)
+    return number in attributes_after(lib, old, {"VALUE": lib.label(part)}).values()
 
 
 def takes_any_value(deviceset):
@@ -439,7 +464,11 @@ def dropped(has, due):
 
 def give(edit, part, value, attributes):
     """Makes them those that the part is to have. What Fusion gives it, and leaves of another product, isn't known."""
-    commands = _commands(edit.after.lib, part, value, attributes)
+    lib = edit.after.lib
+    now = lib.parts[part]
+    commands = _commands(lib, part, value, attributes)
+    own = {name: text for name, text in attributes.items() if lib.product_attributes(now).get(name) != text}
+    commands += note_commands(lib, [(now, value or lib.product_name(now))], own)
     if commands:
         edit.again(commands)
         if _commands(edit.after.lib, part, value, attributes):
@@ -451,6 +480,13 @@ def _commands(lib, part, value, attributes):
     value = value or lib.product_name(now)  # what stands for none
     commands = attribute_commands(part, lib.attributes(now), attributes)
     return commands if lib.label(now) == value else [value_command(part, value), *commands]
+
+
+def note_commands(lib, parts, attributes):
+    """Which note for what the order numbers among these attributes are given to the parts [(part, value)]."""
+    numbers = [number.strip() for number in order_numbers(attributes).values()]
+    given = [[value, lib.package(part) or "", number] for part, value in parts for number in numbers]
+    return [attribute_command("*", name, text) for name, text in notes_with(lib.notes, given).items()]
 
 
 def value_command(name, value):

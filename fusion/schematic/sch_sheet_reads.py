@@ -281,7 +281,7 @@ def sch_page(design, sheet, args):
         width, height = round(x2 - x1, 4), round(y2 - y1, 4)
         orientation = "landscape" if width >= height else "portrait"
         paper = _paper(width, height)
-    attributes = {one.get("name"): one.get("value", "") for one in design.schematic.findall("attributes/attribute")}
+    attributes = design.lib.global_attributes
     return {
         "paper": paper,
         "widthMm": width,

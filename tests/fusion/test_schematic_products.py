@@ -439,6 +439,7 @@ class Ordering(ProductsTest):
             # JLCPCB's own columns
             ({"Comment": "22k", "LCSC": "C22"}, "22k", {"LCSC": "C22"}),
             ({"Comment": "22k", "LCSC Part #": "C22"}, "22k", {"LCSC PART #": "C22"}),
+            ({"Comment": "22k", "VALUE": "22k", "LCSC": "C22"}, "22k", {"LCSC": "C22"}),
             ({"Comment": "22k", "JLCPCB Part #（optional）": "C22"}, "22k", {"JLCPCB PART #（OPTIONAL）": "C22"}),
             ({"Comment": "", "LCSC": "C22"}, "10k", {"MPN": "OWN", "LCSC": "C22"}),
             ({"Comment": "10k", "MFR PN": ""}, "10k", {}),  # a cell that was emptied
@@ -517,6 +518,49 @@ class Ordering(ProductsTest):
         self.assertEqual(self.part("C9")["numbersFor"], "10uF")
         self.verb("sheet_params", designators="C9", params={"MPN": "", "MFR PN": "C-25"})  # as a bill calls it
         self.assertEqual(self.part("C9")["numbersFor"], "10uF")
+
+    def test_a_number_that_was_given_on_the_sheet_tells_for_what_once_fusion_calls_the_part_something_else(self):
+        cases = [  # the component, what its part is called; what somebody then types in Fusion: what it tells each time
+            ("ANY_R", "10k", {"47k": "10k", "10k DNP": None, "10 kOhm": None, "DNP": None}),
+            ("TPS63900_U", "", {"TPS63901": "TPS63900_U", "TPS63900": None}),
+            ("ANY_D", "PWR", {"STAT": "PWR", "PWR": None}),
+            ("PINS", "Battery", {"I2C": None}),
+        ]
+        for row, (component, value, typed) in enumerate(cases):
+            name, number = f"X{row}", {"LCSC": f"C10{row}", "MPN": f"OWN-{row}"}
+            part = {"library": "supplies", "symbol": component, "designator": name, "x": 1000 * row, "y": 4000}
+            for give in (
+                lambda: self.verb("sch_place_part", **part, comment=value, params=number),
+                lambda: self.verb("sheet_params", designators=name, params={"VALUE": value, **number}),
+            ):
+                give()
+                for text, told in typed.items():
+                    with self.subTest(component=component, typed=text):
+                        self.type(f"SET CONFIRM YES; VALUE {name} '{text}'; SET CONFIRM OFF;")
+                        self.assertEqual(self.part(name).get("numbersGivenFor"), told and {"value": told})
+
+        self.type("SET CONFIRM YES; VALUE X0 '47k'; SET CONFIRM OFF;")
+        self.assertEqual(self.part("X0")["boughtAs"], "ANY_R 10k")
+        self.type("ATTRIBUTE X0 LCSC 'C47'; ATTRIBUTE X0 MPN '';")  # whoever types it knows what he buys
+        self.assertNotIn("numbersGivenFor", self.part("X0"))
+        self.verb("sheet_params", designators="X0,X2", params={"LCSC": "C9"})
+        self.assertEqual([self.part(name).get("numbersGivenFor") for name in ("X0", "X2")], [None, None])
+
+    def test_what_is_noted_of_order_numbers_is_nobodys_attribute(self):
+        before = self.verb("doc_params")["params"]
+        self.verb("sheet_params", designators="R1", params={"LCSC": "C25804"})
+        self.assertEqual(self.verb("doc_params")["params"], before)
+        self.assertNotIn("ZURN", str([self.part("R1"), self.verb("sch_page")]))
+
+    def test_a_number_tells_the_product_and_the_footprint_for_which_it_was_given(self):
+        self.verb("sch_place_part", library="supplies", symbol="LDO", device="-3.3V", designator="U9", y=4000)
+        self.verb("sheet_params", designators="U9", params={"LCSC": "C33"})
+        self.type("SET CONFIRM YES; REPLACE U9 'LDO-1.8V@supplies'; SET CONFIRM OFF;")
+        self.assertEqual(self.part("U9")["numbersGivenFor"], {"value": "LDO-3.3V"})
+        self.type("SET CONFIRM YES; REPLACE U9 'LDO-3.3@supplies'; SET CONFIRM OFF;")
+        self.assertEqual(self.part("U9")["numbersGivenFor"]["footprint"], "SOT223")
+        self.verb("sheet_params", designators="U9", params={"LCSC": "C34"})
+        self.assertNotIn("numbersGivenFor", self.part("U9"))
 
     def test_the_value_among_a_new_parts_attributes_is_the_parts(self):
         cases = [  # how a 10uF one is placed; its value and numbers then

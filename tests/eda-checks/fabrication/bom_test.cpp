@@ -497,7 +497,11 @@ TEST(bom, TellsANumberThatAnotherValueLeftBehind) {
       {"'libRef': 'AMS1117-3.3', 'params': {'LCSC': 'C6187', 'MPN': 'AMS1117-5.0'}", "[]"},
       {"'libRef': 'AMS1117-3.3', 'params': {'LCSC': 'C6187', 'VALUE': 'AMS1117-5.0'}", "[]"},
       {"'libRef': 'AMS1117-3.3'", "[]"},
-      {"'numbersFor': '3.3V'", "[{designators:[U1],value:AMS1117-5.0,libraryValue:3.3V}]"}};
+      {"'numbersFor': '3.3V'", "[{designators:[U1],value:AMS1117-5.0,libraryValue:3.3V}]"},
+      {"'numbersGivenFor': {'value': '3.3V'}", "[{designators:[U1],value:AMS1117-5.0,givenFor:3.3V}]"},
+      {"'footprint': 'R0603', 'numbersGivenFor': {'footprint': '0402'}",
+       "[{designators:[U1],footprint:R0603,givenFor:0402}]"},
+      {"'footprint': 'R0603', 'numbersGivenFor': {'footprint': '0603'}", "[]"}};
   for (const auto& [part, stale] : kCases) {
     const Json checks = bom(fill("{'designator': 'U1', 'value': 'AMS1117-5.0', {}}", {part}))["checks"];
     EXPECT_EQ(plain(checks["staleNumbers"]), stale) << part;
