@@ -490,6 +490,20 @@ class LocalFiles(CommandsTest):
                 self.assertEqual(self.ask("show_2d_board", documentName=corrected)["documentId"], board)
                 self.assertEqual(self.ask("show_schematic", documentName=board)["documentId"], corrected)
 
+    def test_what_was_written_elsewhere_and_corrected_there_takes_the_designs_place(self):
+        sheets, drawing, elsewhere = self.home / "amp.sch", self.home / "amp.brd", self.home / "corrected" / "amp.brd"
+        sheets.write_text(SCHEMATIC_FILE)
+        drawing.write_text(BOARD_FILE)
+        schematic = self.ask("open_schematic", filePath=str(sheets))["documentId"]
+        self.ask("open_board", filePath=str(drawing))
+        self.ask("electron_run", command="MOVE 'R1' (3 3);", confirm="yes")
+        elsewhere.parent.mkdir()
+        self.ask("export_eagle_source", documentName="amp", outputPath=str(elsewhere))
+        elsewhere.write_text(elsewhere.read_text().replace("22k", "47k"))
+        corrected = self.ask("open_board", filePath=str(elsewhere))["documentId"]
+        self.assertEqual(self.ask("show_schematic", documentName="amp")["documentId"], schematic)
+        self.assertEqual(self.ask("show_2d_board", documentName="amp")["documentId"], corrected)
+
     def test_no_empty_half_is_made_where_the_design_has_one_on_the_disk(self):
         (self.home / "amp.brd").write_text(BOARD_FILE)
         (self.home / "amp.sch").write_text(SCHEMATIC_FILE)

@@ -66,8 +66,8 @@ def step_of(app, caller, ends_fusion=False):
 def given_up_by_caller(app, documents):
     """Around closing what he himself wants closed, wherever he had it from, or saving it under another name.
 
-    A namesake at which he has only looked is no substitute for it. Verbs also close copies of their own, which leave no
-    trace.
+    A namesake at which he has only looked is no substitute for it, nor is another version of its file, nor for what he
+    had saved one that he never did. Verbs also close copies of their own, which leave no trace.
     """
     places = {place_of(document) for document in documents} - {None}
     ids = [identity(document) for document in documents]
@@ -82,7 +82,12 @@ def given_up_by_caller(app, documents):
     def is_substitute(note):  # as a library or an enclosure can be for a design
         return any(_called(note) == _called(one) and one.kind in (note.kind, DESIGN) for one in gone)
 
-    _forget(lambda note: note not in gone and is_substitute(note) and not _has_changed(note))
+    was_saved = any(map(_is_in_cloud, gone))
+
+    def is_his(note):
+        return _has_changed(note) and note.place not in places and (_is_in_cloud(note) or not was_saved)
+
+    _forget(lambda note: note not in gone and is_substitute(note) and not is_his(note))
 
 
 def is_others(documents):
@@ -234,6 +239,10 @@ def _is_called_so_still(note):
 
 def _called(note):
     return loosely(note.word or note.name)
+
+
+def _is_in_cloud(note):
+    return "fileId" in (note.file or {})
 
 
 def _has_changed(note):

@@ -50,9 +50,14 @@ def design_of(app, document):
 
 
 def join(app, documents, member):
-    """Those that are still open belong to that one's design from now on, unless it has another one of their kind."""
-    for document in documents:
-        if document.isValid and product_type(document) not in design_of(app, member):
+    """Those that are still open belong to that one's design from now on, unless it has another one of their kind.
+
+    A 3D board goes only where its board goes.
+    """
+    for document in sorted(documents, key=lambda one: one.isValid and is_view(one)):
+        if not document.isValid or is_view(document) and BOARD in design_of(app, document):
+            continue
+        if product_type(document) not in design_of(app, member):
             left, joined = (next(one for one in _known.designs if identity(it) in one) for it in (document, member))
             joined[identity(document)] = left.pop(identity(document))
 

@@ -51,6 +51,7 @@ _known = kept_in_fusion(
     identities=[],  # (document, id); Fusion's objects can be compared, but not hashed
     files={},  # by id: (path, state) of the file from which the program opened the document
     cloud_files={},  # by path: (id, version) of the file in the cloud that held the same
+    written={},  # by path: id of the document that was last written there
     put_aside=set(),  # ids of copies that stay open behind a newer document of their name
 )
 
@@ -168,6 +169,16 @@ def refuse_to_cover_newer(document):
 def note_file(document, path, state):
     """`state` is file_state() as it was before Fusion read the file."""
     _known.files[identity(document)] = full_path(path), state
+
+
+def note_written(document, path):
+    _known.written[full_path(path)] = identity(document)
+
+
+def was_on_disk(document, path):
+    """Whether the program has opened it from there, or written it there under its name."""
+    is_its_name = loosely(os.path.splitext(os.path.basename(path))[0]) == loosely(plain_name(document))
+    return opened_from(document) == path or is_its_name and _known.written.get(path) == identity(document)
 
 
 def note_cloud_file(path, document):

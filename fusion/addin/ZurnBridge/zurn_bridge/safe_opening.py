@@ -84,7 +84,7 @@ def _note_opened(app, document, file, state, whose):
         if whose:
             unsaved_work.note_as_opened(app, document, whose == "program")
         if file:
-            unsaved_work.note_file_content(app, document)
+            unsaved_work.note_file_content(app, document, file)
 
 
 def note_own_file(document, file, state):

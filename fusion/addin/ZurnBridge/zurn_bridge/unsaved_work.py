@@ -14,7 +14,17 @@ import adsk.fusion
 from . import design_views, front_tab, opened_by_verbs
 from .design_contents import DesignContents
 from .eagle_copy import FORMS, eagle_copy
-from .open_documents import BOARD, MODEL, PROJECT, SCHEMATIC, identity, opened_from, plain_name, product_type
+from .open_documents import (
+    BOARD,
+    MODEL,
+    PROJECT,
+    SCHEMATIC,
+    full_path,
+    identity,
+    opened_from,
+    plain_name,
+    product_type,
+)
 from .replies import CommandFailed
 
 AIRWIRE_LAYER = "19"
@@ -22,7 +32,7 @@ OTHER_HALF = {BOARD: SCHEMATIC, SCHEMATIC: BOARD}
 
 # By document id. A digest is (name, content).
 _digests = {}  # of what the program has opened or made, for as long as no change was found
-_opened_contents = {}  # the contents of those that were opened from a file on the disk
+_file_contents = {}  # by document id and path: what a file on the disk held, from which it was opened or written there
 _versions = {}  # digests of the versions in the cloud that are open
 
 
@@ -44,9 +54,9 @@ def is_as_opened(document):
     return not document.isSaved and identity(document) in _digests
 
 
-def has_own_changes(app, document):
-    """Whether it holds what neither its file in the cloud has nor that on the disk."""
-    return differs_from_file(app, document) and (not document.isSaved or holds_work(app, document))
+def has_own_changes(app, document, written_to=None):
+    """Whether it holds what no file has: its own in the cloud or on the disk, or that other one."""
+    return differs_from_file(app, document, written_to) and (not document.isSaved or holds_work(app, document))
 
 
 def was_saved_with_changes(app, document):
@@ -54,9 +64,10 @@ def was_saved_with_changes(app, document):
     return document.isSaved and opened_from(document) is not None and differs_from_file(app, document)
 
 
-def differs_from_file(app, document):
-    """Whether a document that the program opened from a file has changed since."""
-    return _content(app, document) != _opened_contents.get(identity(document))
+def differs_from_file(app, document, written_to=None):
+    """Whether it has changed since the program opened it from its file, or wrote it to that other one."""
+    files = opened_from(document), written_to
+    return _content(app, document) not in [_file_contents.get((identity(document), file)) for file in files]
 
 
 # Noting what isn't somebody's
@@ -69,11 +80,11 @@ def note_as_opened(app, document, is_scratch):
         opened_by_verbs.note_made(document)
 
 
-def note_file_content(app, document):
-    """What it holds now is what its file on the disk holds."""
+def note_file_content(app, document, path, written=None):
+    """What it holds now is what that file holds: `written`, or what was noted as opened."""
     key = identity(document)
-    _, content = _digests.get(key) or _digest(app, document)
-    _opened_contents[key] = content
+    content = _drawing_digest(written) if written else (_digests.get(key) or _digest(app, document))[1]
+    _file_contents[key, full_path(path)] = content
 
 
 def note_version(app, document):
@@ -148,12 +159,17 @@ def _content(app, document):
     if product_type(document) == MODEL:
         design = adsk.fusion.Design.cast(document.products.item(0))
         return DesignContents(design).revision(), [product.productType for product in document.products]
-    # Grid and shown layers are left out: looking at a document changes them.
-    drawing = ElementTree.fromstring(eagle_copy(app, document)).find("drawing")
-    content = [_drawn(part) for part in drawing if part.tag in ("library", "schematic", "board")]
+    content = _drawing_digest(eagle_copy(app, document))
     if not content:
         raise CommandFailed(f"Fusion's copy of '{plain_name(document)}' holds no drawing.", "export_failed")
-    return hashlib.sha256(repr(content).encode()).hexdigest()
+    return content
+
+
+def _drawing_digest(source):
+    """None without a drawing. Grid and shown layers are left out: looking at a document changes them."""
+    drawing = ElementTree.fromstring(source).find("drawing")
+    content = [_drawn(part) for part in drawing if part.tag in ("library", "schematic", "board")]
+    return hashlib.sha256(repr(content).encode()).hexdigest() if content else None
 
 
 def _drawn(element):

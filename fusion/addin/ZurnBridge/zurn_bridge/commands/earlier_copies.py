@@ -35,6 +35,7 @@ from ..open_documents import (
     plain_name,
     product_type,
     put_aside,
+    was_on_disk,
 )
 from ..replies import CommandFailed, success
 
@@ -66,7 +67,7 @@ def replace_by_import(app, design, files):
     for document, path in halves:
         safe_opening.note_own_file(document, path, file_state(path))
         with contextlib.suppress(Exception):
-            unsaved_work.note_file_content(app, document)
+            unsaved_work.note_file_content(app, document, path)
     found = [replace(app, document, full_path(path)) for document, path in halves]
     if front.isValid:
         bring_forward(app, front)
@@ -79,10 +80,10 @@ def parts(source):
 
 
 def replace(app, document, path):
-    """Closes or renames what was opened from the file at `path` before `document` -> earlierCopies, warnings."""
+    """Closes or renames what verbs had on the disk at `path` before `document` -> earlierCopies, warnings."""
     staying, warnings = [], []
     for earlier in documents.of_kind(app, product_type(document)):
-        if earlier == document or opened_from(earlier) != path or is_others([earlier]):
+        if earlier == document or not was_on_disk(earlier, path) or is_others([earlier]):
             continue
         saved = file_of(earlier) if unsaved_work.was_saved_with_changes(app, earlier) else None
         if gives_way(app, earlier, document):
@@ -90,7 +91,7 @@ def replace(app, document, path):
             continue
         design = list(design_of(app, earlier).values())
         has_other_half = unsaved_work.OTHER_HALF.get(product_type(document)) in design_of(app, document)
-        if not (has_other_half or unsaved_work.has_own_changes(app, earlier)):
+        if not (has_other_half or unsaved_work.has_own_changes(app, earlier, path)):
             # It stays only since Fusion may close the other half with it, which goes on with the new document.
             join(app, [one for one in design if one != earlier], document)
             rename(app, [earlier])
@@ -129,7 +130,9 @@ def gives_way(app, earlier, document):
     False when it stays, since its design holds unsaved work.
     """
     rest = [one for one in design_of(app, earlier).values() if one != earlier]
-    if unsaved_work.has_own_changes(app, earlier) or any(unsaved_work.holds_work(app, one) for one in rest):
+    if unsaved_work.has_own_changes(app, earlier, opened_from(document)):
+        return False
+    if any(unsaved_work.holds_work(app, one) for one in rest):
         return False
     projects = [one for one in rest if product_type(one) == PROJECT and opened_by_verbs.is_opened(one)]
     views = [one for one in rest if is_view(one) and product_type(document) == BOARD]

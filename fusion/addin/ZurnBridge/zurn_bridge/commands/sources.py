@@ -11,7 +11,7 @@ import contextlib
 import os
 import re
 
-from .. import arguments, design_views, documents, editor, unsaved_work
+from .. import arguments, design_views, documents, editor, opened_by_verbs, unsaved_work
 from ..callers_work import LIBRARY
 from ..eagle_copy import FORMS, eagle_copy
 from ..editor_commands import quoted
@@ -23,6 +23,7 @@ from ..open_documents import (
     file_state,
     full_path,
     note_cloud_file,
+    note_written,
     opened_from,
     plain_name,
     product_type,
@@ -40,13 +41,13 @@ def export_eagle_source(app, args):
     xml = eagle_copy(app, document)
     written = arguments.write_output(args, xml)
     note_cloud_file(written["path"], document)
-    is_own_file = opened_from(document) == full_path(written["path"])
-    if is_own_file:  # which is as new as the document now
+    if opened_by_verbs.is_opened(document):  # a person's stays open beside what is made of the file
+        note_written(document, written["path"])
+        unsaved_work.note_file_content(app, document, written["path"], xml)
+    if opened_from(document) == full_path(written["path"]):  # which is as new as the document now
         note_own_file(document, written["path"], file_state(written["path"]))
-    if is_own_file or document.isSaved and not opened_from(document):
         with contextlib.suppress(Exception):  # what can't be read counts as work
             unsaved_work.note_as_opened(app, document, is_scratch=False)
-            unsaved_work.note_file_content(app, document)
     return success({**written, "fileSize": len(xml)})
 
 
