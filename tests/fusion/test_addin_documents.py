@@ -471,7 +471,9 @@ class LocalFiles(CommandsTest):
                 self.ask("replace_earlier", documentId=corrected, file=str(file))
                 self.assertEqual(open_documents.identified(self.app, earlier) is None, is_exported)
                 self.assertEqual(self.run_command("board_info", expectDocument="amp")["documentId"], corrected)
-                self.ask("close_document", documentId=corrected)
+                refusal = self.refused("close_document", documentId=corrected, save=True)
+                self.assertEqual(refusal["errorCode"], "not_saved_yet")
+                self.ask("close_document", documentId=corrected, save=False)
                 self.assertEqual(self.refused("board_info", expectDocument="amp")["errorCode"], "document_not_open")
 
     def test_a_corrected_half_gets_the_other_one_with_its_changes(self):

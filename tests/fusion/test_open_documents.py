@@ -22,6 +22,7 @@ from zurn_bridge.refusals import Refused
 
 AMBIGUOUS = "ambiguous_document"
 ASKED = ["document_not_named"] * 2
+REFUSED = [AMBIGUOUS] * 2
 REOPENED = ["Boards/amp", AMBIGUOUS]
 PSU = ["Boards/psu"] * 2
 OWN = ["Boards/amp"] * 2
@@ -292,16 +293,16 @@ class Callers(OpenDocumentsTest):
         ("agent edits Boards/amp, agent edits Old/amp, agent closes Old/amp, he opens Old/amp", "amp", *REOPENED),
         ("agent edits Boards/amp, agent reads amp, agent edits Old/amp, agent saves Old/amp as amp 4", "amp", *OWN),
         # A person's design at which the agent has only looked is no substitute for his own.
-        ("he opens Old/amp, agent shows amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *[AMBIGUOUS] * 2),
+        ("he opens Old/amp, agent shows amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *REFUSED),
         ("he opens Old/amp, agent shows amp, agent edits Boards/amp, agent closes Boards/amp", None, *ASKED),
         ("agent edits Boards/amp, he opens Old/amp, agent shows Old/amp, agent closes Boards/amp", None, *ASKED),
         ("he opens Old/amp, agent edits amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *OLD),
-        ("agent loads Old/amp, agent edits amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *[AMBIGUOUS] * 2),
+        ("agent loads Old/amp, agent edits amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *REFUSED),
         (
             "agent opens Boards/amp, agent reads amp, he opens Old/amp, agent shows Old/amp, "
             "agent saves Boards/amp as amp 5",
             "amp",
-            *[AMBIGUOUS] * 2,
+            *REFUSED,
         ),
         # Files, which Fusion may call otherwise
         ("agent loads Boards/amp v2, he opens Old/amp v2", "amp v2", "Boards/amp_v2", AMBIGUOUS),
@@ -337,7 +338,7 @@ class Callers(OpenDocumentsTest):
         ("he opens Boards/psu, agent opens Boards/amp, agent keeps psu", None, "Boards/amp", "Boards/amp"),
         ("he opens Boards/psu, agent edits Boards/amp, he closes Boards/amp", None, *ASKED),
         ("agent edits Boards/amp, agent restarts Fusion, he opens Boards/psu", None, *ASKED),
-        ("agent opens Boards/amp, agent misses amp", "amp", *[AMBIGUOUS] * 2),
+        ("agent opens Boards/amp, agent misses amp", "amp", *REFUSED),
         ("agent opens Boards/amp, agent misses amp, agent edits Boards/amp", "amp", *OWN),
         ("agent misses amp, he opens Boards/amp", "amp", *OWN),
         ("he opens Boards/psu, agent finds amp", None, *ASKED),

@@ -108,7 +108,9 @@ class Versions(VersionsTest):
                     self.assertEqual(len(open_tabs(self.app)), 3, "its other half stays open, and nothing else")
                 self.assertCountEqual(design_of(self.app, corrected[0]).values(), corrected)
                 self.assertEqual(self.sheet_lacks("amp"), "R7")
-                self.ask("close_document", name="amp", save=False, fromCaller=True)
+                for half in corrected:
+                    if half.isValid:
+                        self.ask("close_document", documentId=identity(half), save=False, fromCaller=True)
                 self.assertEqual(len(open_tabs(self.app)), 1)
 
     def test_a_corrected_file_leaves_another_agents_design_alone(self):

@@ -50,7 +50,7 @@ _known = kept_in_fusion(
     "open_documents",
     identities=[],  # (document, id); Fusion's objects can be compared, but not hashed
     files={},  # by id: (path, state) of the file from which the program opened the document
-    cloud_files={},  # by path: (id, version) of the file in the cloud that held the same
+    cloud_files={},  # by path: (id, version) of the file in the cloud that held the same, and the file_state() then
     written={},  # by path: id of the document that was last written there
     put_aside=set(),  # ids of copies that stay open behind a newer document of their name
 )
@@ -185,20 +185,27 @@ def note_cloud_file(path, document):
     """What is on the disk there and the document's file in the cloud are one."""
     with contextlib.suppress(RuntimeError):  # a new file has no id until it is uploaded
         if path and (file := file_of(document)):
-            _known.cloud_files[full_path(path)] = file.id, _open_version(document, file)
+            _known.cloud_files[full_path(path)] = file.id, _open_version(document, file), file_state(path)
 
 
 def cloud_file_before(app, document):
     """Of a drawing from the disk: its file in the cloud, where it was saved before or comes from. None without one."""
-    file_id, _ = _known.cloud_files.get(opened_from(document), (None, None))
+    file_id, *_ = _known.cloud_files.get(opened_from(document), (None,))
     with contextlib.suppress(RuntimeError):  # it may be gone
         return file_id and app.data.findFileById(file_id)
+
+
+def corrects_cloud_file(app, document):
+    """Whether its file on the disk has been written since it held what that one has."""
+    path = opened_from(document)
+    _, _, *held = _known.cloud_files.get(path, (None, None))
+    return bool(held) and held != [file_state(path)] and not document.isSaved and bool(cloud_file_before(app, document))
 
 
 def version_since(app, document):
     """Of that file: its newest version, where that came after what was on the disk; else None."""
     file = None if document.isSaved else cloud_file_before(app, document)
-    _, version = _known.cloud_files.get(opened_from(document), (None, None))
+    _, version, *_ = _known.cloud_files.get(opened_from(document), (None, None))
     return file.latestVersionNumber if file and file.latestVersionNumber > version else None
 
 

@@ -19,6 +19,7 @@ from .open_documents import (
     MODEL,
     PROJECT,
     SCHEMATIC,
+    corrects_cloud_file,
     full_path,
     identity,
     opened_from,
@@ -59,9 +60,10 @@ def has_own_changes(app, document, written_to=None):
     return differs_from_file(app, document, written_to) and (not document.isSaved or holds_work(app, document))
 
 
-def was_saved_with_changes(app, document):
-    """Whether its file in the cloud holds what that on the disk lacked when it was opened."""
-    return document.isSaved and opened_from(document) is not None and differs_from_file(app, document)
+def was_saved_with_changes(app, document, written_to=None):
+    """Whether its file in the cloud holds what that on the disk lacked when the two had the same."""
+    file = opened_from(document) or written_to
+    return document.isSaved and file is not None and differs_from_file(app, document, written_to)
 
 
 def differs_from_file(app, document, written_to=None):
@@ -74,7 +76,12 @@ def differs_from_file(app, document, written_to=None):
 
 
 def note_as_opened(app, document, is_scratch):
-    """What it holds now is nobody's work."""
+    """What it holds now is nobody's work, unless it is a correction that only the disk has.
+
+    Who closes that one, and opens its design again, would go on with what was wrong.
+    """
+    if corrects_cloud_file(app, document):
+        return
     _digests[identity(document)] = _digest(app, document)
     if is_scratch:
         opened_by_verbs.note_made(document)
@@ -85,6 +92,12 @@ def note_file_content(app, document, path, written=None):
     key = identity(document)
     content = _drawing_digest(written) if written else (_digests.get(key) or _digest(app, document))[1]
     _file_contents[key, full_path(path)] = content
+
+
+def note_replaced(app, document):
+    """What it holds now lives on in what was made of its file."""
+    digests = _versions if document.isSaved else _digests
+    digests[identity(document)] = _digest(app, document)
 
 
 def note_version(app, document):

@@ -215,10 +215,11 @@ def ask_and_close(app, found):
 def refuse_to_leave_work(app, document):
     """Closing one document of a design can take the others along."""
     if unsaved_work.serves_work(app, document):
+        has_files = all(one.isSaved for one in [document, *partners(app, document)] if not is_view(one))
         raise CommandFailed(
             f"The design of '{plain_name(document)}' has unsaved changes.",
             "unsaved_changes",
-            f"fusion_save_{'document' if document.isSaved else 'to_cloud'} saves all of it.",
+            f"fusion_save_{'document' if has_files else 'to_cloud'} saves all of it.",
         )
 
 

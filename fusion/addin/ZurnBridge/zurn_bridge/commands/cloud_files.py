@@ -185,7 +185,8 @@ def place_to_save(app, args, document, old_file):
     file = old_file or cloud_file_before(app, document)
     if file and is_in_place(app, args, file):
         folder = file.parentFolder
-        if old_file and name.casefold() == file.name.casefold():  # a copy would tear a design apart
+        is_in_its_place = old_file and name.casefold() == file.name.casefold()
+        if is_in_its_place and not version_since(app, document):  # a copy would tear a design apart
             return file.name, folder, new
     else:
         folder, new = cloud_places.make_folder(app, *asked_place(args), file and file.parentProject)

@@ -60,13 +60,13 @@ def replace_earlier(app, args):
 def replace_by_import(app, design, files):
     """For a design that Fusion has just made of these `files`, {product type: path} -> earlierCopies, warnings."""
     front = app.activeDocument
-    with contextlib.suppress(Exception):  # what can't be read counts as work
-        for document in design.values():
-            unsaved_work.note_as_opened(app, document, is_scratch=False)
     halves = [(design[kind], path) for kind, path in files.items() if kind in design]
     for document, path in halves:
         safe_opening.note_own_file(document, path, file_state(path))
-        with contextlib.suppress(Exception):
+    with contextlib.suppress(Exception):  # what can't be read counts as work
+        for document in design.values():
+            unsaved_work.note_as_opened(app, document, is_scratch=False)
+        for document, path in halves:
             unsaved_work.note_file_content(app, document, path)
     found = [replace(app, document, full_path(path)) for document, path in halves]
     if front.isValid:
@@ -85,7 +85,7 @@ def replace(app, document, path):
     for earlier in documents.of_kind(app, product_type(document)):
         if earlier == document or not was_on_disk(earlier, path) or is_others([earlier]):
             continue
-        saved = file_of(earlier) if unsaved_work.was_saved_with_changes(app, earlier) else None
+        saved = file_of(earlier) if unsaved_work.was_saved_with_changes(app, earlier, path) else None
         if gives_way(app, earlier, document):
             warnings += [SAVED_BEFORE.format(saved.name, saved.id)] if saved else []
             continue
@@ -132,7 +132,8 @@ def gives_way(app, earlier, document):
     rest = [one for one in design_of(app, earlier).values() if one != earlier]
     if unsaved_work.has_own_changes(app, earlier, opened_from(document)):
         return False
-    if any(unsaved_work.holds_work(app, one) for one in rest):
+    unsaved_work.note_replaced(app, earlier)
+    if any(unsaved_work.holds_work(app, one) and unsaved_work.differs_from_file(app, one) for one in rest):
         return False
     projects = [one for one in rest if product_type(one) == PROJECT and opened_by_verbs.is_opened(one)]
     views = [one for one in rest if is_view(one) and product_type(document) == BOARD]
