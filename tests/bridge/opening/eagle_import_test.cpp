@@ -166,7 +166,7 @@ TEST(new_electronics_from_eagle, TakesThePlaceOfWhatItsFilesWereBeforeUnlessSome
   const Json third = import();
   EXPECT_EQ(third["earlierCopies"][1]["documentId"], again["documentId"]) << third;
   const Json closing = program.run("close_document", *parse_json(R"({"name": "amp"})"));
-  EXPECT_EQ(closing["success"], Json(true)) << "it was only looked at: " << closing;
+  EXPECT_EQ(closing["errorCode"], Json("unsaved_changes")) << "only the disk has the correction: " << closing;
 }
 
 /// Another program shows an Open dialog all the while. It is none of Fusion's, and stays as it is.

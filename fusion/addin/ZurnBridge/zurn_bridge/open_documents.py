@@ -196,10 +196,11 @@ def cloud_file_before(app, document):
 
 
 def corrects_cloud_file(app, document):
-    """Whether its file on the disk has been written since it held what that one has."""
-    path = opened_from(document)
-    _, _, *held = _known.cloud_files.get(path, (None, None))
-    return bool(held) and held != [file_state(path)] and not document.isSaved and bool(cloud_file_before(app, document))
+    """Of a drawing: whether its file on the disk has been written since it held what that one has."""
+    _, _, *held = _known.cloud_files.get(opened_from(document), (None, None))
+    if not held or document.isSaved or product_type(document) in LIBRARIES:
+        return False
+    return held != [file_state(opened_from(document))] and bool(cloud_file_before(app, document))
 
 
 def version_since(app, document):
