@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
@@ -64,18 +65,17 @@ bool changed_since(const fs::path& path, fs::file_time_type time) {
   return std::any_of(inside.begin(), inside.end(), [&](const fs::path& entry) { return changed_since(entry, time); });
 }
 
-/// Its own date is that up to which recovery files had been changed when they were last moved: none older was left.
+/// Holds the time up to which recovery files had been changed when they were last moved: none older was left.
 fs::path moved_until(const HandlerContext& context) { return context.settings_dir() / "recovery-files-moved"; }
 
 void note_all_moved(const HandlerContext& context, fs::file_time_type until) {
-  std::error_code error;
-  if (write_file(moved_until(context), "").empty()) fs::last_write_time(moved_until(context), until, error);
+  (void)write_file(moved_until(context), std::to_string(until.time_since_epoch().count()));
 }
 
 /// Whether somebody has moved it back since, so that Fusion offers it: a file that is moved keeps its date.
 bool was_brought_back(const HandlerContext& context, const fs::path& entry) {
-  const std::optional<fs::file_time_type> until = changed_at(moved_until(context));
-  return until && !changed_since(entry, *until);
+  const auto until = parse_integer(read_file(moved_until(context)).text);
+  return until && !changed_since(entry, fs::file_time_type(fs::file_time_type::duration(*until)));
 }
 
 bool anything_was_brought_back(HandlerContext& context) {
