@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr double kDiagnosisSeconds = 15;
+constexpr double kDiagnosisSeconds = 20;
 constexpr double kPutBackSeconds = 5;
 
 /// An add-in older than the program refuses commands that it doesn't know: say so.
