@@ -113,6 +113,16 @@ NetMap::const_iterator find_net(const NetMap& nets, const std::string& name) {
              : std::ranges::find_if(nets, [&](const auto& net) { return ascii_iequals(net.first, name); });
 }
 
+/// The expected pads, as the net writes those that differ in ASCII case only.
+std::set<std::string> in_words_of(const std::set<std::string>& net, const std::set<std::string>& expected) {
+  std::set<std::string> pads;
+  for (const std::string& pad : expected) {
+    const auto same = std::ranges::find_if(net, [&](const std::string& one) { return ascii_iequals(one, pad); });
+    pads.insert(net.contains(pad) || same == net.end() ? pad : *same);
+  }
+  return pads;
+}
+
 }  // namespace
 
 SheetNetlist sheet_compile_netlist(const LbrElement& schematic) { return NetlistCompiler(schematic).finish(); }
@@ -133,10 +143,10 @@ Json compare_nets(const NetMap& nets, const Json& expect) {
   Json mismatches = Json::array();
   std::unordered_set<std::string> expected;
   for (const auto& [name, list] : expect.members()) {
-    const std::set<std::string> wanted = pads_in(list);
     const auto net = find_net(nets, name);
     if (net != nets.end()) expected.insert(net->first);
     const std::set<std::string> pads = net == nets.end() ? std::set<std::string>() : net->second;
+    const std::set<std::string> wanted = in_words_of(pads, pads_in(list));
     if (net == nets.end() || pads != wanted)
       mismatches.push_back(
           Json::object({{"net", name}, {"missing", difference(wanted, pads)}, {"extra", difference(pads, wanted)}}));

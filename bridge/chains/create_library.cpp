@@ -165,17 +165,20 @@ Json arguments_of_run(ChainHost& host, const Json& asked) {
   return args;
 }
 
-/// Puts the run on record. Answers why it can't start, such as that another request was quicker.
+/// Puts the run on record, also as the latest. Answers why it can't start, such as that another request was quicker.
 std::optional<Json> accept_run(OsHost& os, const std::string& run_id, const Json& args, const std::string& mark) {
+  const Json record = acceptance_record(os, run_id, args, mark);
   std::optional<Json> other;
   const std::string problem = prove_runs_change(os, [&](Json& runs) {
     other = answer_during(in_flight(os, runs), mark);
     if (other) return;
     cancel_hanging_chains(os, runs);
-    runs.set(run_id, acceptance_record(os, run_id, args, mark));
+    runs.set(run_id, record);
   });
-  if (!other && !problem.empty()) return run_not_recorded(problem);
-  return other;
+  if (other) return other;
+  if (!problem.empty()) return run_not_recorded(problem);
+  prove_last_write(os, record);
+  return std::nullopt;
 }
 
 }  // namespace

@@ -107,7 +107,6 @@ void work(ChainRunContext& run) {
   run.banner.toast({.action = "show",
                     .title = library_display_name(run.library_path) + ": starting",
                     .detail = "checking the bundle and Fusion"});
-  chain_save(run);  // first: whoever asks for the latest run means this one, also while Fusion is silent
   chain_note_open_documents(run);
   plan(run);
   run.descriptions = read_part_descriptions(run.library_path);

@@ -74,7 +74,8 @@ Json handle_cancel_run(const Json& args, HandlerContext& context) {
   const Json runs = prove_runs_load(context.host());
   if (run_id.empty()) run_id = run_in_flight(runs);
   if (run_id.empty())
-    return failure("no_run_in_flight", "No import is running on this box, so there is nothing to cancel.");
+    return failure("no_run_in_flight", "No import is running on this box, so there is nothing to cancel.",
+                   "fusion_eagle_import_status tells of one that brings EAGLE files into Fusion.");
   if (!runs.contains(run_id))
     return failure("unknown_run_id", fill("no prove run with runId {} on this box", {run_id}));
 

@@ -84,10 +84,12 @@ std::string prove_runs_upsert(OsHost& host, const std::string& run_id, const Jso
   bool is_new = false;
   std::string problem = prove_runs_change(host, [&](Json& runs) {
     is_new = !runs.contains(run_id);
+    // After its verdict, a run still closes its documents, and another one may have started.
+    const bool is_outdated = run_is_over(runs[run_id]) && runs.members().back().first != run_id;
     const Json current = with_cancel_request(record, runs[run_id]);
     runs.set(run_id, current);
     runs.member(run_id).merge(Json::object({{"program", own_program_mark(host)}, {"savedAt", now_secs()}}));
-    if (!is_new) prove_last_write(host, current);
+    if (!is_new && !is_outdated) prove_last_write(host, current);
     while (runs.size() > kMostRuns) {
       const std::string oldest = runs.members().front().first;
       runs.erase(oldest);

@@ -28,9 +28,9 @@ Json own_program_mark(OsHost& host);
 /// For a run that starts now: 12 hexadecimal digits.
 std::string prove_run_id();
 
-/// Stores a run's record, also as the latest one; only the 20 youngest runs stay. A cancel request that was
-/// made meanwhile is kept, though `record` doesn't know of it, and "savedAt" tells the time. Empty on success, else
-/// what went wrong: a run that is under way goes on all the same.
+/// Stores a run's record, also as the latest one, unless it was over when another one started; only the 20 youngest
+/// runs stay. A cancel request that was made meanwhile is kept, though `record` doesn't know of it, and "savedAt" tells
+/// the time. Empty on success, else what went wrong: a run that is under way goes on all the same.
 std::string prove_runs_upsert(OsHost& host, const std::string& run_id, const Json& record);
 /// Replaces the latest record by one that is no run's, such as a part's proof.
 void prove_last_write(OsHost& host, const Json& record);

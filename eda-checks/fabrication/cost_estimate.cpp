@@ -129,15 +129,30 @@ Json number_notes(const BoardModel& board, const Json& numbers) {
 
 // ---- prices
 
-/// Of rows for so many layers or boards, which `key` tells, that with the fewest that are enough; or null.
-template <typename Key>
-const Json* fewest_enough(const Json& rows, Key key, std::int64_t wanted) {
+/// The row with the fewest layers that are enough; or null.
+const Json* row_for_layers(const Json& rows, std::int64_t wanted) {
   const Json* best = nullptr;
   for (const Json& row : rows.items()) {
-    if (!row[key].is_integer() || row[key].as_int() < wanted) continue;
-    if (!best || row[key].as_int() < (*best)[key].as_int()) best = &row;
+    const std::int64_t layers = int_arg(row, "layers");
+    if (layers >= wanted && (!best || layers < int_arg(*best, "layers"))) best = &row;
   }
   return best;
+}
+
+/// What an order costs by the most boards that it may have. A row that can't be read promises nothing.
+std::map<double, double> promotional_prices(const Json& promotion) {
+  std::map<double, double> prices;
+  std::size_t number = 0;
+  for (const Json& row : list_arg(promotion, "prices")) {
+    const std::string place = fill("prices[{}]", {std::to_string(number++)});
+    const Json pair = Json::object({{place, row}});
+    const std::optional<double> boards = number_in_list(pair, place, 0), amount = number_in_list(pair, place, 1);
+    if (boards && amount)
+      prices.emplace(*boards, *amount);
+    else
+      ignore_argument(place, row);
+  }
+  return prices;
 }
 
 /// What boards cost in one order.
@@ -145,6 +160,7 @@ class BoardPrice {
  public:
   BoardPrice(const Json& prices, const Json& row, const Json& numbers)
       : row_(row), width_(numbers["widthMm"].as_double()), height_(numbers["heightMm"].as_double()) {
+    if (has_promotion()) promotion_ = promotional_prices(row["promo"]);
     const Json &surcharge = prices["thickness"], &thickness = numbers["thicknessMm"];
     if (surcharge.is_null() || thickness.is_null()) return;
     standard_thickness_ = surcharge["standardMm"];
@@ -153,17 +169,18 @@ class BoardPrice {
   }
 
   double order(std::int64_t quantity) const {
-    const Json* promotion = has_promotion() ? fewest_enough(row_["promo"]["prices"], 0, quantity) : nullptr;
-    if (promotion) return money((*promotion)[1].as_double() * factor_);
+    const auto promotion = promotion_.lower_bound(static_cast<double>(quantity));
+    if (promotion != promotion_.end()) return money(promotion->second * factor_);
     const double square_metres = width_ * height_ / 1e6;
     const double amount = number_arg(row_, "perM2") * square_metres * static_cast<double>(quantity);
     return money((amount + number_arg(row_, "setup")) * factor_);
   }
 
   void add_assumptions(Json& assumptions) const {
-    assumptions.push_back(fill("Board: {} setup plus {} per square metre of boards, from the {}-layer row.",
-                               {plain_number_text(number_arg(row_, "setup")),
-                                plain_number_text(number_arg(row_, "perM2")), json_text(row_["layers"])}));
+    assumptions.push_back(
+        fill("Board: {} setup plus {} per square metre of boards, from the {}-layer row.",
+             {plain_number_text(number_arg(row_, "setup")), plain_number_text(number_arg(row_, "perM2")),
+              std::to_string(int_arg(row_, "layers"))}));
     if (has_promotion()) {
       const Json& promo = row_["promo"];
       assumptions.push_back(
@@ -179,13 +196,15 @@ class BoardPrice {
  private:
   /// The board may be turned.
   bool has_promotion() const {
-    const Json& most = row_["promo"]["maxMm"];
-    const double a = most[0].as_double(), b = most[1].as_double();
+    const Json& promotion = row_["promo"];
+    const double a = number_in_list(promotion, "maxMm", 0).value_or(0);
+    const double b = number_in_list(promotion, "maxMm", 1).value_or(0);
     return row_.contains("promo") && ((a >= width_ && b >= height_) || (a >= height_ && b >= width_));
   }
 
   const Json& row_;
   double width_, height_, factor_ = 1;
+  std::map<double, double> promotion_;
   Json standard_thickness_;
 };
 
@@ -284,7 +303,7 @@ Json engine_estimate_cost(const CheckInput& input) {
   }
 
   if (!prices["pcb"].is_array()) return engine_fail("bad_prices", "the price record has no pcb rows");
-  const Json* row = fewest_enough(prices["pcb"], "layers", numbers["layers"].as_int());
+  const Json* row = row_for_layers(prices["pcb"], numbers["layers"].as_int());
   if (!row) {
     return engine_fail("bad_prices",
                        fill("the price record has no row for {} copper layers", {json_text(numbers["layers"])}));

@@ -6,7 +6,7 @@ edge has its leads beside the pads. Where they don't tell, the model stays as it
 
 import math
 
-from pad_fit import can_belong, fits, looks_alike, size_of_pads
+from pad_fit import can_belong, fits, looks_alike, size_of_pads, without_vias
 from pin1_mark import find_mark
 from step_model import X, Y, Z, extents, face_boxes, in_mm, move, turn
 
@@ -22,7 +22,7 @@ def stand_on_pads(model, pads):
     """
     pad1 = next((pad["at"] for pad in pads if pad["number"] == "1"), None)
     pin1 = {"pad1_mm": pad1, "mark_mm": None, "rotatedDeg": 0, "status": "unchecked"}
-    faces, under_model = face_boxes(model), [_under_model(pad) for pad in pads]
+    faces, under_model = face_boxes(model), without_vias([_under_model(pad) for pad in pads])
     found = fits(faces, under_model)
     if not found:
         return {"standing": _why_not(model, under_model), "pin1": _note_mark(model, pin1)}

@@ -20,6 +20,7 @@ _UNDER_BODY = 0.7  # mm to where the balls or contacts are that a maker has left
 _ASIDE = 1  # mm
 _ON_PINS = 2  # mm from its lowest point to the body: a part for holes
 _FLATTEST = 0.01  # mm
+_FOR_LEADS = 0.6  # mm that a hole in a flat pad measures at least; vias are narrower
 _TIPS = ((0, 0), (0, 1), (0, 3), (1, 1), (1, 3), (0, 2))  # about x or y: each brings another side to the top
 
 _LARGEST, _LARGEST_BARE = (1.6, 0.6), (1.25, 0.3)  # a body's size: times that of its pads, and mm
@@ -67,7 +68,7 @@ def _shifted(box, shift):
 def fits(faces, pads):
     """All ways that are as good as the best, the least change first."""
     holes = [pad for pad in pads if pad["drilled"]]
-    copper = [pad for pad in pads if not pad["isHole"] and not _is_via(pad, pads)]
+    copper = [pad for pad in pads if not pad["isHole"] and not _is_in_pad(pad, pads)]
     if not faces or not copper:
         return []
     # On a single pad, anything stands in any way.
@@ -118,8 +119,13 @@ def _at_most(limit, of_pads):
     return times * of_pads + mm
 
 
-def _is_via(pad, pads):
-    """One that leads heat away from the pad round it, and takes no lead."""
+def without_vias(pads):
+    """Those that lead heat away from the pad round them are too narrow for a lead."""
+    return [pad for pad in pads if not _is_in_pad(pad, pads) or min(size_of(pad["hole"])) >= _FOR_LEADS]
+
+
+def _is_in_pad(pad, pads):
+    """A hole in a flat pad, which may stay without a lead."""
     return pad["drilled"] and any(not other["drilled"] and covers(other["box"], pad["box"]) for other in pads)
 
 

@@ -60,7 +60,7 @@ TEST(compare_nets, TellsWhatTheCircuitShouldHave) {
     const char* mismatches;
   };
   const Case cases[] = {
-      {R"({"GND": ["U1.6", "U1.5", 7, "U1.5"], "gnd": ["U2.1"], "vcc": ["U1.1"]})", "[]"},
+      {R"({"GND": ["U1.6", "U1.5", 7, "U1.5"], "gnd": ["U2.1"], "vcc": ["u1.1"]})", "[]"},
       {R"({"GND": ["U1.5", "U1.9"], "VCC": ["U1.1"]})",
        R"([{"net":"GND","missing":["U1.9"],"extra":["U1.6"]},{"net":"gnd","unexpected":["U2.1"]}])"},
       {R"({"GND": ["U1.5", "U1.6"], "gnd": ["U2.1"], "VCC": ["U1.1"], "SDA": ["U1.2"]})",

@@ -160,6 +160,18 @@ class Standing(FusionTest):
             with self.subTest(name):
                 self.assertEqual(self.report(bodies, footprint)["standing"]["status"], status)
 
+    def test_vias_in_a_pad_take_no_leads(self):
+        thermal = pads([(0, 0)], [3, 3])
+        vias = pads([(x, y) for x in (-1, 1) for y in (-1, 1)], [0.5, 0.5], "thru", 0.3)
+        sunk = [box(-1.95, -2.45, -0.4, 1.95, 2.45, 0.5), box(-1.4, -1.4, -0.45, 1.4, 1.4, -0.25)]
+        sunk += [box(x - 0.3, y - 0.2, -0.45, x + 0.3, y + 0.2, -0.25) for x, y in LEADS]
+        for footprint in ([*SOIC_PADS, *thermal], [*SOIC_PADS, *thermal, *vias]):
+            standing = self.report(sunk, footprint)["standing"]
+            self.assertEqual(standing, {"status": "moved"})
+        holes = pads([pad["at"] for pad in HEADER_PADS], [1.6, 1.6], "thru", 1)
+        self.assertEqual(self.report(HEADER, [*holes, *pads([pad["at"] for pad in holes], [1.8, 1.8])])["standing"],
+                         {"status": "stands"}, "holes for its leads, with flat pads round them")
+
     def test_says_when_it_has_guessed(self):
         def small(*marks):
             body = box(-0.5, -0.5, 0.01, 0.5, 0.5, 0.4, [(x, y, 0.4, 0.08, True) for x, y in marks])

@@ -330,12 +330,18 @@ TEST_F(create_library, AsksTheUserWhenTheRestartIsRefusedForHisSake) {
   }
 }
 
-TEST_F(create_library, IsTheLatestRunBeforeFusionAnswers) {
-  std::string latest;
-  during("chain_docs_open",
-         [&](const Json&) { latest = (*read_json_file(prove_last_path(host->os())))["runId"].as_text(); });
+TEST_F(create_library, IsTheLatestRunOnceItHasStarted) {
+  Json started, latest;
+  std::once_flag once;
+  during("chain_close_docs_since", [&](const Json&) {
+    std::call_once(once, [&] {  // the run before still tidies up, and the new one waits for it
+      started = handle_create_library(host, arguments());
+      latest = read_json_file(prove_last_path(host->os())).value_or(Json());
+    });
+  });
   run();
-  EXPECT_EQ(latest, "run");
+  wait_for_chains();
+  EXPECT_EQ(latest["runId"], started["runId"]) << started;
 }
 
 TEST_F(create_library, CanBeCancelledWhileItWaitsForTheUser) {

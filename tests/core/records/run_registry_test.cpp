@@ -27,6 +27,16 @@ TEST(run_registry, KeepsTheTwentyYoungestRunsInTheOrderOfTheirStart) {
   EXPECT_EQ(runs.members().back().first, "21");
 }
 
+TEST(run_registry, ARunThatTidiesUpLeavesTheNextOneTheLatest) {
+  const OwnFolders folders;
+  TemporaryProgram program;
+  OsHost& host = *program.program()->host;
+  for (const char* stage : {"binding", "done"}) prove_runs_upsert(host, "a", run_at("a", stage));
+  prove_runs_upsert(host, "b", run_at("b", "binding"));
+  prove_runs_upsert(host, "a", run_at("a", "done"));
+  EXPECT_EQ(program.run("prove_result")["runId"], Json("b"));
+}
+
 TEST(run_registry, ARunsPicturesBurdenNoOtherRun) {
   const OwnFolders folders;
   TemporaryProgram program;
