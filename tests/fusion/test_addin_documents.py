@@ -506,6 +506,37 @@ class LocalFiles(CommandsTest):
         self.assertEqual(self.ask("show_schematic", documentName="amp")["documentId"], schematic)
         self.assertEqual(self.ask("show_2d_board", documentName="amp")["documentId"], corrected)
 
+    def test_a_variant_is_a_design_of_its_own(self):
+        self.open_saved_board("Variants")
+        variant = self.home / "amp-mini.brd"
+        original = self.id_in_front()
+        self.ask("export_eagle_source", documentName="amp", outputPath=str(variant))
+        variant.write_text(variant.read_text().replace("10k", "22k"))
+        self.ask("open_board", filePath=str(variant))
+        self.assertEqual(self.run_command("board_info", expectDocument="amp")["documentId"], original)
+        self.assertEqual(self.ask("save_to_cloud", documentName="amp-mini")["fileName"], "amp-mini.fbrd")
+
+    def test_no_correction_covers_what_only_the_cloud_has(self):
+        """Such as what was done in Fusion before the first save: the file on the disk lacks it."""
+        file = self.open_saved_board("Corrections", "MOVE 'R1' (3 3);")
+        file.write_text(BOARD_FILE.replace("10k", "22k"))
+        self.ask("open_board", filePath=str(file))
+        refusal = self.refused("save_to_cloud", folderPath="Corrections")
+        self.assertEqual(refusal["errorCode"], "name_taken")
+        self.assertIn("version 1 has changes that this one lacks", refusal["error"])
+
+    def open_saved_board(self, folder, command=None):
+        """From the cloud, to which it was saved from a file, with what the command has done before."""
+        file = self.home / "amp.brd"
+        file.write_text(BOARD_FILE)
+        self.ask("open_board", filePath=str(file))
+        if command:
+            self.ask("electron_run", command=command, confirm="yes")
+        saved = self.ask("save_to_cloud", folderPath=folder)
+        self.ask("close_document", documentId=self.id_in_front())
+        self.ask("open_by_urn", fileId=saved["fileId"])
+        return file
+
     def test_no_empty_half_is_made_where_the_design_has_one_on_the_disk(self):
         (self.home / "amp.brd").write_text(BOARD_FILE)
         (self.home / "amp.sch").write_text(SCHEMATIC_FILE)

@@ -172,20 +172,23 @@ def note_file(document, path, state):
 
 
 def note_written(document, path):
-    _known.written[full_path(path)] = identity(document)
+    """It was written there. Under another name that is a design of its own."""
+    if loosely(os.path.splitext(os.path.basename(path))[0]) == loosely(plain_name(document)):
+        _known.written[full_path(path)] = identity(document)
+        note_cloud_file(path, document)
 
 
-def was_on_disk(document, path):
-    """Whether the program has opened it from there, or written it there under its name."""
-    is_its_name = loosely(os.path.splitext(os.path.basename(path))[0]) == loosely(plain_name(document))
-    return opened_from(document) == path or is_its_name and _known.written.get(path) == identity(document)
+def was_written_to(document, path):
+    return _known.written.get(path) == identity(document)
 
 
-def note_cloud_file(path, document):
-    """What is on the disk there and the document's file in the cloud are one."""
+def note_cloud_file(path, document, is_behind=False):
+    """What is on the disk there and the document's file in the cloud are one, but for the last version if `is_behind`.
+    """
     with contextlib.suppress(RuntimeError):  # a new file has no id until it is uploaded
-        if path and (file := file_of(document)):
-            _known.cloud_files[full_path(path)] = file.id, _open_version(document, file), file_state(path)
+        if file := file_of(document):
+            version = _open_version(document, file) - is_behind
+            _known.cloud_files[full_path(path)] = file.id, version, file_state(path)
 
 
 def cloud_file_before(app, document):

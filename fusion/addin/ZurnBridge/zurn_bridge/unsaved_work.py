@@ -60,16 +60,26 @@ def has_own_changes(app, document, written_to=None):
     return differs_from_file(app, document, written_to) and (not document.isSaved or holds_work(app, document))
 
 
-def was_saved_with_changes(app, document, written_to=None):
-    """Whether its file in the cloud holds what that on the disk lacked when the two had the same."""
-    file = opened_from(document) or written_to
-    return document.isSaved and file is not None and differs_from_file(app, document, written_to)
+def was_saved_with_changes(app, document):
+    """Whether its file in the cloud holds what that on the disk lacked when it was opened."""
+    return document.isSaved and was_changed_since_opened(app, document)
+
+
+def was_changed_since_opened(app, document):
+    """Of what the program has opened from the disk."""
+    return opened_from(document) is not None and differs_from_file(app, document)
 
 
 def differs_from_file(app, document, written_to=None):
     """Whether it has changed since the program opened it from its file, or wrote it to that other one."""
     files = opened_from(document), written_to
     return _content(app, document) not in [_file_contents.get((identity(document), file)) for file in files]
+
+
+def is_written(app, document):
+    """Whether the program has opened it from a file, or written it to one, with all that it holds now."""
+    key, content = identity(document), _content(app, document)
+    return content is None or any(known == key and held == content for (known, _), held in _file_contents.items())
 
 
 # Noting what isn't somebody's

@@ -12,7 +12,17 @@ from .. import callers_work, callers_work_file, front_tab, opened_by_verbs, verb
 from ..argument_values import telling_ignored
 from ..design_documents import design_of
 from ..meant_without_name import other_one_meant
-from ..open_documents import BOARD, SCHEMATIC, identified, identity, newer_version, open_tabs, opened_from, plain_name
+from ..open_documents import (
+    BOARD,
+    SCHEMATIC,
+    identified,
+    identity,
+    newer_version,
+    open_tabs,
+    opened_from,
+    plain_name,
+    version_since,
+)
 from ..replies import AnswerFirst, CommandFailed, Refused, raised
 from ..safe_opening import file_was_corrected
 from . import (
@@ -136,7 +146,7 @@ def version_warning(app, command):
     drawings = [design[kind] for kind in (SCHEMATIC, BOARD) if kind in design]
     warnings = [FILE_IS_NEWER.format(opened_from(one)) for one in drawings if file_was_corrected(one)]
     with contextlib.suppress(RuntimeError):  # the cloud is out of reach
-        versions = [(plain_name(one), newer_version(one)) for one in drawings]
+        versions = [(plain_name(one), newer_version(one) or version_since(app, one)) for one in drawings]
         if newer := [f"{name} is open, and version {version} is newer" for name, version in versions if version]:
             warnings.append(f"This is not the newest version in the cloud: {', '.join(newer)}.")
     return " ".join(warnings) or None

@@ -43,6 +43,7 @@ from ..open_documents import (
     identity,
     is_older_than_file,
     kept_from_covering,
+    loosely,
     note_cloud_file,
     open_tabs,
     opened_from,
@@ -60,6 +61,10 @@ OURS = re.compile(r"\b(made|imported) by zurn\b", re.IGNORECASE)
 UPLOAD_SECONDS = 60
 NEWER_FILE = "{} was changed after Fusion had opened it, and what was saved lacks that: open it anew to save it."
 SECOND_FILE = "Fusion has made another file of that name: the earlier one ({}) stays beside it, and is the older one."
+NAMESAKE = (
+    "This is a new design. '{}' in {} is open, too, and stays as it is: to make this its next version, save again with "
+    "nextVersionOf {}."
+)
 MOVED = "The open document is '{}' now: what is changed next belongs to that. '{}' stays as it was saved last."
 
 # What answers call the thing, in their rows.
@@ -128,7 +133,7 @@ def save_to_cloud(app, args):
     is_ours = all(opened_by_verbs.is_made(one) and not unsaved_work.holds_work(app, one) for one in design)
     description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
     old_file = next(filter(None, map(file_of, design)), None)
-    name, folder, new = place_to_save(app, args, document, old_file)
+    name, folder, new = place_to_save(app, args, design, old_file)
     covered = {identity(one): covered_by_saving(one) for one in design if is_file(one, name, folder)}
     older = [one for one in design if one != document and one.isModified and covered.get(identity(one))]
     if is_file(document, name, folder) and not (args.get("nextVersionOf") or identity(document) in args.values()):
@@ -137,6 +142,7 @@ def save_to_cloud(app, args):
             refuse_to_cover_newer(one)
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     warnings += filter(None, [covered_from_disk(app, one, name, folder) for one in design])
+    ahead = [one for one in design if unsaved_work.was_changed_since_opened(app, one)]
     with given_up_by_caller(app, design):
         save_design(document, [one for one in design if one not in older], name, folder, description)
     covered.update({identity(one): kept_from_covering(one) for one in older if one.isModified})
@@ -146,7 +152,7 @@ def save_to_cloud(app, args):
     for one in design:
         if path := opened_from(one):
             saved_file(one)  # is there by now
-            note_cloud_file(path, one)
+            note_cloud_file(path, one, is_behind=one in ahead)
     note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")), is_changed=True)
     names = {"documentName": plain_name(document), "documentId": identity(document)}
     warnings += filter(None, covered.values())
@@ -154,10 +160,19 @@ def save_to_cloud(app, args):
         file = file_of(document)
         there = cloud.design_files(file, file.fileExtension)
         warnings += [SECOND_FILE.format(earlier.id) for earlier in there if earlier.id != file.id]
+    if not old_file and saved.get("versionNumber") == 1:
+        namesakes = open_namesakes(app, document)
+        warnings += [NAMESAKE.format(one.name, cloud_places.path_of(one), one.id) for one in namesakes]
     more = {"warnings": warnings} if warnings else {}
     if old_file and (old_file.name, old_file.parentFolder.id) != (name, folder.id):
         more["_hint"] = MOVED.format(name, old_file.name)
     return success(saved, **names, **more)
+
+
+def open_namesakes(app, document):
+    """The files of other open documents of its kind and name."""
+    others = [one for one in documents.of_kind(app, product_type(document)) if one != document and one.isSaved]
+    return [file_of(one) for one in others if loosely(plain_name(one)) == loosely(plain_name(document))]
 
 
 def document_to_save(app, args):
@@ -172,32 +187,31 @@ def document_to_save(app, args):
     return document
 
 
-def place_to_save(app, args, document, old_file):
+def place_to_save(app, args, design, old_file):
     """Name and folder: each is that of the design's file, unless the arguments ask for another. And {newFolder}.
 
     What was opened from the disk lies where it was saved before, so that a correction finds what it corrects.
     """
     earlier = arguments.text(args, "nextVersionOf", default=None)
     if earlier:
-        return *place_of_earlier(app, args, document, cloud.file_by_id(app, earlier)), {}
-    name = asked_name(args, old_file) or cloud.own_name(usual_name(app, document))
+        return *place_of_earlier(app, args, design[0], cloud.file_by_id(app, earlier)), {}
+    name = asked_name(args, old_file) or cloud.own_name(usual_name(app, design))
     new = {}
-    file = old_file or cloud_file_before(app, document)
+    file = old_file or next(filter(None, (cloud_file_before(app, one) for one in design)), None)
     if file and is_in_place(app, args, file):
         folder = file.parentFolder
         is_in_its_place = old_file and name.casefold() == file.name.casefold()
-        if is_in_its_place and not version_since(app, document):  # a copy would tear a design apart
+        if is_in_its_place and not any(version_since(app, one) for one in design):  # a copy would tear a design apart
             return file.name, folder, new
     else:
         folder, new = cloud_places.make_folder(app, *asked_place(args), file and file.parentProject)
-    refuse_to_join(app, document, folder, name)
+    refuse_to_join(app, design, folder, name)
     return name, folder, new
 
 
-def usual_name(app, document):
+def usual_name(app, design):
     """Fusion calls an imported design "Untitled", and has "_" for a file's blanks: its caller calls it by its files."""
-    design = [document, *design_views.rest_of_circuit(app, document)]
-    name, called = plain_name(document), first_word(design) or ""
+    name, called = plain_name(design[0]), first_word(design) or ""
     is_import = name.startswith("Untitled") and any(map(opened_from, design))
     return called if called and is_import or called.replace(" ", "_") == name else name
 
@@ -278,15 +292,15 @@ def joined_kinds(document):
     return cloud.ELECTRONICS_DESIGNS if kind in ELECTRONICS else ("flbr",) if kind in LIBRARIES else ()
 
 
-def refuse_to_join(app, document, folder, name):
+def refuse_to_join(app, design, folder, name):
     """Files of one name and folder are one design: these would become another's next versions, or its other half.
 
     A library would lie beside its namesake, and nobody could tell which is the newer one.
     """
     there = [file for file in folder.dataFiles if file.name.casefold() == name.casefold()]
-    there = [file for file in there if file.fileExtension in joined_kinds(document)]
+    there = [file for file in there if file.fileExtension in joined_kinds(design[0])]
     if there:
-        since = version_since(app, document)
+        since = next(filter(None, (version_since(app, one) for one in design)), None)
         lacks = f" Its version {since} has changes that this one lacks." if since else ""
         raise CommandFailed(
             f"{cloud_places.whole_path(folder)} has a file named '{name}' already. Nothing was saved.{lacks}",

@@ -35,7 +35,8 @@ from ..open_documents import (
     plain_name,
     product_type,
     put_aside,
-    was_on_disk,
+    version_since,
+    was_written_to,
 )
 from ..replies import CommandFailed, success
 
@@ -82,10 +83,14 @@ def parts(source):
 def replace(app, document, path):
     """Closes or renames what verbs had on the disk at `path` before `document` -> earlierCopies, warnings."""
     staying, warnings = [], []
-    for earlier in documents.of_kind(app, product_type(document)):
-        if earlier == document or not was_on_disk(earlier, path) or is_others([earlier]):
-            continue
-        saved = file_of(earlier) if unsaved_work.was_saved_with_changes(app, earlier, path) else None
+    is_latest = not version_since(app, document)
+
+    def is_earlier(one):  # a person's stays open beside what is made of its file
+        was_written = is_latest and was_written_to(one, path) and opened_by_verbs.is_opened(one)
+        return one != document and (was_written or opened_from(one) == path) and not is_others([one])
+
+    for earlier in filter(is_earlier, documents.of_kind(app, product_type(document))):
+        saved = file_of(earlier) if unsaved_work.was_saved_with_changes(app, earlier) else None
         if gives_way(app, earlier, document):
             warnings += [SAVED_BEFORE.format(saved.name, saved.id)] if saved else []
             continue
@@ -96,10 +101,10 @@ def replace(app, document, path):
             join(app, [one for one in design if one != earlier], document)
             rename(app, [earlier])
             continue
-        if loosely(plain_name(earlier)) == loosely(plain_name(document)):
+        if loosely(plain_name(earlier)) == loosely(Path(path).stem):
             rename(app, design)
         staying.append({"documentId": identity(earlier), "name": plain_name(earlier)})
-    if file := cloud_file_before(app, document):
+    if is_latest and (file := cloud_file_before(app, document)):
         replace_versions(app, [document], (file.parentFolder.id, file.name))
     bring_forward(app, document)
     return staying, warnings
@@ -133,7 +138,7 @@ def gives_way(app, earlier, document):
     if unsaved_work.has_own_changes(app, earlier, opened_from(document)):
         return False
     unsaved_work.note_replaced(app, earlier)
-    if any(unsaved_work.holds_work(app, one) and unsaved_work.differs_from_file(app, one) for one in rest):
+    if any(unsaved_work.holds_work(app, one) and not unsaved_work.is_written(app, one) for one in rest):
         return False
     projects = [one for one in rest if product_type(one) == PROJECT and opened_by_verbs.is_opened(one)]
     views = [one for one in rest if is_view(one) and product_type(document) == BOARD]

@@ -11,7 +11,7 @@ import contextlib
 import os
 import re
 
-from .. import arguments, design_views, documents, editor, opened_by_verbs, unsaved_work
+from .. import arguments, design_views, documents, editor, unsaved_work
 from ..callers_work import LIBRARY
 from ..eagle_copy import FORMS, eagle_copy
 from ..editor_commands import quoted
@@ -22,7 +22,6 @@ from ..open_documents import (
     SCHEMATIC,
     file_state,
     full_path,
-    note_cloud_file,
     note_written,
     opened_from,
     plain_name,
@@ -40,10 +39,8 @@ def export_eagle_source(app, args):
     document = handed_out(app, args, source_document(app, args, extension))
     xml = eagle_copy(app, document)
     written = arguments.write_output(args, xml)
-    note_cloud_file(written["path"], document)
-    if opened_by_verbs.is_opened(document):  # a person's stays open beside what is made of the file
-        note_written(document, written["path"])
-        unsaved_work.note_file_content(app, document, written["path"], xml)
+    note_written(document, written["path"])
+    unsaved_work.note_file_content(app, document, written["path"], xml)
     if opened_from(document) == full_path(written["path"]):  # which is as new as the document now
         note_own_file(document, written["path"], file_state(written["path"]))
         with contextlib.suppress(Exception):  # what can't be read counts as work
