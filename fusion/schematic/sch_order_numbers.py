@@ -77,9 +77,14 @@ def is_other(has, wanted, called):
     is_its_number = new.strip().upper() in (number.strip().upper() for number in order_numbers(has).values())
     return (
         bool(old.strip()) and not is_its_number and says_new(new, old, " ".join([called, *known]))
-        or _replaces_quantity(_ratings(wanted), f"{_ratings(has)} {old} {called}")
+        or has_other_rating(wanted, f"{ratings_of(has)} {old} {called}")
         or _replaces_quantity(_comment(wanted), f"{_comment(has)} {old}")
     )
+
+
+def has_other_rating(attributes, old):
+    """Whether one of these takes the place of another one in that text."""
+    return _replaces_quantity(ratings_of(attributes), old)
 
 
 def _replaces_number(name, number, old_numbers):
@@ -117,7 +122,7 @@ def _replaces_quantity(value, old):
     return any(_measure(word) in measures for word in says - had)
 
 
-def _ratings(attributes):
+def ratings_of(attributes):
     """What they say as a value would: 1% as TOLERANCE, also where its unit is left out."""
     said = []
     for name, text in attributes.items():

@@ -23,7 +23,7 @@ from sch_drawing import outline_points
 from sch_extent import text_corners
 from sch_geometry import MIL, at, same, shifted
 from sch_library import named, pin_side, transform
-from sch_order_numbers import goes_with_part, numbers_lost, order_numbers
+from sch_order_numbers import goes_with_part, has_other_rating, numbers_lost, order_numbers, ratings_of
 from sch_products import attributes_after, dropped, give, meant_value, value_command
 from sch_reading import sfail
 from sch_room import GRID, Room
@@ -47,7 +47,7 @@ def sch_place_part(edit, args):
     listed, params = _listed_part(edit.before, args), _params(args)
     comment = _value_meant(lib, listed, args, params)
     placed = lib.parts.get(wanted)
-    device = Device(library_source(lib, args), args, comment, placed)
+    device = Device(library_source(lib, args), args, comment, placed, ratings_of(params))
     value = meant_value(device.name, comment)
     gate = _gate(device, args, gates_placed(edit.before, wanted))
     adds_gate = placed is not None and device.is_of(placed) and gate not in gates_placed(edit.before, wanted)
@@ -65,8 +65,8 @@ def sch_place_part(edit, args):
         value = value or placed.get("value", "")
         has, due = lib.attributes(placed), attributes_after(lib, placed, {"VALUE": value})
     else:
-        kept = _params_kept(device.product, value, args, params, lib.attributes(listed) if listed else params)
-        has, due = device.product.attributes | params, device.product.attributes_with(value) | kept
+        kept = _params_kept(device.product, value, args, params, params if listed is None else lib.attributes(listed))
+        has, due = device.product.attributes | params, device.product.attributes_with(value, kept)
         edit.commands += device.commands_after(name)
         if value:
             edit.commands.append(value_command(name, value))
@@ -182,17 +182,26 @@ def _placed_as(stood, args):
 def _params_kept(product, value, args, params, listed):
     """Those that the part gets over its product's attributes.
 
-    A listed part's row tells what the order numbers there buy, and `listed` which of them are new; else they are for
-    the VALUE beside them. They are for no other product.
+    Order numbers are for no other part, but for those that differ from the `listed` ones. Another product has ratings
+    of its own as well.
     """
     attributes = {name: text for name, text in params.items() if name != "VALUE"}
-    if bought_as := text_of(args.get("boughtAs")):
-        lost = numbers_lost(attributes | {"VALUE": bought_as}, {"VALUE": product.bought_as(value)}, "")
-    else:
-        lost = numbers_lost(params, {"VALUE": value}, product.names)
-    if not lost:
+    bought_as = text_of(args.get("boughtAs"))
+    if not _buy_another(product, value, bought_as, params, listed):
         return attributes
-    return {name: text for name, text in attributes.items() if not goes_with_part(name) or listed.get(name) != text}
+    is_other_product = bought_as and bought_as.split()[0] != product.full_name
+    own = product.attributes if is_other_product else {}
+    gone = {name for name in attributes if goes_with_part(name) or own.get(name, "").strip()}
+    return {name: text for name, text in attributes.items() if name not in gone or listed.get(name) != text}
+
+
+def _buy_another(product, value, bought_as, params, listed):
+    """Whether the order numbers among the params do: a listed part's row tells what, else it is the VALUE there."""
+    if not bought_as:
+        return bool(numbers_lost(params, {"VALUE": value}, product.names))
+    new = {name: text for name, text in order_numbers(params).items() if listed.get(name) != text}
+    was, now = params | listed | {"VALUE": bought_as}, new | {"VALUE": product.bought_as(value)}
+    return bool(numbers_lost(was, now, "")) or has_other_rating(params, bought_as)
 
 
 def _add(edit, name, gate, device, adds_gate):

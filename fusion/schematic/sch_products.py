@@ -20,6 +20,7 @@ from sch_order_numbers import (
     numbers_by_source,
     order_numbers,
     ratings_in,
+    ratings_of,
     same_value,
     says_all_of,
 )
@@ -189,10 +190,11 @@ class Product(NamedTuple):
             return False
         return self.is_blank or not is_quantity(mine + others)  # "Green" and nothing are one
 
-    def attributes_with(self, value):
-        """Of a part with this value: without the order numbers when the product has another one."""
-        lost = {} if self.is_meant_by(value) else order_numbers(self.attributes)
-        return {name: text for name, text in self.attributes.items() if name not in lost}
+    def attributes_with(self, value, given):
+        """Of a new part that is given these: without those of the library's order numbers that buy another one."""
+        numbers = order_numbers(self.attributes)
+        lost = numbers_lost(numbers, order_numbers(given), "") if self.is_meant_by(value, given) else numbers
+        return {name: text for name, text in self.attributes.items() if name not in lost} | given
 
     def told(self, value="", numbers=None):
         """As answers name it; `value` and `numbers` are those of a part that has others than the product."""
@@ -225,7 +227,7 @@ def _product_of(lib, part):
     return product_of(lib, part) or unknown
 
 
-def the_product(deviceset, args, value, part):
+def the_product(deviceset, args, value, part, ratings=""):
     """Of those that `device`, `footprint` and the value name: what `part`, if there is one, is already; else the first.
 
     A part that gets another footprint keeps its rating and its value; once it is called like another product of the
@@ -255,7 +257,7 @@ def the_product(deviceset, args, value, part):
             hint = "Pass `device` as one of these has it, if the part is to be that other product."
             raise Refused("ambiguous_part", error, candidates=[one.told() for one in fitting], _hint=hint)
     elif not is_named and any(one.volts is not None for one in left):
-        left = _within(_limits_said(value), left) or left
+        left = _within(_limits_said(f"{value} {ratings}"), left) or left
     if part is None and not are_alike(left):
         left = _generic_ones(left, value) or left
     if are_alike(left):
@@ -402,7 +404,9 @@ def bought_as(lib, part):
     value = given_otherwise(lib, part).get("value")
     if value is None:
         value = "" if bought_otherwise(lib, part) else lib.given_value(part)
-    return _product_of(lib, part).bought_as(value) if order_numbers(lib.attributes(part)) else ""
+    attributes = lib.attributes(part)
+    bought = f"{_product_of(lib, part).bought_as(value)} {ratings_of(attributes)}"
+    return bought.strip() if order_numbers(attributes) else ""
 
 
 def bought_otherwise(lib, part):

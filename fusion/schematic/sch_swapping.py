@@ -20,6 +20,7 @@ from sch_order_numbers import (
     is_quantity,
     may_name_product,
     order_numbers,
+    ratings_of,
     same_value,
     says_unfitted,
 )
@@ -71,9 +72,7 @@ def sch_swap_part(edit, args):
     found = _with_nets(found, args.get("nets"))
     if found.without and lib.is_supply(part):
         sfail("not_supported", f"{name} names its net: delete it, and place {device.name} there")
-    has, due, kept = _attributes_due(lib, part, device, value, keep - {"VALUE"})
-    if isinstance(args.get("numbers"), dict):
-        due = due | _bought_by({name.upper(): text_of(text) for name, text in args["numbers"].items()})
+    has, due, kept = _attributes_due(lib, part, device, value, keep - {"VALUE"}, args)
     answer = {
         "designator": name,
         "now": {
@@ -202,26 +201,38 @@ def _check_nets(edit, name, pins, found):
         edit.undo(f"Wiring {name} again also moved pins of other parts ({', '.join(strays[:8])}). {_MOVE_FIRST}")
 
 
-def _attributes_due(lib, part, device, value, wanted):
+def _attributes_due(lib, part, device, value, wanted, args):
     """(what the part would have, what it is to have, what of it the caller keeps).
 
-    Order numbers are the new product's; what else somebody noted on the part stays, as that it isn't fitted. A part
-    that is this product already keeps all that it has, but for the order numbers of another value.
+    Order numbers are the new product's, and so are ratings where `device` names it; what else somebody noted on the
+    part stays, as that it isn't fitted. A part that is this product already keeps all that it has, but for the order
+    numbers of another value.
     """
     before = lib.attributes(part)
     missing = sorted(name for name in wanted if not before.get(name))
     if missing:
         known = ", ".join(sorted(before)) or "none"
         sfail("bad_args", f"{part.get('name')} has no {', '.join(missing)} to keep (its attributes: {known})")
-    kept = {name: before[name] for name in wanted}
+    kept, numbers = {name: before[name] for name in wanted}, args.get("numbers")
+    if not isinstance(numbers, dict):
+        numbers = {}
+    given = kept | _bought_by({name.upper(): text_of(text) for name, text in numbers.items()})
     own, product = attributes_of(part), device.product
     is_same = device.is_of(part) and product.attributes == lib.product_attributes(part)
     if is_same and (product.may_be_called(value) or not device.is_named):
-        due = attributes_after(lib, part, {"VALUE": value or product.value}) | kept
+        due = attributes_after(lib, part, {"VALUE": value or product.value, **given})
         own = {name: text for name, text in order_numbers(own).items() if due.get(name) == text}
         return before, due, kept | own
-    own = {name: text for name, text in own.items() if not goes_with_part(name)}
-    return before if is_same else product.attributes, product.attributes_with(value) | own | kept, kept
+    named = product.attributes if args.get("device") is not None else {}
+    own = {name: text for name, text in own.items() if not (goes_with_part(name) or _is_rating(name, text, named))}
+    ratings = {name: text for name, text in own.items() if _is_rating(name, text, own)}
+    due = product.attributes_with(value, ratings | given) | own
+    return before if is_same else product.attributes | given, due, kept
+
+
+def _is_rating(name, text, attributes):
+    """Whether it is one that these attributes say, too."""
+    return bool(ratings_of({name: text}) and attributes.get(name, "").strip())
 
 
 def _bought_by(attributes):

@@ -107,6 +107,9 @@ SUPPLIES = f"""<library name="supplies">
 <deviceset name="RADIO-32" prefix="U"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("32D", "DPAK", ("", {"MPN": "R32D"}))}
 </devices></deviceset>
+<deviceset name="SS14" prefix="D"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("", "SOT23", ("", {"MPN": "SS14", "LCSC": "C2480", "VOLTAGE": "40V"}))}
+</devices></deviceset>
 <deviceset name="E24*" prefix="R"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("", "SOT23", ("1K", {"MPN": "R-1K"}), ("10K", {"MPN": "R-10K"}))}
 {_device("-D", "DPAK", ("1K", {}), ("10K", {}))}
@@ -578,6 +581,67 @@ class Ordering(ProductsTest):
                 self.verb("sch_place_part", **part, **args, x=1000 * row, y=4000)
                 self.assertEqual(self.bought_as(part["designator"]), (value, numbers))
 
+    def test_a_new_part_with_a_rating_or_number_of_its_own_is_not_bought_as_the_librarys(self):
+        diode = {"MPN": "SS14", "LCSC": "C2480", "VOLTAGE": "40V"}
+        cases = [  # the component, what its part is given; its product, what it has then, and what was dropped
+            ("10UF", {"VOLTAGE": "25V"}, "10UF-25V", {"MPN": "C-25"}, None),
+            ("10UF", {"VOLTAGE": "63V"}, "10UF-6.3V", {}, {"MPN": "C-6"}),
+            ("SS14", {"VOLTAGE": "40"}, "SS14", diode, None),
+            ("SS14", {"TOLERANCE": "5%"}, "SS14", diode, None),  # it was missing
+            ("SS14", {"VOLTAGE": "60V"}, "SS14", {}, {"MPN": "SS14", "LCSC": "C2480"}),
+            ("SS14", {"MPN": "SS34"}, "SS14", {"VOLTAGE": "40V"}, {"LCSC": "C2480"}),
+            ("SS14", {"LCSC": "C8678"}, "SS14", {"VOLTAGE": "40V"}, {"MPN": "SS14"}),
+            ("SS14", {"MOUSER": "1-SS14"}, "SS14", diode, None),
+        ]
+        for row, (component, params, product, has, dropped) in enumerate(cases):
+            with self.subTest(component=component, params=params):
+                part = {"library": "supplies", "symbol": component, "x": 1000 * row, "y": 4000}
+                answer = self.verb("sch_place_part", **part, params=params)
+                self.assertEqual((answer["device"], answer.get("numbersDropped")), (product, dropped))
+                self.assertEqual(self.bought_as(answer["designator"])[1], {**has, **params})
+
+    def test_a_listed_part_with_another_rating_or_number_has_none_of_the_old_ones(self):
+        part = {"library": "supplies", "symbol": "SS14", "designator": "D8", "y": 4000}
+        numbers = {"MPN": "SS14", "LCSC": "C2480"}
+        cases = [  # what its row says otherwise, which numbers the new part has; whether the old one still stands
+            ({}, numbers, True),
+            ({}, numbers, False),
+            ({"VOLTAGE": "60V"}, {}, True),
+            ({"VOLTAGE": "60V"}, {}, False),
+            ({"TOLERANCE": "5%"}, numbers, False),
+            ({"MPN": "SS34"}, {"MPN": "SS34"}, True),
+            ({"MPN": "SS34", "LCSC": "C8678"}, {"MPN": "SS34", "LCSC": "C8678"}, True),
+        ]
+        for own in {}, {"VOLTAGE": "100V", **numbers}:  # which somebody posted back
+            for changed, left, stands in cases:
+                with self.subTest(own=own, changed=changed, stands=stands):
+                    self.verb("sch_place_part", **part, params=own)
+                    row = self.part("D8")
+                    if not stands:
+                        self.verb("sch_edit", edits=[{"designator": "D8", "action": "delete"}])
+                    again = {"symbol": "SS14", "designator": "D9", "params": {**row["params"], **changed}}
+                    self.verb("sch_place_part", **{**row, **again})
+                    has = {"VOLTAGE": "40V", **own, **changed}
+                    others = {name: text for name, text in has.items() if name not in numbers}
+                    self.assertEqual(self.bought_as("D9")[1], {**others, **left})
+                    names = ["D8", "D9"] if stands else ["D9"]
+                    self.verb("sch_edit", edits=[{"designator": name, "action": "delete"} for name in names])
+
+    def test_a_replacement_has_the_numbers_that_its_own_ratings_and_those_kept_leave_it(self):
+        old, new = ({"library": "supplies", "symbol": name, "designator": "D9"} for name in ("ANY_D", "SS14"))
+        cases = [  # what the old part has, how it is replaced, what the new one has
+            ({"VOLTAGE": "60V"}, {}, {"VOLTAGE": "60V"}),
+            ({"VOLTAGE": "60V"}, {"device": "SS14"}, {"VOLTAGE": "40V", "MPN": "SS14", "LCSC": "C2480"}),
+            ({"MPN": "SS34"}, {"keepParams": ["MPN"]}, {"VOLTAGE": "40V", "MPN": "SS34"}),
+            ({}, {"numbers": {"MPN": "SS34"}}, {"VOLTAGE": "40V", "MPN": "SS34"}),  # it had no other one before
+        ]
+        for has, args, expected in cases:
+            with self.subTest(has=has, args=args):
+                self.verb("sch_place_part", **old, params=has, y=4000)
+                self.verb("sch_swap_part", **new, **args)
+                self.assertEqual(self.bought_as("D9")[1], expected)
+                self.verb("sch_edit", edits=[{"designator": "D9", "action": "delete"}])
+
     def test_the_listed_attributes_of_a_part_change_nothing_when_they_are_posted_back(self):
         part = {"library": "supplies", "symbol": "10UF", "device": "-25V", "y": 4000}
         self.verb("sch_place_part", **part, designator="C8")
@@ -587,7 +651,8 @@ class Ordering(ProductsTest):
         for name in "C8", "C9":
             row = self.part(name)
             self.verb("sheet_params", designators=name, params={**row["params"], "TOLERANCE": "5%"})
-            self.assertEqual(self.part(name), {**row, "params": {**row["params"], "TOLERANCE": "5%"}})
+            changed = {"params": {**row["params"], "TOLERANCE": "5%"}, "boughtAs": f"{row['boughtAs']} 5%"}
+            self.assertEqual(self.part(name), {**row, **changed})
 
     def test_a_copy_of_a_listed_part_has_the_value_that_was_changed(self):
         self.verb("sheet_params", designators="R1", params={"LCSC": "C10", "MPN": ""})
