@@ -4,6 +4,7 @@
 
 #include <array>
 #include <map>
+#include <optional>
 #include <set>
 
 #include "core/base/arguments.h"
@@ -78,16 +79,42 @@ std::string product_of(const BomRecord& record) {
               {record.product, value_and_footprint(record), says_new(comment, record.value()) ? comment : ""});
 }
 
+/// Whether only the library says which type is bought by its numbers. A value that the library gives is its own.
+bool is_bought_as_in_library(const BomRecord& record) {
+  return record.param(kMpnNames).empty() && shop_numbers(record) != ShopNumbers() && !record.alternate &&
+         !ascii_iequals(record.param(kValueNames), record.value());
+}
+
+/// What a part is, and what its numbers are for: {"value", "5V", "mpn", "AMS1117-3.3"}.
+using StaleNumber = std::array<std::string, 4>;
+
+/// Of a part whose value names another type than the maker's number does, or where only a shop's is there, than the
+/// library does; or that is another product, or on another footprint, than its numbers are for. Who changes a part in
+/// Fusion itself leaves the old number behind.
+std::optional<StaleNumber> stale_number(const BomRecord& record) {
+  const std::string value = record.value(), mpn = record.param(kMpnNames);
+  if (types_differ({value, mpn})) return StaleNumber{"value", value, "mpn", mpn};
+  if (is_bought_as_in_library(record) && types_differ({value, record.lib_ref}))
+    return StaleNumber{"value", value, "libReference", record.lib_ref};
+  if (record.alternate) return std::nullopt;
+  if (!record.numbers_for.empty()) return StaleNumber{"value", value, "libraryValue", record.numbers_for};
+  if (!record.given_value.empty()) return StaleNumber{"value", value, "givenFor", record.given_value};
+  if (record.has_numbers_for_other_land())
+    return StaleNumber{"footprint", record.footprint, "givenFor", record.given_footprint};
+  return std::nullopt;
+}
+
 /// By `product_of`. A part without a number is bought by that of its product, but not where there are several: 10uF may
-/// be bought for 6.3 V and for 25 V.
+/// be bought for 6.3 V and for 25 V. Nor where one may be for another product.
 std::map<std::string, ShopNumbers> numbers_to_lend(const Group& records) {
   std::map<std::string, ShopNumbers> numbers;
-  std::set<std::string> with_several;
+  std::set<std::string> without;
   for (const BomRecord* record : records) {
     const std::string product = product_of(*record);
-    if (record->product.empty() || !add_numbers(shop_numbers(*record), numbers[product])) with_several.insert(product);
+    if (record->product.empty() || stale_number(*record) || !add_numbers(shop_numbers(*record), numbers[product]))
+      without.insert(product);
   }
-  for (const std::string& product : with_several) numbers.erase(product);
+  for (const std::string& product : without) numbers.erase(product);
   return numbers;
 }
 
@@ -328,39 +355,14 @@ Json inconsistencies(const std::vector<BomRecord>& records) {
   return found;
 }
 
-/// Whether only the library says which type is bought by its numbers. A value that the library gives is its own.
-bool is_bought_as_in_library(const BomRecord& record) {
-  return record.param(kMpnNames).empty() && shop_numbers(record) != ShopNumbers() && !record.alternate &&
-         !ascii_iequals(record.param(kValueNames), record.value());
-}
-
-/// Parts whose value names another type than the maker's number does, or where only a shop's is there, than the library
-/// does; or that are another product, or on another footprint, than their numbers are for. Who changes a part in Fusion
-/// itself leaves the old number behind.
 Json stale_numbers(const std::vector<BomRecord>& records) {
-  std::map<std::array<std::string, 4>, Group> by_types;
-  for (const BomRecord* record : fitted_records(records)) {
-    const std::string value = record->value(), mpn = record->param(kMpnNames);
-    const auto tell = [&](const char* source, const std::string& other) {
-      by_types[{"value", value, source, other}].push_back(record);
-    };
-    if (types_differ({value, mpn}))
-      tell("mpn", mpn);
-    else if (is_bought_as_in_library(*record) && types_differ({value, record->lib_ref}))
-      tell("libReference", record->lib_ref);
-    else if (record->alternate)
-      continue;
-    else if (!record->numbers_for.empty())
-      tell("libraryValue", record->numbers_for);
-    else if (!record->given_value.empty())
-      tell("givenFor", record->given_value);
-    else if (record->has_numbers_for_other_land())
-      by_types[{"footprint", record->footprint, "givenFor", record->given_footprint}].push_back(record);
-  }
+  std::map<StaleNumber, Group> by_kind;
+  for (const BomRecord* record : fitted_records(records))
+    if (const auto stale = stale_number(*record)) by_kind[*stale].push_back(record);
   Json found = Json::array();
-  for (const auto& [types, group] : by_types)
+  for (const auto& [stale, group] : by_kind)
     found.push_back(
-        Json::object({{"designators", designators_json(group)}, {types[0], types[1]}, {types[2], types[3]}}));
+        Json::object({{"designators", designators_json(group)}, {stale[0], stale[1]}, {stale[2], stale[3]}}));
   return found;
 }
 

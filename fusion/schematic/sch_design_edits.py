@@ -13,7 +13,7 @@ from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_design_reads import assembly_variants
 from sch_editor import show_sheet
-from sch_order_numbers import source_of
+from sch_order_numbers import is_quantity, source_of
 from sch_products import (
     ORDERED_ANEW,
     attribute_command,
@@ -78,6 +78,8 @@ def parameters(given, expected):
 def params_of_part(given, lib=None, parts=()):
     """The same of a part, with its value as VALUE. JLCPCB's bills have that as COMMENT, beside LCSC numbers.
 
+    Others have it twice: a quantity that was changed there is meant, too.
+
     Reads have the library's COMMENT and the parts' own among their attributes, which may be posted back as a whole.
     """
     wanted = parameters(given, _PARAMS)
@@ -87,7 +89,9 @@ def params_of_part(given, lib=None, parts=()):
         or line.items() <= lib.attributes(part).items()
         for part in parts
     )
-    is_value = line.get("COMMENT") and wanted.get("VALUE", line["COMMENT"]) == line["COMMENT"]
+    comment = line.get("COMMENT", "")
+    unchanged = [lib.label(part) for part in parts] if is_quantity(comment) else []
+    is_value = comment and wanted.get("VALUE", comment) in (comment, *unchanged)
     if len(line) > 1 and is_value and not is_listed:
         wanted["VALUE"] = wanted.pop("COMMENT")
     return wanted
@@ -115,11 +119,12 @@ def sheet_params(edit, args):
     due_of, lost = {}, []  # {designator: {attribute: text}}, and whose order numbers go
     for name in names:
         has = lib.attributes(lib.parts[name])
-        asked = wanted | _emptied(has, wanted) | ({"VALUE": values[name]} if values else {})
+        own = _in_own_attributes(has, wanted)
+        asked = own | _emptied(has, own) | ({"VALUE": values[name]} if values else {})
         after = attributes_after(lib, lib.parts[name], asked)
-        due_of[name] = _to_set(has, after, wanted)
+        due_of[name] = _to_set(has, after, own)
         edit.commands += [attribute_command(quoted(name), key, text) for key, text in due_of[name].items()]
-        not_given_anew = {key: text for key, text in has.items() if key not in wanted}
+        not_given_anew = {key: text for key, text in has.items() if key not in own}
         if numbers := dropped(not_given_anew, after):
             lost.append({"designator": name, **numbers})
     parts = [lib.parts[name] for name in names]
@@ -149,6 +154,17 @@ def sheet_params(edit, args):
         for number, parts in by_sheet.items()
     ]
     return edit.reply(updated=names, notFound=missing, sheets=done, **told)
+
+
+def _in_own_attributes(has, wanted):
+    """A bill's column for a shop's number, whose name has blanks, goes into the attribute that the part has for it.
+
+    Of two, somebody would change only one in Fusion, and the order would go by the other.
+    """
+    filled_last = sorted(has, key=lambda name: bool(has[name].strip()))
+    own = {source_of(name): name for name in filled_last if name not in wanted and "://" not in has[name]}
+    columns = {name for name in wanted if " " in name and name not in has and source_of(name)}
+    return {own.get(source_of(name), name) if name in columns else name: text for name, text in wanted.items()}
 
 
 def _emptied(has, wanted):

@@ -77,14 +77,9 @@ def is_other(has, wanted, called):
     is_its_number = new.strip().upper() in (number.strip().upper() for number in order_numbers(has).values())
     return (
         bool(old.strip()) and not is_its_number and says_new(new, old, " ".join([called, *known]))
-        or has_other_rating(wanted, f"{ratings_of(has)} {old} {called}")
-        or _replaces_quantity(_comment(wanted), f"{_comment(has)} {old}")
+        or replaces_quantity(ratings_of(wanted), f"{ratings_of(has)} {old} {called}")
+        or replaces_quantity(_comment(wanted), f"{_comment(has)} {old}")
     )
-
-
-def has_other_rating(attributes, old):
-    """Whether one of these takes the place of another one in that text."""
-    return _replaces_quantity(ratings_of(attributes), old)
 
 
 def _replaces_number(name, number, old_numbers):
@@ -112,10 +107,10 @@ def says_new(value, old, known):
     says, had = _words(value), _words(old)
     new, gone = says - had, had - says
     types_gone = {word for word in gone if _measure(word) is None}
-    return bool(says) and (_replaces_quantity(value, old) or not new | types_gone <= _words(known))
+    return bool(says) and (replaces_quantity(value, old) or not new | types_gone <= _words(known))
 
 
-def _replaces_quantity(value, old):
+def replaces_quantity(value, old):
     """Whether a quantity of it takes the place of another one of the same unit."""
     says, had = _words(value), _words(old)
     measures = {_measure(word) for word in had - says} - {None}

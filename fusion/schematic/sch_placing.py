@@ -23,7 +23,7 @@ from sch_drawing import outline_points
 from sch_extent import text_corners
 from sch_geometry import MIL, at, same, shifted
 from sch_library import named, pin_side, transform
-from sch_order_numbers import goes_with_part, has_other_rating, numbers_lost, order_numbers, ratings_of
+from sch_order_numbers import goes_with_part, numbers_lost, order_numbers, ratings_of, replaces_quantity
 from sch_products import attributes_after, dropped, give, meant_value, value_command
 from sch_reading import sfail
 from sch_room import GRID, Room
@@ -201,7 +201,7 @@ def _buy_another(product, value, bought_as, params, listed):
         return bool(numbers_lost(params, {"VALUE": value}, product.names))
     new = {name: text for name, text in order_numbers(params).items() if listed.get(name) != text}
     was, now = params | listed | {"VALUE": bought_as}, new | {"VALUE": product.bought_as(value)}
-    return bool(numbers_lost(was, now, "")) or has_other_rating(params, bought_as)
+    return bool(numbers_lost(was, now, "")) or replaces_quantity(ratings_of(params), bought_as)
 
 
 def _add(edit, name, gate, device, adds_gate):

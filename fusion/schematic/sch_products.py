@@ -14,6 +14,7 @@ from refusals import Refused, the_one
 from sch_library import attributes_of, full_device_name
 from sch_number_notes import notes_with
 from sch_order_numbers import (
+    goes_with_part,
     is_other,
     is_quantity,
     numbers_lost,
@@ -21,6 +22,7 @@ from sch_order_numbers import (
     order_numbers,
     ratings_in,
     ratings_of,
+    replaces_quantity,
     same_value,
     says_all_of,
 )
@@ -94,6 +96,12 @@ class Product(NamedTuple):
         comment = self.attributes.get("COMMENT", "")
         in_name = _QUANTITY.match(self.component) or _QUANTITY_WITHIN.search(self.device)
         return self.value or (comment if is_quantity(comment) else in_name[0] if in_name else "")
+
+    @property
+    def quantities(self):
+        """All that its name and attributes tell, as RES_10K_0603 and INDUCTANCE do: 10K."""
+        texts = [self.full_name, *(text for name, text in self.attributes.items() if not goes_with_part(name))]
+        return " ".join(word for word in re.split(r"[\s_/-]+", " ".join(texts)) if is_quantity(word))
 
     @property
     def is_blank(self):
@@ -413,15 +421,16 @@ def bought_otherwise(lib, part):
     """What a part's order numbers buy if they are the library's, and the part was called something else since, or "".
 
     Edits here drop such numbers; Fusion's own leave them behind. Who posted them back has only renamed the part, unless
-    that makes a 47k of a 10k. A quantity says nothing of a type without ratings.
+    that makes a 47k of a 10k. A quantity says nothing of a type that tells none.
     """
     product, numbers, value = _product_of(lib, part), order_numbers(lib.attributes(part)), lib.given_value(part)
     own, librarys = map(numbers_by_source, (attributes_of(part), product.attributes))
     is_other_quantity = is_quantity(value) and is_quantity(product.bought_value)
     if not numbers or product.is_meant_by(value) or own and not (is_other_quantity and own & librarys):
         return ""
-    says_nothing = is_quantity(value) and not product.rating
-    return product.bought_value or ("" if says_nothing else product.full_name)
+    if is_quantity(value) and not product.rating:
+        return product.bought_value or (product.quantities if replaces_quantity(value, product.quantities) else "")
+    return product.bought_value or product.full_name
 
 
 def given_otherwise(lib, part):

@@ -110,6 +110,9 @@ SUPPLIES = f"""<library name="supplies">
 <deviceset name="SS14" prefix="D"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("", "SOT23", ("", {"MPN": "SS14", "LCSC": "C2480", "VOLTAGE": "40V"}))}
 </devices></deviceset>
+<deviceset name="RES_10K_0603" prefix="R"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("", "SOT23", ("", {"LCSC": "C25804"}))}
+</devices></deviceset>
 <deviceset name="E24*" prefix="R"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("", "SOT23", ("1K", {"MPN": "R-1K"}), ("10K", {"MPN": "R-10K"}))}
 {_device("-D", "DPAK", ("1K", {}), ("10K", {}))}
@@ -441,9 +444,11 @@ class Ordering(ProductsTest):
             ({"Comment": "22k"}, "10k", {}),
             # JLCPCB's own columns
             ({"Comment": "22k", "LCSC": "C22"}, "22k", {"LCSC": "C22"}),
-            ({"Comment": "22k", "LCSC Part #": "C22"}, "22k", {"LCSC PART #": "C22"}),
+            ({"Comment": "22k", "LCSC Part #": "C22"}, "22k", {"LCSC": "C22"}),
             ({"Comment": "22k", "VALUE": "22k", "LCSC": "C22"}, "22k", {"LCSC": "C22"}),
-            ({"Comment": "22k", "JLCPCB Part #（optional）": "C22"}, "22k", {"JLCPCB PART #（OPTIONAL）": "C22"}),
+            ({"Comment": "22k", "VALUE": "10k", "LCSC": "C22"}, "22k", {"LCSC": "C22"}),
+            ({"Comment": "Sense", "VALUE": "10k", "LCSC": "C22"}, "10k", {"MPN": "OWN", "LCSC": "C22"}),
+            ({"Comment": "22k", "JLCPCB Part #（optional）": "C22"}, "22k", {"LCSC": "C22"}),
             ({"Comment": "", "LCSC": "C22"}, "10k", {"MPN": "OWN", "LCSC": "C22"}),
             ({"Comment": "10k", "MFR PN": ""}, "10k", {}),  # a cell that was emptied
         ]
@@ -502,6 +507,10 @@ class Ordering(ProductsTest):
             ("LDO", "LDO-3.3V", ["LDO 3.3V", "68uH"], None),
             ("PINS", "PINS", ["5V", "I2C"], None),
             ("JACK", "JACK", ["5.5x2.1mm Barrel"], None),
+            ("SS14", "SS14", ["20V"], "40V"),
+            ("SS14", "SS14", ["40V", "10k"], None),
+            ("RES_10K_0603", "RES_10K_0603", ["47k"], "10K"),
+            ("RES_10K_0603", "RES_10K_0603", ["10k", "10 kOhm"], None),
         ]
         for row, (component, product, values, bought) in enumerate(cases):
             part = {"library": "supplies", "symbol": component, "device": product, "designator": f"X{row}"}
@@ -798,6 +807,25 @@ class Ordering(ProductsTest):
                 told = [row["numbersDropped"] for row in answer.get("orderedAnew", [])]
                 self.assertEqual(told, [{name: has[name] for name in dropped}] if dropped else [])
                 left = {name: text for name, text in {**has, **params}.items() if name not in dropped}
+                self.assertEqual(self.bought_as("R1")[1], left)
+
+    def test_a_bills_column_goes_into_the_attribute_that_the_part_has_for_it(self):
+        cases = [  # what R1 has, the bill's row, what it has then
+            ({"LCSC": "C1"}, {"LCSC Part #": "C1"}, {"LCSC": "C1"}),
+            (
+                {"LCSC": "C1", "MPN": "A"},
+                {"LCSC Part #": "C2", "Manufacturer Part Number": "B"},
+                {"LCSC": "C2", "MPN": "B"},
+            ),
+            ({"LCSC": "C1"}, {"LCSC Part #": ""}, {}),
+            ({"MPN": "A"}, {"LCSC Part #": "C2"}, {"MPN": "A", "LCSC": "C2"}),  # which it had
+            ({"MPN": "A"}, {"Mouser Part #": "M2"}, {"MPN": "A", "MOUSER PART #": "M2"}),
+        ]
+        for has, params, left in cases:
+            with self.subTest(has=has, params=params):
+                self.verb("sheet_params", designators="R1", params=dict.fromkeys(self.part("R1")["params"], ""))
+                self.verb("sheet_params", designators="R1", params={"VALUE": "10k", **has})
+                self.assertNotIn("orderedAnew", self.verb("sheet_params", designators="R1", params=params))
                 self.assertEqual(self.bought_as("R1")[1], left)
 
     def test_a_bill_that_is_written_back_column_by_column_stays_whole(self):

@@ -59,6 +59,11 @@ const LineCase kLines[] = {
      "'10uF', 'product': 'C', 'params': {'LCSC': 'C2'}}, {'designator': 'C3', 'value': '10uF', 'product': 'C'}, "
      "{'designator': 'C4', 'value': '10uF', 'product': 'C'}",
      "[C1][C2][C3,C4]"},
+    {"nor one that is for another value",
+     "{'designator': 'R1', 'value': '47k', 'product': 'R', 'params': {'LCSC': 'C1'}, 'numbersGivenFor': {'value': "
+     "'10k'}}, {'designator': 'R2', 'value': '47k', 'product': 'R'}, {'designator': 'R3', 'value': '47k', 'product': "
+     "'R'}",
+     "[R1][R2,R3]"},
     {"nor where nobody knows the product",
      "{'designator': 'R1', 'value': '10k', 'params': {'LCSC': 'C1'}}, {'designator': 'R2', 'value': '10k'}, "
      "{'designator': 'R3', 'value': '10k'}",
