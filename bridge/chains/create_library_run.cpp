@@ -113,24 +113,27 @@ void work(ChainRunContext& run) {
   chain_run_stages(run);
 }
 
-/// A library that was open before the run stays the user's.
+bool was_open_before(const ChainRunContext& run, const std::string& library) {
+  return run.documents_before && std::ranges::any_of(*run.documents_before, [&](const std::string& document) {
+           return is_named_after(Json::object({{"name", document}}), library);
+         });
+}
+
 bool close_library(ChainRunContext& run, const std::string& name) {
-  const auto shows_it = [&](const std::string& document) {
-    return is_named_after(Json::object({{"name", document}}), name);
-  };
-  return run.documents_before && std::ranges::none_of(*run.documents_before, shows_it) &&
+  return run.documents_before &&
          run.host.run_step("chain_close_bridge_doc", Json::object({{"name", name}}), 60)["closed"].is_true();
 }
 
-/// A library that goes to the cloud stays open, and in front.
+/// A library that goes to the cloud stays open, and in front. One that was open before the run stays the user's.
 void close_documents(ChainRunContext& run) {
   const std::string library = chain_library_document(run);
   const bool publishes = object_arg(run.args, "_publishToCloud").is_object();
+  const bool stays = publishes || was_open_before(run, library);
   if (!publishes) {
-    run.record.set("libraryDocClosed", close_library(run, library));
+    run.record.set("libraryDocClosed", !stays && close_library(run, library));
     chain_save(run);
   }
-  run.record.set("scratchDocsClosed", chain_close_run_documents(run, publishes));
+  run.record.set("scratchDocsClosed", chain_close_run_documents(run, stays));
   if (publishes) {
     const Json shown = run.host.run_step("activate_document", Json::object({{"name", library}}), 10);
     run.record.set("libraryDocClosed", false);

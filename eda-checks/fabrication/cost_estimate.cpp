@@ -129,6 +129,19 @@ Json number_notes(const BoardModel& board, const Json& numbers) {
 
 // ---- prices
 
+/// A rate under another name would count as nothing.
+void check_names_of_rates(const Json& prices) {
+  const ArgumentPlace place("prices");
+  check_members(prices, {"vendor", "url", "read", "currency", "pcb", "thickness", "assembly", "excludes"});
+  for (const Json& row : prices["pcb"].items()) {
+    check_members(row, {"layers", "setup", "perM2", "promo"});
+    check_members(row["promo"], {"maxMm", "prices"});
+  }
+  check_members(prices["thickness"], {"standardMm", "factor"});
+  check_members(prices["assembly"],
+                {"setupPerSide", "stencilPerSide", "perSmdJoint", "perThtJoint", "perExtendedPart"});
+}
+
 /// The row with the fewest layers that are enough; or null.
 const Json* row_for_layers(const Json& rows, std::int64_t wanted) {
   const Json* best = nullptr;
@@ -302,6 +315,7 @@ Json engine_estimate_cost(const CheckInput& input) {
                          {"_hint", kNumbersHint}});
   }
 
+  check_names_of_rates(prices);
   if (!prices["pcb"].is_array()) return engine_fail("bad_prices", "the price record has no pcb rows");
   const Json* row = row_for_layers(prices["pcb"], numbers["layers"].as_int());
   if (!row) {

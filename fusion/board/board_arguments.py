@@ -107,7 +107,8 @@ def with_own_place(row, members, name):
     in_mm = {axis: length_in_mm(row, axis) for axis in "xy" if row.get(f"{axis}Mm") is not None}
     row = {member: value for member, value in row.items() if member not in ("xMm", "yMm")} | in_mm
     place = next((word for word in ("position", "at") if row.get(word) is not None), None)
-    if place is None:
+    is_word = isinstance(row.get(place), str) and None not in (row.get("x"), row.get("y"))  # such as "above"
+    if place is None or is_word:
         return row
     x, y = point(row[place], name)
     said = {member: value for member, value in row.items() if member != place and value is not None}

@@ -19,7 +19,7 @@ from eagle_form import number
 from editor_commands import at_point, quoted
 from refusals import Refused
 
-_OF_LISTED_LABEL = ("name", "text", "pattern", "side", "body", "box", "shown", "comment", "smashed")
+_OF_LISTED_LABEL = ("name", "text", "pattern", "side", "body", "box", "shown", "comment", "smashed", "at")
 _OF_LISTED_SHAPE = ("x1", "y1", "x2", "y2", "width", "side", "text", "size", "rotation", "box")
 
 

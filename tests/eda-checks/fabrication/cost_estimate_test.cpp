@@ -74,6 +74,8 @@ const PriceCase kPrices[] = {
     {"too many layers", "{'pcb': {}}", ", 'stack': {'copperLayers': 8}",
      "the price record has no row for 8 copper layers"},
     {"no prices in the record", "{}", "", "the price record has no pcb rows"},
+    {"a slip in a rate's name", "{'pcb': [{'layers': 2, 'setUp': 8}]}", "",
+     "setUp isn't known here. Did you mean setup?"},
 };
 
 TEST(estimate_cost, PricesBoards) {
