@@ -257,7 +257,7 @@ def the_product(deviceset, args, value, part, ratings=""):
         by_variant = args.get("device") is not None
         left = [one for one in left if one.stands_for(own, by_variant)]
         if not by_variant:
-            limits = _limits_said(value)
+            limits = _limits_said(value, ratings)
             is_rated = deviceset.get("prefix") == "C" and _volts(limits) is not None
             left = is_rated and _within(limits, left) or _within(own.limits, left)
         if not left:
@@ -265,7 +265,7 @@ def the_product(deviceset, args, value, part, ratings=""):
             hint = "Pass `device` as one of these has it, if the part is to be that other product."
             raise Refused("ambiguous_part", error, candidates=[one.told() for one in fitting], _hint=hint)
     elif not is_named and any(one.volts is not None for one in left):
-        left = _within(_limits_said(f"{value} {ratings}"), left) or left
+        left = _within(_limits_said(value, ratings), left) or left
     if part is None and not are_alike(left):
         left = _generic_ones(left, value) or left
     if are_alike(left):
@@ -314,9 +314,9 @@ def _within(limits, products):
     return sorted(products, key=lambda one: -len(one.limits & limits))
 
 
-def _limits_said(value):
+def _limits_said(value, ratings):
     """Of several voltages, as in "5V to 3.3V", nobody knows which one is the product's."""
-    limits = ratings_in(value)
+    limits = ratings_in(value if _volts(ratings_in(value)) else f"{value} {ratings}")
     return limits if [unit for _, unit in limits].count("V") < 2 else set()
 
 

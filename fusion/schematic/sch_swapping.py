@@ -20,7 +20,9 @@ from sch_order_numbers import (
     is_quantity,
     may_name_product,
     order_numbers,
+    ratings_in,
     ratings_of,
+    replaces_quantity,
     same_value,
     says_unfitted,
 )
@@ -57,7 +59,7 @@ def sch_swap_part(edit, args):
     keeps_value = args.get("keepComment") is True or "VALUE" in keep
     asked = part.get("value", "") if keeps_value else value_asked(args, lib, part)
     quantity = _quantity_for(source.deviceset(str(args["symbol"])), lib, part)
-    device = Device(source, args, asked or quantity, part)
+    device = Device(source, args, asked or quantity, part, ratings_of(lib.attributes(part)))
     value = meant_value(device.name, asked) or _value_that_stays(lib, part, device, args)
     was_unfitted = says_unfitted(part.get("value", "")) and not says_unfitted(value)
     if was_unfitted and not asked:
@@ -88,7 +90,7 @@ def sch_swap_part(edit, args):
             "product": lib.product_name(part),
         },
         **device.told_others(),
-        **_other_volts(product_of(lib, part), device),
+        **_other_volts(lib, part, device),
         "kept": kept | ({"value": value} if value else {}),
         **dropped(has, due),
         "joinedBy": found.by,
@@ -223,16 +225,13 @@ def _attributes_due(lib, part, device, value, wanted, args):
         due = attributes_after(lib, part, {"VALUE": value or product.value, **given})
         own = {name: text for name, text in order_numbers(own).items() if due.get(name) == text}
         return before, due, kept | own
-    named = product.attributes if args.get("device") is not None else {}
-    own = {name: text for name, text in own.items() if not (goes_with_part(name) or _is_rating(name, text, named))}
-    ratings = {name: text for name, text in own.items() if _is_rating(name, text, own)}
+    own = {name: text for name, text in own.items() if not goes_with_part(name)}
+    if args.get("device") is not None:
+        says = f"{product.names} {ratings_of(product.attributes)}"
+        own = {name: text for name, text in own.items() if not replaces_quantity(ratings_of({name: text}), says)}
+    ratings = {name: text for name, text in own.items() if ratings_of({name: text})}
     due = product.attributes_with(value, ratings | given) | own
     return before if is_same else product.attributes | given, due, kept
-
-
-def _is_rating(name, text, attributes):
-    """Whether it is one that these attributes say, too."""
-    return bool(ratings_of({name: text}) and attributes.get(name, "").strip())
 
 
 def _bought_by(attributes):
@@ -242,11 +241,14 @@ def _bought_by(attributes):
 # Telling
 
 
-def _other_volts(old, device):
-    """Where the component's new product is rated otherwise than the old one, as a capacitor may be."""
-    if old is None or old.component != device.name or old.volts in (None, device.product.volts):
-        return {}
-    return {"ratedVolts": {"was": old.volts, "now": device.product.volts}}
+def _other_volts(lib, part, device):
+    """Where the new product is rated otherwise than the old one was, or than a capacitor was to be."""
+    old, now = product_of(lib, part), device.product.volts
+    was = old.volts if old is not None and old.component == device.name else None
+    if was is None and now is not None and device.product.prefix == "C":
+        said = ratings_in(f"{part.get('value', '')} {ratings_of(lib.attributes(part))}")
+        was = max((number for number, unit in said if unit == "V"), default=None)
+    return {} if was in (None, now) else {"ratedVolts": {"was": was, "now": now}}
 
 
 def _pin_rows(found, pins, nets):

@@ -296,6 +296,23 @@ class Choosing(ProductsTest):
         now = self.verb("sch_swap_part", **resistor, symbol=was["deviceset"], device=was["device"], value=was["value"])
         self.assertEqual(now["now"]["value"], "22k")
 
+    def test_a_capacitor_is_replaced_by_one_for_its_volts(self):
+        """Which its value may say, or an attribute."""
+        old, new = ({"library": "supplies", "symbol": name, "designator": "C9"} for name in ("ANY_C", "10UF"))
+        at_25 = {"comment": "10uF", "params": {"VOLTAGE": "25V"}}
+        cases = [  # what the old one is, how it is replaced; the new one's numbers, and what is told
+            (at_25, {}, {"MPN": "C-25"}, None),
+            ({"comment": "10uF 25V"}, {}, {"MPN": "C-25"}, None),
+            (at_25, {"device": "-6.3V"}, {"MPN": "C-6"}, {"was": 25, "now": 6.3}),
+            ({"comment": "10uF"}, {}, {"MPN": "C-6"}, None),
+        ]
+        for part, args, numbers, told in cases:
+            with self.subTest(part=part, args=args):
+                self.verb("sch_place_part", **old, **part, y=4000)
+                answer = self.verb("sch_swap_part", **new, **args)
+                self.assertEqual((answer["now"]["numbers"], answer.get("ratedVolts")), (numbers, told))
+                self.verb("sch_edit", edits=[{"designator": "C9", "action": "delete"}])
+
     def test_another_voltage_is_told(self):
         capacitor = {"library": "supplies", "symbol": "10UF", "designator": "C9"}
         placed = self.verb("sch_place_part", **capacitor, footprint="SOT23", comment="10uF", y=4000)
