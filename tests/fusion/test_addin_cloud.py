@@ -7,7 +7,7 @@ from commands_support import BOARD_FILE, CommandsTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import hub_designs
-from zurn_bridge import open_documents
+from zurn_bridge import callers_work_file, open_documents
 from zurn_bridge.open_documents import identity
 
 
@@ -225,7 +225,13 @@ class Cloud(CommandsTest):
             self.ask("open_cloud_file", fileName="amp")
             self.ask("export_eagle_source", documentName="amp", outputPath=str(file))
 
-        for number, came_from in enumerate((saved_before, exported)):
+        def exported_yesterday():
+            exported()
+            callers_work_file.write()
+            open_documents._known.cloud_copies.clear()
+            callers_work_file.read()
+
+        for number, came_from in enumerate((saved_before, exported, exported_yesterday)):
             with self.subTest(came_from.__name__):
                 came_from()
                 file.write_text(BOARD_FILE.replace("22k", f"{number}k"))
@@ -236,7 +242,7 @@ class Cloud(CommandsTest):
                 saved = self.ask("save_to_cloud", nextVersionOf=taken["nextVersionOf"])
                 self.assertEqual((saved["folder"], saved["versionNumber"]), ("Boards", number + 2))
                 self.ask("close_document", name="amp")
-                open_documents._known.cloud_files.clear()
+                open_documents._known.cloud_copies.clear()
 
     def test_a_corrected_file_covers_no_newer_version_untold(self):
         file = self.home / "amp.brd"

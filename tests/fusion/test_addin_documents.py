@@ -525,6 +525,13 @@ class LocalFiles(CommandsTest):
         self.assertEqual(refusal["errorCode"], "name_taken")
         self.assertIn("version 1 has changes that this one lacks", refusal["error"])
 
+        # Who makes the file anew leaves them out on purpose.
+        opens = {"productType": "BoardProductType", "whose": "caller", "file": str(file), "replaces": True}
+        made = self.ask("execute_text_command", command=f"Document.newDesignFromLocal {file}", opens=opens)["openedId"]
+        self.assertEqual(self.ask("replace_earlier", documentId=made, file=str(file))["warnings"], [])
+        refusal = self.refused("save_to_cloud", folderPath="Corrections")
+        self.assertNotIn("lacks", refusal["error"])
+
     def open_saved_board(self, folder, command=None):
         """From the cloud, to which it was saved from a file, with what the command has done before."""
         file = self.home / "amp.brd"

@@ -1,12 +1,14 @@
 """What callers have worked on outlives Fusion: after a crash or a restart they still mean their own designs.
 
+So does which designs in the cloud the files on the disk are from: today's export may be corrected tomorrow.
+
 No step fails for it. What can't be written is tried again after the next one, and what can't be read is no list.
 """
 
 import contextlib
 import os
 
-from . import callers_work, folders
+from . import callers_work, folders, open_documents
 
 _written = None
 
@@ -14,13 +16,15 @@ _written = None
 def read():
     with contextlib.suppress(Exception):
         with open(_path(), encoding="utf-8") as file:
-            callers_work.from_text(file.read())
+            notes, _, copies = file.read().partition("\n")
+        open_documents.cloud_copies_from_text(copies or "[]")
+        callers_work.from_text(notes)
 
 
 def write():
     """Only when something has changed. Without patience: Fusion's main thread runs this after every step."""
     global _written
-    text = callers_work.as_text()
+    text = f"{callers_work.as_text()}\n{open_documents.cloud_copies_as_text()}"
     if text == _written:
         return
     with contextlib.suppress(OSError):

@@ -11,6 +11,7 @@ Of what lies beside a design under its name, a schematic or a board that it lack
 shown nor changed for it: Fusion keeps it in step with the other version.
 """
 
+import contextlib
 import os
 
 from .kept_in_fusion import kept_in_fusion
@@ -21,6 +22,7 @@ from .open_documents import (
     MODEL,
     PROJECT,
     SCHEMATIC,
+    cloud_file_before,
     file_of,
     identity,
     loosely,
@@ -164,8 +166,15 @@ def _opened_beside(one, other):
         return False
 
 
-def _lie_together(one, other):
-    return _opened_beside(one, other) or place_of(one) == place_of(other) is not None
+def _lie_together(app, one, other):
+    """Also a corrected file and the design in the cloud that it is from."""
+    return _opened_beside(one, other) or _place_in_cloud(app, one) == _place_in_cloud(app, other) is not None
+
+
+def _place_in_cloud(app, document):
+    with contextlib.suppress(RuntimeError):  # out of reach
+        file = file_of(document) or cloud_file_before(app, document)
+        return file and (file.parentFolder.id, file.name)
 
 
 def is_electronics(app, document):
@@ -205,7 +214,7 @@ def design_to_read(app, document):
     own = [one for kind, one in design.items() if kind in ELECTRONICS]
     for tab in reversed(open_tabs(app)):  # of several, the latest
         kind = product_type(tab)
-        if kind in (SCHEMATIC, BOARD) and kind not in design and any(_lie_together(tab, one) for one in own):
+        if kind in (SCHEMATIC, BOARD) and kind not in design and any(_lie_together(app, tab, one) for one in own):
             design[kind] = tab
             if turn := running_turn():  # whose later steps may go by that half's id
                 vars(turn).setdefault("read_for", {})[identity(tab)] = asked

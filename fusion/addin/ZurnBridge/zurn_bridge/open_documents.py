@@ -18,10 +18,12 @@ The modules that are sent to Fusion bring these along; the add-in alone has
     unsaved_copies.py       the copy that stays of unsaved work
 """
 
+import ast
 import contextlib
 import os
 import re
 import time
+import types
 import uuid
 
 from .kept_in_fusion import kept_in_fusion
@@ -46,11 +48,13 @@ COVERED = (
     "{} was no longer the newest: version {} had come after it, and what was saved lacks what that changed."
 )
 
+_MOST_COPIES = 200
+
 _known = kept_in_fusion(
     "open_documents",
     identities=[],  # (document, id); Fusion's objects can be compared, but not hashed
     files={},  # by id: (path, state) of the file from which the program opened the document
-    cloud_files={},  # by path: (id, version) of the file in the cloud that held the same, and the file_state() then
+    cloud_copies={},  # by path: the file in the cloud that held the same, as note_cloud_file() has it
     written={},  # by path: id of the document that was last written there
     put_aside=set(),  # ids of copies that stay open behind a newer document of their name
 )
@@ -187,30 +191,47 @@ def note_cloud_file(path, document, is_behind=False):
     """
     with contextlib.suppress(RuntimeError):  # a new file has no id until it is uploaded
         if file := file_of(document):
-            version = _open_version(document, file) - is_behind
-            _known.cloud_files[full_path(path)] = file.id, version, file_state(path)
+            _known.cloud_copies[full_path(path)] = types.SimpleNamespace(
+                id=file.id, version=_open_version(document, file), is_behind=is_behind, state=file_state(path)
+            )
+
+
+def note_made_anew(path):
+    """Whoever makes a file anew leaves out on purpose what was done in Fusion to the one before."""
+    if path in _known.cloud_copies:
+        _known.cloud_copies[path].is_behind = False
+
+
+def cloud_copies_as_text():
+    """The latest, for cloud_copies_from_text() in another Fusion."""
+    return repr([(path, vars(copy)) for path, copy in _known.cloud_copies.items()][-_MOST_COPIES:])
+
+
+def cloud_copies_from_text(text):
+    known = {path: types.SimpleNamespace(**copy) for path, copy in ast.literal_eval(text)}
+    _known.cloud_copies = {**known, **_known.cloud_copies}
 
 
 def cloud_file_before(app, document):
     """Of a drawing from the disk: its file in the cloud, where it was saved before or comes from. None without one."""
-    file_id, *_ = _known.cloud_files.get(opened_from(document), (None,))
+    copy = _known.cloud_copies.get(opened_from(document))
     with contextlib.suppress(RuntimeError):  # it may be gone
-        return file_id and app.data.findFileById(file_id)
+        return copy and app.data.findFileById(copy.id)
 
 
 def corrects_cloud_file(app, document):
     """Of a drawing: whether its file on the disk has been written since it held what that one has."""
-    _, _, *held = _known.cloud_files.get(opened_from(document), (None, None))
-    if not held or document.isSaved or product_type(document) in LIBRARIES:
+    if document.isSaved or product_type(document) in LIBRARIES or not cloud_file_before(app, document):
         return False
-    return held != [file_state(opened_from(document))] and bool(cloud_file_before(app, document))
+    path = opened_from(document)
+    return _known.cloud_copies[path].state != file_state(path)
 
 
 def version_since(app, document):
     """Of that file: its newest version, where that came after what was on the disk; else None."""
     file = None if document.isSaved else cloud_file_before(app, document)
-    _, version, *_ = _known.cloud_files.get(opened_from(document), (None, None))
-    return file.latestVersionNumber if file and file.latestVersionNumber > version else None
+    copy = _known.cloud_copies.get(opened_from(document))
+    return file.latestVersionNumber if file and file.latestVersionNumber > copy.version - copy.is_behind else None
 
 
 def opened_from(document):

@@ -60,14 +60,14 @@ def has_own_changes(app, document, written_to=None):
     return differs_from_file(app, document, written_to) and (not document.isSaved or holds_work(app, document))
 
 
-def was_saved_with_changes(app, document):
-    """Whether its file in the cloud holds what that on the disk lacked when it was opened."""
-    return document.isSaved and was_changed_since_opened(app, document)
+def was_saved_with_changes(app, document, written_to=None):
+    """Whether its file in the cloud holds what that on the disk lacked when it was opened, or written there."""
+    return document.isSaved and was_changed_since_opened(app, document, written_to)
 
 
-def was_changed_since_opened(app, document):
+def was_changed_since_opened(app, document, written_to=None):
     """Of what the program has opened from the disk."""
-    return opened_from(document) is not None and differs_from_file(app, document)
+    return opened_from(document) is not None and differs_from_file(app, document, written_to)
 
 
 def differs_from_file(app, document, written_to=None):

@@ -165,7 +165,8 @@ def save_to_cloud(app, args):
         warnings += [NAMESAKE.format(one.name, cloud_places.path_of(one), one.id) for one in namesakes]
     more = {"warnings": warnings} if warnings else {}
     if old_file and (old_file.name, old_file.parentFolder.id) != (name, folder.id):
-        more["_hint"] = MOVED.format(name, old_file.name)
+        places = [f"{cloud_places.whole_path(folder)}/{name}", cloud_places.path_of(old_file)]
+        more["_hint"] = MOVED.format(*(places if name == old_file.name else (name, old_file.name)))
     return success(saved, **names, **more)
 
 

@@ -30,6 +30,7 @@ from ..open_documents import (
     identity,
     loosely,
     newer_version,
+    note_made_anew,
     open_tabs,
     opened_from,
     plain_name,
@@ -53,6 +54,7 @@ def replace_earlier(app, args):
     came_late = not opened_from(document)
     if came_late and parts(eagle_copy(app, document)) != parts(Path(file).read_bytes()):
         raise CommandFailed(f"'{plain_name(document)}' came up, which has other parts than {file}.", "another_document")
+    note_made_anew(full_path(file))
     staying, warnings = replace(app, document, full_path(file))
     told = {"documentId": document_id, "earlierCopies": staying, "warnings": warnings}
     return success({**told, "openedId": document_id} if came_late else told)
@@ -90,7 +92,7 @@ def replace(app, document, path):
         return one != document and (was_written or opened_from(one) == path) and not is_others([one])
 
     for earlier in filter(is_earlier, documents.of_kind(app, product_type(document))):
-        saved = file_of(earlier) if unsaved_work.was_saved_with_changes(app, earlier) else None
+        saved = file_of(earlier) if unsaved_work.was_saved_with_changes(app, earlier, path) else None
         if gives_way(app, earlier, document):
             warnings += [SAVED_BEFORE.format(saved.name, saved.id)] if saved else []
             continue
@@ -100,6 +102,7 @@ def replace(app, document, path):
             # It stays only since Fusion may close the other half with it, which goes on with the new document.
             join(app, [one for one in design if one != earlier], document)
             rename(app, [earlier])
+            unsaved_work.note_replaced(app, earlier)  # under its new name
             continue
         if loosely(plain_name(earlier)) == loosely(Path(path).stem):
             rename(app, design)
