@@ -506,6 +506,13 @@ class LocalFiles(CommandsTest):
         self.assertEqual(self.ask("show_schematic", documentName="amp")["documentId"], schematic)
         self.assertEqual(self.ask("show_2d_board", documentName="amp")["documentId"], corrected)
 
+    def test_who_wants_a_file_of_the_disk_saved_learns_where_it_is(self):
+        file = self.home / "amp.brd"
+        file.write_text(BOARD_FILE)
+        self.ask("open_board", filePath=str(file))
+        closed = self.run_command("close_document", documentName="amp", save=True)
+        self.assertIn(f"kept in {file}", closed["_hint"])
+
     def test_a_variant_is_a_design_of_its_own(self):
         self.open_saved_board("Variants")
         variant = self.home / "amp-mini.brd"

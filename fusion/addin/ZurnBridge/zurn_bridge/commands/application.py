@@ -61,6 +61,7 @@ from .earlier_copies import replace_by_import
 DRAWINGS = (SCHEMATIC, BOARD)
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
 SAVE_SECONDS = 10
+ONLY_ON_DISK = "Nothing of '{}' was saved to the cloud: it is kept in {}, from which it was opened."
 
 
 def rows(app, args):
@@ -159,11 +160,13 @@ def close_document(app, args):
             for document in found:
                 refuse_to_leave_work(app, document)
                 refuse_to_lose_work(app, document)
+    from_disk = [one for one in found + halves if args.get("save") is True and not one.isSaved and opened_from(one)]
+    hint = " ".join(ONLY_ON_DISK.format(plain_name(one), opened_from(one)) for one in from_disk)
     if not asked:
         note_work(app, found[0])  # until it is closed
     with given_up_by_caller(app, found) if is_callers else contextlib.nullcontext():
         names = [closing.close(app, one) for one in found + halves if one.isValid]  # one may take others along
-    return success({"closed": names[0], "saved": saved}, documentId=document_id)
+    return success({"closed": names[0], "saved": saved}, documentId=document_id, **({"_hint": hint} if hint else {}))
 
 
 def in_front(app, is_callers):
