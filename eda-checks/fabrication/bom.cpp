@@ -72,11 +72,12 @@ std::string value_and_footprint(const BomRecord& record) {
 }
 
 /// Bills call the value COMMENT. As an attribute that says something else, it is what the part's numbers may be for.
+/// A test pad is another product than the pin that is bought for its neighbour.
 std::string product_of(const BomRecord& record) {
   static constexpr std::string_view kCommentNames[] = {"Comment"};
   const std::string comment = record.param(kCommentNames);
-  return fill("{}|{}|{}",
-              {record.product, value_and_footprint(record), says_new(comment, record.value()) ? comment : ""});
+  return fill("{}|{}|{}|{}", {record.product, value_and_footprint(record),
+                              says_new(comment, record.value()) ? comment : "", record.bought() ? "bought" : ""});
 }
 
 /// Whether only the library says which type is bought by its numbers. A value that the library gives is its own.
@@ -130,12 +131,14 @@ struct Line {
   Group records;
   ShopNumbers numbers;
 
-  /// Whether it is ordered by the same maker's or shop's number, or waits for one together with equals.
+  /// Whether it is ordered by the same maker's or shop's number, or waits for one together with equals. What isn't
+  /// bought never shares a line with what is.
   bool takes(const BomRecord& record, const ShopNumbers& its_numbers) const {
     const BomRecord& first = *records.front();
     ShopNumbers joined = numbers;
-    if (!add_numbers(its_numbers, joined) || amounts_differ({first.value(), record.value()}) ||
-        one_lacks_amount(first, record) || !first.shares_land_with(record))
+    if (first.bought() != record.bought() || !add_numbers(its_numbers, joined) ||
+        amounts_differ({first.value(), record.value()}) || one_lacks_amount(first, record) ||
+        !first.shares_land_with(record))
       return false;
     if (!record.param(kMpnNames).empty()) return true;
     const bool is_proven = share_number(numbers, its_numbers);

@@ -136,6 +136,7 @@ class Panels(BoardTest):
             ("a milled line", "</plain>", '<wire x1="9" y1="3" x2="9" y2="5" width="1" layer="46"/></plain>', False),
             ("a footprint's mask", 'dy="1.1" layer="1"/>', 'dy="1.1" layer="1" stop="no"/>', False),
             ("a value", 'value="22k"', 'value="27k"', False),
+            ("a designator that is taken off", 'value="22k"', 'value="22k" smashed="yes"', False),
             ("a name that is shown", hidden.format("RC10K"), hidden.format("A1").replace("off", "value"), False),
             ("the pours' distance", 'value="0.2mm"', 'value="0.3mm"', False),
         ]
@@ -147,6 +148,8 @@ class Panels(BoardTest):
         self.open("amp.brd", poured([(1, 1, 29, 19, "")]).replace('<attribute name="MPN" value="RC10K"/>', ""))
         self.read("run_drc")
         self.assertEqual(self.read("board_source")["drawing"], drawing, "poured and checked")
+        self.read("apply_silkscreen", names=[{"ref": "R3", "x": 9, "y": 3}])
+        self.assertEqual(self.read("board_source")["drawing"], drawing, "a designator was moved, as exports do")
 
     def test_have_the_board_that_they_were_made_of(self):
         """Another one that is drawn alike is open beside it."""

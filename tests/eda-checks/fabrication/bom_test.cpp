@@ -54,7 +54,11 @@ const LineCase kLines[] = {
      "{'designator': 'C1', 'value': '10uF', 'product': 'C', 'params': {'LCSC': 'C1'}}, {'designator': 'C2', 'value': "
      "'10uF', 'product': 'C', 'params': {'Mouser': 'M1'}}, {'designator': 'C3', 'value': '10uF', 'product': 'C'}",
      "[C1,C2,C3]"},
-    {"but not where the product has two",
+    {"but not to a test pad, which isn't bought",
+     "{'designator': 'TP1', 'value': 'PAD', 'product': 'TP'}, {'designator': 'TP2', 'value': 'PAD', 'product': 'TP'}, "
+     "{'designator': 'TP3', 'value': 'PAD', 'product': 'TP', 'params': {'LCSC': 'C1'}}",
+     "[TP1,TP2][TP3]"},
+    {"nor where the product has two",
      "{'designator': 'C1', 'value': '10uF', 'product': 'C', 'params': {'LCSC': 'C1'}}, {'designator': 'C2', 'value': "
      "'10uF', 'product': 'C', 'params': {'LCSC': 'C2'}}, {'designator': 'C3', 'value': '10uF', 'product': 'C'}, "
      "{'designator': 'C4', 'value': '10uF', 'product': 'C'}",
@@ -109,6 +113,9 @@ const LineCase kLines[] = {
      "{'designator': 'R1', 'value': '10k', 'product': 'R-EU', 'params': {'LCSC': 'C1'}}, {'designator': 'R2', 'value': "
      "'10k', 'product': 'R-US', 'params': {'LCSC': 'C1'}}, {'designator': 'R3', 'value': '10k', 'product': 'R-US'}",
      "[R1,R2,R3]"},
+    {"a test pad waits for no number with a pin that is bought",
+     "{'designator': 'J1', 'value': 'PIN', 'product': 'J'}, {'designator': 'TP1', 'value': 'PIN', 'product': 'J'}",
+     "[J1][TP1]"},
     {"three pins in a row, one of them in the middle",
      "{'designator': 'J1', 'value': 'X', 'footprint': 'H', 'pads': [[0, 0], [2.54, 0], [5.08, 0]]}, {'designator': "
      "'J2', 'value': 'X', 'footprint': 'H', 'pads': [[10.16, 0.1], [12.71, 0.1], [15.24, 0.1]]}",

@@ -42,10 +42,15 @@ def drawn_signals(signals):
 
 
 def _drawn_part(part):
-    """Where it is, what it is called, and its texts and pads of its own; its body and Fusion's marks aren't drawn."""
+    """Where it is, what it is called, and its texts and pads of its own; its body and Fusion's marks aren't drawn.
+
+    Where its name and value stand makes no other board: exports move designators off pads by themselves, and SMASH,
+    which makes them movable, lists both.
+    """
     place = [part.get(name) for name in ("name", "library", "package", "value", "x", "y", "rot", "populate")]
     drawn = [one for one in part if one.tag != "attribute" or (one.get("layer") and one.get("display") != "off")]
-    return f"{place} {[xml_of(one) for one in drawn]}"
+    shows_name = part.get("smashed") != "yes" or any(one.get("name") == "NAME" for one in drawn)
+    return f"{place} {shows_name} {[xml_of(one) for one in drawn if one.get('name') not in ('NAME', 'VALUE')]}"
 
 
 def _drawn(shape):
