@@ -13,6 +13,7 @@
 #include "core/desktop/fusion_options.h"
 #include "core/desktop/rescued_work.h"
 #include "core/lifecycle/at_stake.h"
+#include "core/lifecycle/hung_fusion.h"
 #include "core/lifecycle/readiness_facts.h"
 #include "core/lifecycle/restart_notice.h"
 #include "core/lifecycle/restart_policy.h"
@@ -129,6 +130,7 @@ Json handle_readiness(HandlerContext& context) {
   if (result.restart_attempt) restart_through_sidecar(context, *result.restart_attempt);
   result.reply.set("readinessOwner", "exe");
   if (result.silent) {
+    look_after_silent_fusion(context);
     advise_to_wait(context, result.reply);
     tell_of_dialogs(context, result.reply);
   }

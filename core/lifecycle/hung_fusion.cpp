@@ -1,7 +1,9 @@
 #include "core/lifecycle/hung_fusion.h"
 
 #include <algorithm>
+#include <mutex>
 
+#include "core/background.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
@@ -11,6 +13,7 @@
 #include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/hang.h"
 #include "core/lifecycle/restart_policy.h"
+#include "core/lifecycle/state.h"
 #include "core/records/ledger.h"
 
 namespace {
@@ -151,6 +154,13 @@ std::optional<Json> refuse_silent_fusion(HandlerContext& context, Met met) {
   const Json verdict = hang_verdict(context);
   if (verdict["hung"].is_true()) return answer_for_hung_fusion(context, verdict, texts);
   return hang_may_be_work(verdict) ? std::optional(answer_for_working_fusion(verdict, texts)) : std::nullopt;
+}
+
+void look_after_silent_fusion(const HandlerContext& context) {
+  in_background("look after a silent Fusion", [own = context]() mutable {
+    const std::unique_lock turn(own.program().lifecycle->looking_after_silence, std::try_to_lock);
+    if (turn) (void)refuse_silent_fusion(own, Met::before_command);
+  });
 }
 
 void await_hang_choices(HandlerContext& context) { await_standing_questions(context, kRecord, carry_out); }

@@ -14,5 +14,9 @@ enum class Met { before_command, after_timeout };
 /// the caller is told to wait. Nothing when Fusion itself answers, so that only its add-in is silent.
 std::optional<Json> refuse_silent_fusion(HandlerContext& context, Met met);
 
+/// The same for callers who only ask whether Fusion is ready, and so pass no gate. In the background: the look takes up
+/// to 20 seconds, and a restart minutes.
+void look_after_silent_fusion(const HandlerContext& context);
+
 /// When the program starts: the buttons of notices about a hung Fusion that still stand go on doing what they say.
 void await_hang_choices(HandlerContext& context);

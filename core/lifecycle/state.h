@@ -33,6 +33,8 @@ struct LifecycleState {
   /// it twice. Whoever decides on a start holds it already when `handle_start` takes it.
   std::recursive_timed_mutex starting;
 
+  std::mutex looking_after_silence;  // see hung_fusion.h
+
   std::atomic<bool> fetching_user = false;
   std::atomic<bool> showing_launch = false;  // see launch_progress.h
   std::atomic<bool> restarting = false;      // see restart.h

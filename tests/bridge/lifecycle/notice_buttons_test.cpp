@@ -153,6 +153,24 @@ TEST_F(HungFusion, IsLeftToTheUserWhoMayHaveWorkedInIt) {
   EXPECT_EQ(pids(), his);
 }
 
+TEST_F(HungFusion, IsRestartedOrAskedAboutWhileCallersOnlyPollReadiness) {
+  EXPECT_TRUE(program.run("fusion_document_info")["success"].is_true());  // nothing in it would be lost
+  const std::vector<std::uint32_t> first = pids();
+  fusion.control("hang_fusion");
+  EXPECT_TRUE(eventually([&] { return program.run("fusion_readiness")["ready"].is_true(); }));
+  EXPECT_NE(pids(), first);
+
+  open_changed_document(fusion, "preamp");
+  EXPECT_TRUE(program.run("fusion_document_info")["success"].is_true());
+  const std::vector<std::uint32_t> restarted = pids();
+  fusion.control("hang_fusion");
+  EXPECT_TRUE(eventually([&] {
+    EXPECT_FALSE(program.run("fusion_readiness")["ready"].is_true());
+    return contains(json_text(fusion.control("state")["notices"]), "End and restart Fusion");
+  }));
+  EXPECT_EQ(pids(), restarted);
+}
+
 TEST_F(HungFusion, IsAskedAboutOnceUntilTheUserAnswersAlsoByTheNextProgram) {
   for (const char* name : {"preamp", "amp"}) open_changed_document(fusion, name);
   EXPECT_TRUE(program.run("fusion_document_info")["success"].is_true());
