@@ -117,7 +117,9 @@ Json export_gerbers(const Json& args, HandlerContext& context) {
 }
 
 Json save_to_cloud(const Json& args, HandlerContext& context) {
-  return saving_design(context, args, [&] { return send(args, context); });
+  Json saved = saving_design(context, args, [&] { return send(args, context); });
+  if (saved["success"].is_true()) context.on_its_way.version_warning.clear();  // `warnings` tells what it has covered
+  return saved;
 }
 
 /// Fusion can't open a path with a blank in it.

@@ -16,6 +16,7 @@ bool is_among(const Json::Array& documents, const Json& document) {
 }
 
 bool holds_work(const Json& document) {
+  if (document["holdsWork"].is_bool()) return document["holdsWork"].is_true();  // it was compared
   if (document["isModified"].is_false() && !has_changes(document)) return false;
   return !document["asOpened"].is_true() || !document["isSaved"].is_false();
 }

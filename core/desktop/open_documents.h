@@ -16,9 +16,9 @@ std::optional<Json::Array> list_open_documents(const AddinCall& addin);
 bool is_among(const Json::Array& documents, const Json& document);
 
 /// Whether discarding the document may lose somebody's work; true as well when the row doesn't tell. Whoever closes,
-/// kills or answers a save prompt asks this. Of a document with changes, it is false only for the very one that the
-/// program opened or made, that was never saved to the cloud, and that holds nothing but what the program's own step
-/// put there.
+/// kills or answers a save prompt asks this. Of a document with changes, it is false only where the add-in has compared
+/// them and found nothing lost, or for the very one that the program opened or made, that was never saved to the cloud,
+/// and that holds nothing but what the program's own step put there.
 /// A row knows only the changes that were found so far. That will do for closing, since the add-in compares
 /// once more; whoever discards in another way asks for rows with "compare".
 bool holds_work(const Json& document);

@@ -13,7 +13,7 @@ from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_design_reads import assembly_variants
 from sch_editor import show_sheet
-from sch_order_numbers import is_quantity, source_of
+from sch_order_numbers import is_quantity, order_numbers, replaces_quantity, source_of
 from sch_products import (
     ORDERED_ANEW,
     attribute_command,
@@ -129,7 +129,8 @@ def sheet_params(edit, args):
             lost.append({"designator": name, **numbers})
     parts = [lib.parts[name] for name in names]
     called = [values.get(part.get("name"), lib.label(part)) or lib.product_name(part) for part in parts]
-    edit.commands += note_commands(lib, zip(parts, called), wanted)
+    numbered = [(part, value) for part, value in zip(parts, called) if not _keeps_anothers(lib, part, value, wanted)]
+    edit.commands += note_commands(lib, numbered, wanted)
     told = {"orderedAnew": lost} if lost else {}
     hints = [ORDERED_ANEW] if lost else []
     if comment_is_value:
@@ -154,6 +155,12 @@ def sheet_params(edit, args):
         for number, parts in by_sheet.items()
     ]
     return edit.reply(updated=names, notFound=missing, sheets=done, **told)
+
+
+def _keeps_anothers(lib, part, value, wanted):
+    """Whether a 22k becomes a 47k, with the numbers that it has already: they were given for the 22k."""
+    numbers, has = order_numbers(wanted).values(), lib.attributes(part).values()
+    return replaces_quantity(value, lib.label(part)) and {*numbers} <= {*has}
 
 
 def _in_own_attributes(has, wanted):

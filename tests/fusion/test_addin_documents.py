@@ -504,7 +504,10 @@ class LocalFiles(CommandsTest):
         elsewhere.write_text(elsewhere.read_text().replace("22k", "47k"))
         corrected = self.ask("open_board", filePath=str(elsewhere))["documentId"]
         self.assertEqual(self.ask("show_schematic", documentName="amp")["documentId"], schematic)
+        self.ask("electron_run", command="MOVE 'R1' (3 3);", confirm="yes")
         self.assertEqual(self.ask("show_2d_board", documentName="amp")["documentId"], corrected)
+        self.ask("save_to_cloud", folderPath="Corrected")
+        self.ask("open_board", filePath=str(elsewhere))
 
     def test_who_wants_a_file_of_the_disk_saved_learns_where_it_is(self):
         file = self.home / "amp.brd"

@@ -574,6 +574,8 @@ class Ordering(ProductsTest):
         self.assertNotIn("numbersGivenFor", self.part("X0"))
         self.verb("sheet_params", designators="X0,X2", params={"LCSC": "C9"})
         self.assertEqual([self.part(name).get("numbersGivenFor") for name in ("X0", "X2")], [None, None])
+        self.verb("sheet_params", designators="X0", params={"VALUE": "22k", "LCSC": "C9"})  # a bill's row, posted back
+        self.assertEqual(self.part("X0")["numbersGivenFor"], {"value": "47k"})
 
     def test_what_is_noted_of_order_numbers_is_nobodys_attribute(self):
         before = self.verb("doc_params")["params"]

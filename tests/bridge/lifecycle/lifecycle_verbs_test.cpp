@@ -168,6 +168,17 @@ TEST(fusion_stop, KeepsUnsavedWork) {
   EXPECT_FALSE(runs(program));
 }
 
+TEST(fusion_stop, TakesACheckOfASavedBoardForNoWork) {
+  const Simulator desktop(Simulator::Fusion::running, kPunctual);
+  const TemporaryProgram program(desktop);
+  const Json urn = desktop.control("put_design", Json::object({{"name", "Buck"}}))["urn"];
+  EXPECT_TRUE(program.run("open_design", Json::object({{"urn", urn}}))["success"].is_true());
+  const Json checked = program.run("run_drc", Json::object({{"expectDocument", "Buck"}}));
+  EXPECT_TRUE(checked["success"].is_true()) << checked;  // Fusion marks the board as changed
+  const Json stopped = program.run("fusion_stop");
+  EXPECT_TRUE(stopped["success"].is_true()) << stopped;
+}
+
 TEST(fusion_stop, ClosesAllOrNothing) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);

@@ -148,8 +148,12 @@ def _is_changed_copy(app, document):
     has_changes = unsaved_work.has_own_changes(app, document)
     if has_changes or is_older_than_file(document):
         return has_changes
-    design = [one for one in design_of(app, document).values() if not is_older_than_file(one)]
-    return any(unsaved_work.was_saved_with_changes(app, one) for one in design)
+    design = [one for one in design_of(app, document).values() if _lies_beside(one, document)]
+    return any(not is_older_than_file(one) and unsaved_work.was_saved_with_changes(app, one) for one in design)
+
+
+def _lies_beside(one, other):
+    return os.path.splitext(opened_from(one) or "")[0] == os.path.splitext(opened_from(other))[0]
 
 
 def _is_changed_namesake(document, file):

@@ -25,7 +25,8 @@
 A row: name, isSaved (it has a place in the cloud), isModified, modified, isCloudDocument, productType, documentId,
 bridgeMade (it began as the program's scratch), asOpened (its content was noted, and no change has been found so far;
 with compare true, up to now), openedFrom (the file of which it is a copy, or null), fileIsNewer (which
-holds something else by now), title (what Fusion's window and its prompts call it).
+holds something else by now), title (what Fusion's window and its prompts call it); with compare true also holdsWork:
+whether closing it would lose anything.
 
 Closing never loses work that the caller did not give up. close_document closes a document without work at once
 (unsaved_work.py tells). For another, save true saves it in place first, and save false drops the changes, if the
@@ -69,11 +70,13 @@ def rows(app, args):
 
 
 def row(app, document, compare):
+    compared = {"holdsWork": unsaved_work.holds_work(app, document)} if compare else {}
     return {
         **documents.row(document),
+        **compared,
         "documentId": identity(document),
         "bridgeMade": opened_by_verbs.is_made(document),
-        "asOpened": unsaved_work.is_as_opened(document) and not (compare and unsaved_work.holds_work(app, document)),
+        "asOpened": unsaved_work.is_as_opened(document) and not compared.get("holdsWork"),
         "openedFrom": opened_from(document),
         "fileIsNewer": file_was_corrected(document),
         "title": document.name,
