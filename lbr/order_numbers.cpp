@@ -35,6 +35,15 @@ std::string ratings_of(const LbrParameters& params) {
   return ratings;
 }
 
+/// Of what a product is by, in words: a green LED is no red one.
+bool says_otherwise(const LbrParameters::value_type& given, const LbrParameters& has) {
+  const auto& [name, text] = given;
+  const std::vector<ValueWord> says = value_words(named_rating(name, text));
+  const std::vector<ValueWord> had = value_words(named_rating(name, named(has, upper(name))));
+  return !says.empty() && !had.empty() &&
+         std::ranges::none_of(says, [&](const ValueWord& word) { return std::ranges::count(had, word) > 0; });
+}
+
 /// Whether the new VALUE or a new rating says something new of the product.
 bool is_other(const LbrParameters& has, const LbrParameters& wanted, std::string_view called) {
   const std::string old = named(has, "VALUE"), now = named(wanted, "VALUE");
@@ -46,7 +55,8 @@ bool is_other(const LbrParameters& has, const LbrParameters& wanted, std::string
   }
   return (!old.empty() && !is_its_number && says_new(now, old, known)) ||
          replaces_quantity(ratings_of(wanted), fill("{} {} {}", {ratings_of(has), old, called})) ||
-         replaces_quantity(comment_of(wanted), fill("{} {}", {comment_of(has), old}));
+         replaces_quantity(comment_of(wanted), fill("{} {}", {comment_of(has), old})) ||
+         std::ranges::any_of(wanted, [&](const auto& given) { return says_otherwise(given, has); });
 }
 
 /// Whether the attribute that is given puts another number in the place of one of the `numbers`: of its namesake, or

@@ -79,7 +79,14 @@ def is_other(has, wanted, called):
         bool(old.strip()) and not is_its_number and says_new(new, old, " ".join([called, *known]))
         or replaces_quantity(ratings_of(wanted), f"{ratings_of(has)} {old} {called}")
         or replaces_quantity(_comment(wanted), f"{_comment(has)} {old}")
+        or any(_says_otherwise(name, text, has.get(name, "")) for name, text in wanted.items())
     )
+
+
+def _says_otherwise(name, text, old):
+    """Of what a part is by, in words: a green LED is no red one."""
+    says, had = [_words(ratings_of({name: one})) for one in (text, old)]
+    return bool(says and had) and not says & had
 
 
 def _replaces_number(name, number, old_numbers):

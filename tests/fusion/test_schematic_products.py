@@ -500,10 +500,13 @@ class Ordering(ProductsTest):
             ("10k", {"POWER": "0.1W"}, {"POWER": "0.1"}, True),
             ("10k", {"DIELECTRIC": "X7R"}, {"DIELECTRIC": "Y5V"}, False),
             ("10k", {}, {"COLOR": "green"}, True),
+            ("PWR", {"COLOR": "Red"}, {"COLOR": "red"}, True),
+            ("PWR", {"COLOR": "Red"}, {"COLOR": "Green"}, False),
+            ("COIL", {"INDUCTANCE": "4.7uH"}, {"INDUCTANCE": "10uH"}, False),
         ]
         for value, has, given, keeps in cases:
             with self.subTest(value=value, has=has, given=given):
-                none = dict.fromkeys(("TOLERANCE", "VOLTAGE", "POWER", "DIELECTRIC"), "")
+                none = dict.fromkeys(("TOLERANCE", "VOLTAGE", "POWER", "DIELECTRIC", "COLOR"), "")
                 self.verb("sheet_params", designators="R1", params={"VALUE": value, "MPN": "OWN", **none, **has})
                 self.verb("sheet_params", designators="R1", params=given)
                 self.assertEqual(self.bought_as("R1")[1].get("MPN"), "OWN" if keeps else None)
