@@ -24,7 +24,7 @@ from sch_extent import text_corners
 from sch_geometry import MIL, at, same, shifted
 from sch_library import named, pin_side, transform
 from sch_order_numbers import goes_with_part, numbers_lost, order_numbers, ratings_of, replaces_quantity
-from sch_products import attributes_after, dropped, give, meant_value, value_command
+from sch_products import attributes_after, bought_as, dropped, give, meant_value, value_command
 from sch_reading import sfail
 from sch_room import GRID, Room
 from sch_sheet import gates_placed, pin_name
@@ -109,11 +109,13 @@ def _names_value(args):
 
 
 def _listed_part(design, args):
-    """The part whose row the call has, while it still stands where that says."""
-    gates = _listed_gates(args)
+    """The part whose row the call has, while it still stands where that says; or another one that is bought as that."""
+    lib, gates = design.lib, _listed_gates(args)
     placed = placed_gates(design).items() if gates else []
     name = next((name for name, found in placed if [gate_row(*one) for one in found] == gates), None)
-    return design.lib.parts.get(name)
+    if name is None and (wanted := text_of(args.get("boughtAs"))):
+        name = next((name for name, part in lib.parts.items() if bought_as(lib, part) == wanted), None)
+    return lib.parts.get(name)
 
 
 def _value_meant(lib, listed, args, params):

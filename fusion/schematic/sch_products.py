@@ -424,6 +424,10 @@ def bought_otherwise(lib, part):
     that makes a 47k of a 10k. A quantity says nothing of a type that tells none.
     """
     product, numbers, value = _product_of(lib, part), order_numbers(lib.attributes(part)), lib.given_value(part)
+    typed = {name: text for name, text in attributes_of(part).items() if name != "VALUE"}
+    if numbers_lost(product.attributes, typed, product.names).items() & numbers.items():
+        ratings = ratings_of(product.attributes)
+        return f"{product.bought_value or product.full_name} {ratings}" if ratings else product.full_name
     own, librarys = map(numbers_by_source, (attributes_of(part), product.attributes))
     is_other_quantity = is_quantity(value) and is_quantity(product.bought_value)
     if not numbers or product.is_meant_by(value) or own and not (is_other_quantity and own & librarys):

@@ -545,6 +545,10 @@ class Ordering(ProductsTest):
             self.assertNotIn("numbersFor", self.part("X0"))
 
         self.verb("sch_place_part", library="supplies", symbol="10UF", device="-25V", designator="C9", x=9000, y=4000)
+        self.type("ATTRIBUTE C9 VOLTAGE '50V';")
+        self.assertEqual(self.part("C9")["numbersFor"], "10UF-25V")
+        self.type("ATTRIBUTE C9 VOLTAGE '25V';")
+        self.assertNotIn("numbersFor", self.part("C9"))
         self.verb("sheet_params", designators="C9", params=self.part("C9")["params"])  # the library's, now its own
         self.type("SET CONFIRM YES; VALUE C9 '22uF'; SET CONFIRM OFF;")
         self.assertEqual(self.part("C9")["numbersFor"], "10uF")
@@ -657,6 +661,12 @@ class Ordering(ProductsTest):
                     self.assertEqual(self.bought_as("D9")[1], {**others, **left})
                     names = ["D8", "D9"] if stands else ["D9"]
                     self.verb("sch_edit", edits=[{"designator": name, "action": "delete"} for name in names])
+
+        self.verb("sch_place_part", **part)
+        anywhere = {name: text for name, text in self.part("D8").items() if name not in ("gates", "xMm", "yMm")}
+        anywhere |= {"symbol": "SS14", "designator": "D9", "params": {**anywhere["params"], "MPN": "SS34"}}
+        self.verb("sch_place_part", **anywhere)
+        self.assertEqual(self.bought_as("D9")[1], {"VOLTAGE": "40V", "MPN": "SS34"})
 
     def test_a_replacement_has_the_numbers_that_its_own_ratings_and_those_kept_leave_it(self):
         old, new = ({"library": "supplies", "symbol": name, "designator": "D9"} for name in ("ANY_D", "SS14"))
