@@ -392,9 +392,10 @@ TEST(stuck_fusion, IsDescribedAlikeByAllAnswersAndNoneOfThemLosesTheWork) {
   program.run("get_app_state");
   for (const char* how : {"frozen", "busy"}) {
     fusion.control("hang_fusion", Json::object({{"how", how}, {"seconds", 2000}}));
+    // Readiness comes last: after it the user is asked, and all answers tell of that.
     for (const auto& [verb, args] :
-         {std::pair("readiness", "{}"), std::pair("state", R"({"screenshot": false})"),
-          std::pair("stop", R"({"closeTimeoutSec": 5})"), std::pair("start", "{}"), std::pair("board_info", "{}")}) {
+         {std::pair("state", R"({"screenshot": false})"), std::pair("stop", R"({"closeTimeoutSec": 5})"),
+          std::pair("start", "{}"), std::pair("board_info", "{}"), std::pair("readiness", "{}")}) {
       SCOPED_TRACE(fill("{}, {}", {how, verb}));
       const Json reply = program.run(verb, *parse_json(args));
       EXPECT_EQ(reply["unsavedDocumentNames"], Json::array({"preamp"})) << reply;
