@@ -10,7 +10,7 @@ from front_tab import in_front
 from refusals import the_one
 from sch_device_diff import BoardFacts
 from sch_library import device_pins
-from sch_products import are_alike, is_product, products_of, the_product
+from sch_products import are_alike, is_product, product_of, products_of, the_product
 from sch_reading import sfail
 from use_library import use_library
 
@@ -216,6 +216,13 @@ class Device:
     def is_component_of(self, part):
         has = part.get("deviceset", "").lower(), part.get("library", "").lower()
         return has == (self.name.lower(), self.source.name.lower())
+
+    def is_copy_of(self, lib, part):
+        """Whether its component is the part's, maybe in another copy of that library, as one with corrected pads."""
+        old = product_of(lib, part)
+        products = products_of(self.deviceset) if old else []
+        has_it = any((one.full_name, one.attributes) == (old.full_name, old.attributes) for one in products)
+        return has_it or self.is_component_of(part)
 
     def pins(self):
         return device_pins(self.source.element, self.deviceset, self.product.variant)

@@ -429,7 +429,7 @@ def bought_otherwise(lib, part):
         ratings = ratings_of(product.attributes)
         return f"{product.bought_value or product.full_name} {ratings}" if ratings else product.full_name
     own, librarys = map(numbers_by_source, (attributes_of(part), product.attributes))
-    is_other_quantity = is_quantity(value) and is_quantity(product.bought_value)
+    is_other_quantity = is_quantity(value) and replaces_quantity(value, f"{product.bought_value} {product.quantities}")
     if not numbers or product.is_meant_by(value) or own and not (is_other_quantity and own & librarys):
         return ""
     if is_quantity(value) and not product.rating:

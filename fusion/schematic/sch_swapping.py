@@ -28,7 +28,7 @@ from sch_order_numbers import (
 )
 from sch_pin_names import fitting
 from sch_placing import new_parts, value_asked
-from sch_products import attributes_after, dropped, give, meant_value, product_of
+from sch_products import attributes_after, dropped, give, is_product, meant_value, product_of
 from sch_reading import sfail
 from sch_rewiring import bring_nets, moved_nets, pins_on_pins
 from sch_routes import same_net
@@ -152,7 +152,7 @@ def _value_that_stays(lib, part, device, args):
     """
     value, old, new = lib.given_value(part), product_of(lib, part), device.product
     is_products_own = old is not None and value in ("", old.value)
-    if old is None or not device.is_component_of(part) or not new.stands_for(old, False):
+    if old is None or not device.is_copy_of(lib, part) or not new.stands_for(old, False):
         quantity = _quantity_for(device.deviceset, lib, part)
         if quantity and not new.value and (device.is_generic or new.is_called(quantity)):
             return quantity
@@ -220,8 +220,10 @@ def _attributes_due(lib, part, device, value, wanted, args):
         numbers = {}
     given = kept | _bought_by({name.upper(): text_of(text) for name, text in numbers.items()})
     own, product = attributes_of(part), device.product
-    is_same = device.is_of(part) and product.attributes == lib.product_attributes(part)
-    if is_same and (product.may_be_called(value) or not device.is_named):
+    is_same = device.is_copy_of(lib, part) and is_product(part, product)
+    is_same = is_same and product.attributes == lib.product_attributes(part)
+    is_corrected = value == lib.given_value(part) and not device.is_component_of(part)  # as the pads are, in a copy
+    if is_same and (is_corrected or product.may_be_called(value) or not device.is_named):
         due = attributes_after(lib, part, {"VALUE": value or product.value, **given})
         own = {name: text for name, text in order_numbers(own).items() if due.get(name) == text}
         return before, due, kept | own
