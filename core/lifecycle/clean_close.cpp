@@ -16,6 +16,8 @@ namespace {
 /// Pauses before each new attempt to reach the add-in, which may still be loading.
 constexpr std::array<double, 5> kPatience = {3, 6, 10, 10, 10};
 
+constexpr double kCompareSeconds = 20;
+
 /// The open documents; nothing when the add-in can't be asked.
 std::optional<Json::Array> list_documents(HandlerContext& context) {
   Json answer = addin_post(context, "document_info", Json::object(), 5);
@@ -25,6 +27,11 @@ std::optional<Json::Array> list_documents(HandlerContext& context) {
     answer = addin_post(context, "document_info", Json::object(), 10);
   }
   if (!answer["success"].is_true()) return std::nullopt;
+  // Fusion marks a board as changed that was only checked. Comparing takes a copy of each.
+  if (std::ranges::any_of(answer["data"]["openDocuments"].items(), has_changes)) {
+    const Json compared = addin_post(context, "document_info", Json::object({{"compare", true}}), kCompareSeconds);
+    if (compared["success"].is_true()) answer = compared;
+  }
   return answer["data"]["openDocuments"].items();
 }
 

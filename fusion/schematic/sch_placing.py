@@ -109,12 +109,14 @@ def _names_value(args):
 
 
 def _listed_part(design, args):
-    """The part whose row the call has, while it still stands where that says; or another one that is bought as that."""
+    """The part whose row the call has, while it still stands where that says; or one that has its numbers."""
     lib, gates = design.lib, _listed_gates(args)
     placed = placed_gates(design).items() if gates else []
     name = next((name for name, found in placed if [gate_row(*one) for one in found] == gates), None)
     if name is None and (wanted := text_of(args.get("boughtAs"))):
-        name = next((name for name, part in lib.parts.items() if bought_as(lib, part) == wanted), None)
+        numbers = {*order_numbers(_params(args)).values()}
+        alike = [name for name, part in lib.parts.items() if numbers & {*order_numbers(lib.attributes(part)).values()}]
+        name = next((name for name in alike if bought_as(lib, lib.parts[name]) == wanted), None)
     return lib.parts.get(name)
 
 

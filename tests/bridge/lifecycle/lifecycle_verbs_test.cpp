@@ -171,9 +171,11 @@ TEST(fusion_stop, KeepsUnsavedWork) {
 TEST(fusion_stop, TakesACheckOfASavedBoardForNoWork) {
   const Simulator desktop(Simulator::Fusion::running, kPunctual);
   const TemporaryProgram program(desktop);
-  const Json urn = desktop.control("put_design", Json::object({{"name", "Buck"}}))["urn"];
-  EXPECT_TRUE(program.run("open_design", Json::object({{"urn", urn}}))["success"].is_true());
-  const Json checked = program.run("run_drc", Json::object({{"expectDocument", "Buck"}}));
+  const std::string folder = path_text(desktop.home() / "designs");
+  program.run("project_create", Json::object({{"name", "Buck"}, {"parentDir", folder}}));
+  const Json buck = Json::object({{"expectDocument", "Buck"}});
+  ASSERT_TRUE(program.run("save_to_cloud", buck)["success"].is_true());
+  const Json checked = program.run("run_drc", buck);
   EXPECT_TRUE(checked["success"].is_true()) << checked;  // Fusion marks the board as changed
   const Json stopped = program.run("fusion_stop");
   EXPECT_TRUE(stopped["success"].is_true()) << stopped;

@@ -37,7 +37,16 @@ Whatever is dropped leaves a copy (unsaved_copies.py).
 
 import contextlib
 
-from .. import arguments, closing, documents, front_tab, opened_by_verbs, unsaved_copies, unsaved_work
+from .. import (
+    arguments,
+    closing,
+    design_views,
+    documents,
+    front_tab,
+    opened_by_verbs,
+    unsaved_copies,
+    unsaved_work,
+)
 from ..design_documents import design_of, is_view
 from ..front_tab import bring_forward, wait_until
 from ..callers_work import LIBRARY, given_up_by_caller, note_coming, note_missing, note_work
@@ -49,6 +58,7 @@ from ..open_documents import (
     PROJECT,
     SCHEMATIC,
     identity,
+    kind_of,
     open_tabs,
     opened_from,
     plain_name,
@@ -220,12 +230,17 @@ def ask_and_close(app, found):
 
 def refuse_to_leave_work(app, document):
     """Closing one document of a design can take the others along."""
-    if unsaved_work.serves_work(app, document):
-        has_files = all(one.isSaved for one in [document, *partners(app, document)] if not is_view(one))
+    others = design_views.rest_of_circuit(app, document)
+    changed = next((other for other in others if unsaved_work.holds_work(app, other)), None)
+    if changed:
+        has_files = all(one.isSaved for one in [document, *others])
         raise CommandFailed(
             f"The design of '{plain_name(document)}' has unsaved changes.",
             "unsaved_changes",
-            f"fusion_save_{'document' if has_files else 'to_cloud'} saves all of it.",
+            f"fusion_save_{'document' if has_files else 'to_cloud'} saves all of it. To lose the changes, pass save "
+            f"false with the documentId of the {kind_of(changed)}, which has them.",
+            documentName=plain_name(changed),
+            documentId=identity(changed),
         )
 
 
