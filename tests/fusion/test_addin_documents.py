@@ -516,6 +516,16 @@ class LocalFiles(CommandsTest):
         closed = self.run_command("close_document", documentName="amp", save=True)
         self.assertIn(f"kept in {file}", closed["_hint"])
 
+    def test_a_design_is_opened_whole_also_where_half_of_it_is_open(self):
+        for name, text in (("amp.sch", SCHEMATIC_FILE), ("amp.brd", BOARD_FILE)):
+            (self.home / name).write_text(text)
+            self.ask("open_design", filePath=str(self.home / name))
+        self.ask("save_to_cloud", folderPath="Halves")
+        self.ask("show_schematic", documentName="amp")
+        self.ask("close_document", documentId=self.id_in_front())
+        self.ask("open_design", fileName="amp")
+        self.assertEqual(self.ask("show_schematic", documentName="amp")["documentName"], "amp")
+
     def test_a_variant_is_a_design_of_its_own(self):
         self.open_saved_board("Variants")
         variant = self.home / "amp-mini.brd"

@@ -107,8 +107,13 @@ def replace(app, document, path):
         if loosely(plain_name(earlier)) == loosely(Path(path).stem):
             rename(app, design)
         staying.append({"documentId": identity(earlier), "name": plain_name(earlier)})
-    if is_latest and (file := cloud_file_before(app, document)):
+    file = cloud_file_before(app, document)
+    if file and is_latest:
         replace_versions(app, [document], (file.parentFolder.id, file.name))
+    elif file:  # the open one has a version that came after the file
+        there = [one for one in documents.of_kind(app, product_type(document)) if one.isSaved and one != document]
+        newer = [one for one in there if place_of(one) == (file.parentFolder.id, file.name)]
+        staying += [{"documentId": identity(one), "name": plain_name(one)} for one in newer]
     bring_forward(app, document)
     return staying, warnings
 

@@ -24,12 +24,14 @@ import os
 
 from .. import arguments, closing, cloud, cloud_places, documents, drawing_files, safe_opening
 from ..callers_work import place_of_closed
-from ..design_documents import design_of as documents_of_design, older_version_open, place_of
+from ..design_documents import design_of as documents_of_design, design_to_read, join, older_version_open, place_of
 from ..front_tab import bring_forward
 from ..meant_by_name import find_document
 from ..open_documents import (
     BOARD,
     SCHEMATIC,
+    cloud_file_before,
+    file_of,
     full_path,
     identity,
     loosely,
@@ -190,9 +192,22 @@ def open_by_name(app, name, args):
     document = None if called(name, files) else find_document(app, name)
     if document:
         refuse_older_version(app, document)
+        open_other_half(app, document)
         bring_forward(app, document)
         return success(documents.state(app))
     return open_meant(app, the_one_called(name, files, args), args, complete)
+
+
+def open_other_half(app, document):
+    """Its schematic or its board in the cloud, where somebody has closed that, or has only opened a corrected one."""
+    design = design_to_read(app, document)
+    if product_type(document) not in DRAWINGS.values() or {SCHEMATIC, BOARD} <= design.keys():
+        return
+    file = file_of(document) or cloud_file_before(app, document)
+    for half in cloud.design_files(file) if file else []:
+        kind = DRAWINGS.get(f".{half.fileExtension}")
+        if kind and kind not in design:
+            join(app, [app.documents.open(half, True)], document)
 
 
 def open_meant(app, files, args, complete=True):
