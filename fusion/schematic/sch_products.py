@@ -484,7 +484,10 @@ def give(edit, part, value, attributes):
     lib = edit.after.lib
     now = lib.parts[part]
     commands = _commands(lib, part, value, attributes)
-    own = {name: text for name, text in attributes.items() if lib.product_attributes(now).get(name) != text}
+    old = edit.before.lib.parts.get(part)
+    stayed = set() if old is None else set(attributes_of(old).values())  # and are for what they were given
+    known = lib.product_attributes(now)
+    own = {name: text for name, text in attributes.items() if known.get(name) != text and text not in stayed}
     commands += note_commands(lib, [(now, value or lib.product_name(now))], own)
     if commands:
         edit.again(commands)

@@ -162,7 +162,8 @@ def _value_that_stays(lib, part, device, args):
         is_value = same_value(old.value, new.bought_value) or is_quantity(old.value) or not may_name_product(old.value)
         return old.value if not new.value and is_value else ""
     is_said = value in (args.get("comment"), args.get("value"))
-    is_asked_anew = device.is_named and not args.get("footprint") and not is_said
+    is_corrected = not device.is_component_of(part)  # from another copy of its library
+    is_asked_anew = device.is_named and not (args.get("footprint") or is_said or is_corrected)
     return value if new.may_be_called(value) or not (is_asked_anew or old.is_meant_by(value)) else ""
 
 

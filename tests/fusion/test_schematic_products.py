@@ -811,6 +811,18 @@ class Ordering(ProductsTest):
             self.verb("sch_swap_part", **regulator, **args)
             self.assertEqual(self.bought_as("U5")[0], bought)
 
+    def test_a_part_that_is_taken_from_a_corrected_copy_of_its_library_stays_what_it_is(self):
+        cases = [("C5", "10UF", "-25V", "22uF"), ("D5", "SS14", "SS14", "SS34"), ("R5", "ANY_R", "", "10k")]
+        for row, (name, component, product, value) in enumerate(cases):
+            part = {"symbol": component, "designator": name}
+            self.verb("sch_place_part", **part, library="supplies", device=product, x=2000 * row, y=4000)
+            self.verb("sheet_params", designators=name, params={"VALUE": value, "LCSC": "C22"})
+            self.verb("sch_swap_part", **part, library="copies")
+            self.assertEqual((self.bought_as(name)[0], self.part(name)["params"]["LCSC"]), (value, "C22"))
+        self.type("SET CONFIRM YES; VALUE R5 '47k'; SET CONFIRM OFF;")
+        self.verb("sch_swap_part", designator="R5", symbol="ANY_R", library="supplies")
+        self.assertEqual(self.part("R5")["numbersGivenFor"], {"value": "10k"})
+
     def test_a_number_of_another_product_leaves_none_of_the_old_one(self):
         given = {"MPN": "OLD", "LCSC": "C1", "MANUFACTURER": "ACME", "DNP": "1"}
         page = "https://shop.example/OLD"
