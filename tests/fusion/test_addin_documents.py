@@ -526,6 +526,18 @@ class LocalFiles(CommandsTest):
         self.ask("open_design", fileName="amp")
         self.assertEqual(self.ask("show_schematic", documentName="amp")["documentName"], "amp")
 
+    def test_who_gives_changes_up_learns_of_all_halves_that_have_some(self):
+        halves, changes = [], (("amp.sch", SCHEMATIC_FILE, "VALUE R1 1k"), ("amp.brd", BOARD_FILE, "MOVE R1 (3 3)"))
+        for name, text, command in changes:
+            (self.home / name).write_text(text)
+            halves.append(self.ask("open_design", filePath=str(self.home / name))["documentId"])
+            self.ask("electron_run", command=f"{command};", confirm="yes")
+        refusal = self.refused("close_document", documentName="amp", save=False)
+        for half in halves:
+            self.assertIn(half, refusal["_hint"])
+        closed = self.run_command("close_document", documentId=halves[1], save=False)
+        self.assertIn(halves[0], closed["_hint"])
+
     def test_a_variant_is_a_design_of_its_own(self):
         self.open_saved_board("Variants")
         variant = self.home / "amp-mini.brd"

@@ -72,6 +72,7 @@ from .earlier_copies import replace_by_import
 DRAWINGS = (SCHEMATIC, BOARD)
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
 SAVE_SECONDS = 10
+STILL_CHANGED = "Of its design, these still have unsaved changes, maybe the same: {}. Close each with save false, too."
 ONLY_ON_DISK = "Nothing of '{}' was saved to the cloud: it is kept in {}, from which it was opened."
 
 
@@ -175,10 +176,13 @@ def close_document(app, args):
                 refuse_to_lose_work(app, document)
     from_disk = [one for one in found + halves if args.get("save") is True and not one.isSaved and opened_from(one)]
     hint = " ".join(ONLY_ON_DISK.format(plain_name(one), opened_from(one)) for one in from_disk)
+    others = design_views.rest_of_circuit(app, found[0])
     if not asked:
         note_work(app, found[0])  # until it is closed
     with given_up_by_caller(app, found) if is_callers else contextlib.nullcontext():
         names = [closing.close(app, one) for one in found + halves if one.isValid]  # one may take others along
+    if args.get("save") is False and (left := still_changed(app, others)):
+        hint = STILL_CHANGED.format(left)
     return success({"closed": names[0], "saved": saved}, documentId=document_id, **({"_hint": hint} if hint else {}))
 
 
@@ -230,18 +234,21 @@ def ask_and_close(app, found):
 
 def refuse_to_leave_work(app, document):
     """Closing one document of a design can take the others along."""
-    others = design_views.rest_of_circuit(app, document)
-    changed = next((other for other in others if unsaved_work.holds_work(app, other)), None)
-    if changed:
-        has_files = all(one.isSaved for one in [document, *others])
+    if unsaved_work.serves_work(app, document):
+        design = [document, *design_views.rest_of_circuit(app, document)]
+        saves = "document" if all(one.isSaved for one in design) else "to_cloud"
         raise CommandFailed(
             f"The design of '{plain_name(document)}' has unsaved changes.",
             "unsaved_changes",
-            f"fusion_save_{'document' if has_files else 'to_cloud'} saves all of it. To lose the changes, pass save "
-            f"false with the documentId of the {kind_of(changed)}, which has them.",
-            documentName=plain_name(changed),
-            documentId=identity(changed),
+            f"fusion_save_{saves} saves all of it. To lose the changes, pass save false with each documentId: "
+            f"{still_changed(app, design)}.",
         )
+
+
+def still_changed(app, design):
+    """What of it holds unsaved work, as "schematic 18f5...": Fusion carries changes from one half over to the other."""
+    changed = [one for one in design if one.isValid and one.isModified and unsaved_work.holds_work(app, one)]
+    return ", ".join(f"{kind_of(one)} {identity(one)}" for one in changed)
 
 
 def refuse_to_lose_work(app, document):
