@@ -46,6 +46,9 @@ constexpr const char* kUploadingHint =
     "Poll fusion_interactive until activeJobs is false, then stop again. fusion_kill loses what is on its way.";
 
 constexpr const char* kHoldsWork = "{} has unsaved changes";
+constexpr const char* kIsOlder =
+    ", and version {} in the cloud is newer: saving it would cover that. To give the changes up, close it by its "
+    "documentId with save false";
 constexpr const char* kNothingClosedError =
     "Fusion was not stopped, and nothing was closed: it has unsaved changes that the bridge did not make, in {}.";
 
@@ -232,16 +235,20 @@ Json list_documents(HandlerContext& context) {
 std::optional<Stop> refuse_as_a_whole(HandlerContext& context, const Json& documents) {
   Json unsaved = Json::array();
   std::vector<std::string> names;
+  std::string hint = kUnsavedHint;
   for (const Json& document : documents.items()) {
     if (!holds_work(document)) continue;
     names.push_back(py_str_literal(document["name"].as_text()));
-    unsaved.push_back(Json::object({{"documentId", document["documentId"]},
-                                    {"window", document["name"]},
-                                    {"prompt", fill(kHoldsWork, {names.back()})}}));
+    const Json& newer = document["newerVersion"];
+    const std::string holds = fill(kHoldsWork, {names.back()});
+    const std::string prompt = newer.is_integer() ? holds + fill(kIsOlder, {json_text(newer)}) : holds;
+    unsaved.push_back(
+        Json::object({{"documentId", document["documentId"]}, {"window", document["name"]}, {"prompt", prompt}}));
+    if (newer.is_integer()) hint = fill("{}. {}", {prompt, kUnsavedHint});
   }
   if (!names.empty())
-    return Stop{StopOutcome::unsaved_work, failure("unsaved_work", fill(kNothingClosedError, {join(names, ", ")}),
-                                                   kUnsavedHint, {{"unsavedWork", unsaved}})};
+    return Stop{StopOutcome::unsaved_work, failure("unsaved_work", fill(kNothingClosedError, {join(names, ", ")}), hint,
+                                                   {{"unsavedWork", unsaved}})};
   if (is_uploading(context, ungated_addin(context, kCompareSeconds)))
     return Stop{StopOutcome::unsaved_work, failure("upload_in_progress", kUploadingError, kUploadingHint)};
   return std::nullopt;

@@ -26,7 +26,7 @@ A row: name, isSaved (it has a place in the cloud), isModified, modified, isClou
 bridgeMade (it began as the program's scratch), asOpened (its content was noted, and no change has been found so far;
 with compare true, up to now), openedFrom (the file of which it is a copy, or null), fileIsNewer (which
 holds something else by now), title (what Fusion's window and its prompts call it); with compare true also holdsWork:
-whether closing it would lose anything.
+whether closing it would lose anything, and newerVersion: the newest one in the cloud if that came after it.
 
 Closing never loses work that the caller did not give up. close_document closes a document without work at once
 (unsaved_work.py tells). For another, save true saves it in place first, and save false drops the changes, if the
@@ -59,6 +59,7 @@ from ..open_documents import (
     SCHEMATIC,
     identity,
     kind_of,
+    newer_version,
     open_tabs,
     opened_from,
     plain_name,
@@ -81,7 +82,11 @@ def rows(app, args):
 
 
 def row(app, document, compare):
-    compared = {"holdsWork": unsaved_work.holds_work(app, document)} if compare else {}
+    compared = {}
+    if compare:
+        compared["holdsWork"] = unsaved_work.holds_work(app, document)
+        with contextlib.suppress(RuntimeError):  # the cloud is out of reach
+            compared["newerVersion"] = newer_version(document)
     return {
         **documents.row(document),
         **compared,
