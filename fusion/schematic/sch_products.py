@@ -251,6 +251,7 @@ def the_product(deviceset, args, value, part, ratings=""):
     if own in left:
         return own, []
     if said and own is not None and value != deviceset.get("name") and not _of_value([own], value):
+        left = [one for one in left if one.footprint == own.footprint] or left  # the board is laid out for that
         own = None
     asked = f"{deviceset.get('name')} {args.get('footprint') or ''}".strip()
     if own is not None and not is_named:

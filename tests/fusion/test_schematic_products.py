@@ -811,6 +811,14 @@ class Ordering(ProductsTest):
             self.verb("sch_swap_part", **regulator, **args)
             self.assertEqual(self.bought_as("U5")[0], bought)
 
+    def test_a_part_that_gets_another_value_stays_on_its_footprint(self):
+        part = {"library": "supplies", "symbol": "LDO", "designator": "U9"}
+        for product, other in (("-3.3V", "LDO-1.8V"), ("-3.3", "LDO-1.8")):
+            self.verb("sch_place_part", **part, device=product, y=4000)
+            answer = self.verb("sch_swap_part", **part, value="1.8V")
+            self.assertEqual(answer["now"]["libReference"], f"{other}@supplies")
+            self.verb("sch_edit", edits=[{"designator": "U9", "action": "delete"}])
+
     def test_a_part_that_is_taken_from_a_corrected_copy_of_its_library_stays_what_it_is(self):
         cases = [("C5", "10UF", "-25V", "22uF"), ("D5", "SS14", "SS14", "SS34"), ("R5", "ANY_R", "", "10k")]
         for row, (name, component, product, value) in enumerate(cases):
