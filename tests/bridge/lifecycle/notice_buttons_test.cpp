@@ -203,7 +203,9 @@ TEST_F(FusionWithoutAddin, AsksTheUserAboutWhatWasNeverSavedAndIsRestarted) {
 
   const Json older = fusion.control("state")["notices"].items().back()["id"];
   std::filesystem::remove(program.settings_dir() / "addin_restart_toast.json");  // as if that were long ago
+  const std::size_t before = notices();
   EXPECT_EQ(ask()["errorCode"], Json("addin_restart_required"));
+  EXPECT_TRUE(eventually([&] { return notices() > before; }));
   press("Save and restart");
   answer(question_for_user(), "Save");
   EXPECT_TRUE(eventually([&] { return ask()["success"].is_true(); }));
