@@ -202,7 +202,10 @@ TEST_F(FusionWithoutAddin, AsksTheUserAboutWhatWasNeverSavedAndIsRestarted) {
   EXPECT_EQ(pids(), first);
 
   const Json older = fusion.control("state")["notices"].items().back()["id"];
-  std::filesystem::remove(program.settings_dir() / "addin_restart_toast.json");  // as if that were long ago
+  const std::filesystem::path record = program.settings_dir() / "addin_restart_toast.json";
+  // The notice is on the desktop before it is on the record.
+  EXPECT_TRUE(eventually([&] { return read_json_file(record).value_or(Json())["id"] == older; }));
+  std::filesystem::remove(record);  // as if that were long ago
   const std::size_t before = notices();
   EXPECT_EQ(ask()["errorCode"], Json("addin_restart_required"));
   EXPECT_TRUE(eventually([&] { return notices() > before; }));
