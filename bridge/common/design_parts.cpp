@@ -167,22 +167,21 @@ DesignParts parts_of(const DesignLook& look) {
 
 Json part_rows(const DesignParts& parts) {
   Json rows = components_to_bom_rows(parts.schematic);
+  const Json current = chosen_variant({}, parts.schematic["variants"]);
   for (const Json& part : parts.board["parts"].items()) {
     Json& row = rows.mutable_items().emplace_back(part);
     row.set("boardOnly", true);
     // A board alone doesn't know what a part without a value is.
     if (part["value"].as_text().empty()) row.set("value", part["footprint"]);
+    // What the current variant leaves out has this mark as well, and another variant may fit it.
+    if (part["populated"].is_false() && !leaves_out(current, part["designator"]))
+      row.member("params").set("POPULATE", "no");
   }
   return rows;
 }
 
 Json variant_input(const std::optional<std::string>& name, const DesignParts& parts) {
-  const Json& variants = parts.schematic["variants"];
-  const Json variant = chosen_variant(name, variants), current = chosen_variant({}, variants);
-  Json not_fitted = variant["notFitted"].is_array() ? variant["notFitted"] : Json::array();
-  for (const Json& part : parts.board["parts"].items())
-    if (part["populated"].is_false() && !leaves_out(current, part["designator"]))
-      not_fitted.push_back(part["designator"]);
+  const Json variant = chosen_variant(name, parts.schematic["variants"]);
   Json alternates = Json::array();
   for (const Json& alternate : variant["alternates"].items()) {
     const Json& part = alternate[alternate.contains("product") ? "product" : "value"];
@@ -190,7 +189,7 @@ Json variant_input(const std::optional<std::string>& name, const DesignParts& pa
     Json& row = alternates.mutable_items().emplace_back(Json::object({{"part", part}}));
     copy_known(alternate, {"designator", "attributes"}, row);
   }
-  return Json::object({{"name", variant["name"]}, {"notFitted", not_fitted}, {"alternates", alternates}});
+  return Json::object({{"name", variant["name"]}, {"notFitted", variant["notFitted"]}, {"alternates", alternates}});
 }
 
 void mark_parts(const DesignParts& parts, Json& board) { eda::mark_components(records_of(parts), board); }

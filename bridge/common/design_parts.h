@@ -26,8 +26,7 @@ DesignParts parts_of(const DesignLook& look);
 /// designator, and takes the name that comes first.
 Json part_rows(const DesignParts& parts);
 
-/// The same for the variant of that name, else the design's current one. The board knows what the current one leaves
-/// out; what that doesn't explain is left out of every variant. Throws Refusal for an unknown name.
+/// The same for the variant of that name, else the design's current one. Throws Refusal for an unknown name.
 Json variant_input(const std::optional<std::string>& name, const DesignParts& parts);
 
 /// What the bill says of the board's parts, where that isn't what the board says by itself:

@@ -84,8 +84,8 @@ Json board_bill(const DesignLook& look) {
   reply.set("lines", board_lines(bill["lines"]));
   reply.set("lineCount", bill["lineCount"]);
   reply.set("excluded", left_out(bill["checks"]));
-  for (const char* check :
-       {"inconsistent", "staleNumbers", "numbersDiffer", "unclearMarks", "withoutPaste", "bareCopper"})
+  for (const char* check : {"inconsistent", "staleNumbers", "numbersDiffer", "unclearMarks", "marksOfBoardAlone",
+                            "withoutPaste", "bareCopper"})
     reply.set(check, bill["checks"][check]);
   if (parts.schematic["success"].is_false())
     reply.set("warning", (parts.board["panel"].is_null() || look.of ? kWithoutSchematic : kWithoutPanelsBoard) +

@@ -50,7 +50,7 @@ constexpr const char* kIsOlder =
     ", and version {} in the cloud is newer: saving it would cover that. To give the changes up, close it by its "
     "documentId with save false";
 constexpr const char* kNothingClosedError =
-    "Fusion was not stopped, and nothing was closed: it has unsaved changes that the bridge did not make, in {}.";
+    "Fusion was not stopped, and nothing was closed: it has unsaved changes in {}.";
 
 constexpr const char* kNoWindowHint = "A graceful stop cannot reach them - use fusion_kill to force-kill.";
 constexpr const char* kNoWindowWithUnknownHint = "They can't be asked to close, and may have documents open.";

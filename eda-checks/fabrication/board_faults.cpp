@@ -92,6 +92,10 @@ constexpr FaultKind kUnclearMark{
     "bom", Severity::warning, "Bought and placed, though the attribute {} says \"{}\": {}",
     "What isn't to be fitted has the attribute DNP with the value yes (fusion_sheet_params), and what is soldered by "
     "hand EXCLUDE_FROM_POS."};
+constexpr FaultKind kMarkOfBoardAlone{
+    "bom", Severity::warning,
+    "Bought and placed, as the schematic has it, though on the board the attribute {} says \"{}\": {}",
+    "What isn't to be fitted has the attribute DNP with the value yes in the schematic, too (fusion_sheet_params)."};
 constexpr FaultKind kTwoNumbers{
     "bom", Severity::warning, "{} has the {} number {} in the schematic and {} on the board",
     "The bill has the schematic's. Give the part the same number in both: fusion_sheet_params writes the schematic's."};
@@ -360,9 +364,10 @@ Json::Array bill_faults(const Json& checks) {
   }
   if (const Json& parts = checks["withoutPaste"]; !parts.empty())
     faults.push_back(board_fault(kUnsoldered, {join(text_items(parts), ", ")}));
-  for (const Json& one : checks["unclearMarks"].items())
-    faults.push_back(board_fault(
-        kUnclearMark, {one["attribute"].as_text(), one["text"].as_text(), join(text_items(one["designators"]), ", ")}));
+  for (const auto& [list, kind] : {std::pair("marksOfBoardAlone", kMarkOfBoardAlone), {"unclearMarks", kUnclearMark}})
+    for (const Json& one : checks[list].items())
+      faults.push_back(board_fault(
+          kind, {one["attribute"].as_text(), one["text"].as_text(), join(text_items(one["designators"]), ", ")}));
   for (const Json& one : checks["numbersDiffer"].items())
     faults.push_back(board_fault(kTwoNumbers, {one["ref"].as_text(), one["number"].as_text(),
                                                one["schematic"].as_text(), one["board"].as_text()}));

@@ -28,9 +28,10 @@ constexpr const char* kHint =
     "distributor number (find them with zurn-parts-search and write them back with sheet_params), lines that mix "
     "values for one part number (checks.inconsistent), JLCPCB lines with no LCSC number, and parts on the sheets but "
     "not the board or the other way round. checks.numbersDiffer has parts with another number on the board than in the "
-    "schematic, checks.unclearMarks attributes that may mean that a part isn't to be fitted, checks.withoutPaste parts "
-    "to buy whose footprint has no paste on any pad, checks.staleNumbers parts "
-    "whose number seems to be that of another type than their value names, or was given for another value or "
+    "schematic, checks.unclearMarks attributes that may mean that a part isn't to be fitted, "
+    "checks.marksOfBoardAlone those by which only the board leaves a part out, and not the schematic, "
+    "checks.withoutPaste parts to buy whose footprint has no paste on any pad, checks.staleNumbers parts whose number "
+    "seems to be that of another type than their value names, or was given for another value or "
     "footprint.";
 
 constexpr const char* kAlternatesHint =
@@ -385,10 +386,10 @@ Json disputed_numbers(const std::vector<BomRecord>& records) {
 }
 
 /// What seems to keep a part from being placed, and doesn't.
-Json unclear_marks(const std::vector<BomRecord>& records) {
+Json marks_without_effect(const std::vector<BomRecord>& records, Attributes (BomRecord::*marks)() const) {
   std::map<Attributes::value_type, Group> by_mark;
   for (const BomRecord* record : fitted_records(records))
-    for (const auto& mark : record->unclear_marks()) by_mark[mark].push_back(record);
+    for (const auto& mark : (record->*marks)()) by_mark[mark].push_back(record);
   Json found = Json::array();
   for (const auto& [mark, group] : by_mark)
     found.push_back(Json::object(
@@ -423,7 +424,8 @@ Json order_checks(const BomRecords& parts, const Json& lines, bool has_board) {
        {"inconsistent", inconsistencies(records)},
        {"staleNumbers", stale_numbers(records)},
        {"numbersDiffer", disputed_numbers(records)},
-       {"unclearMarks", unclear_marks(records)},
+       {"unclearMarks", marks_without_effect(records, &BomRecord::unclear_marks)},
+       {"marksOfBoardAlone", marks_without_effect(records, &BomRecord::marks_of_board_alone)},
        {"withoutPaste", designators_where(records,
                                           [](const BomRecord& record) {
                                             return record.placed() && !record.soldered && record.pads.size() > 1;

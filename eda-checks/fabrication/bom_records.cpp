@@ -109,6 +109,10 @@ Attributes read_params(const Json& params) {
   return attributes;
 }
 
+bool is_mark(const Attributes::value_type& attribute) {
+  return std::ranges::any_of(kMarks, [&](const Mark& mark) { return has_name(attribute, mark.names); });
+}
+
 /// The first value of a name wins.
 void merge_params(const Attributes& more, Attributes& params) {
   for (const auto& attribute : more) {
@@ -155,9 +159,13 @@ RecordMap read_sheet_parts(const Json::Array& parts) {
     const std::string key = ascii_upper(designator);
     const auto found = records.find(key);
     BomRecord& record = found != records.end() ? found->second : records[key] = new_record(designator, part);
-    const Attributes params = read_params(part["params"]);
+    Attributes params = read_params(part["params"]);
+    if (part["boardOnly"].is_true()) {
+      record.board_params = params;
+      // A schematic that has the part says without a mark that it is fitted. The board's copy may be older.
+      if (!record.board_only) std::erase_if(params, is_mark);
+    }
     merge_params(params, record.params);
-    if (part["boardOnly"].is_true()) record.board_params = params;
     if (part["dnp"].is_true()) record.dnp = true;
     if (record.footprint.empty()) record.footprint = first_text(part, {"footprint", "pattern"});
     if (record.pads.empty()) record.pads = json_point_list(part["pads"]);
@@ -352,6 +360,17 @@ Attributes BomRecord::unclear_marks() const {
   std::ranges::copy_if(params, std::back_inserter(unclear), seems_to_leave_out);
   if (may_be_called_unfitted(value())) unclear.emplace_back("VALUE", value());
   return unclear;
+}
+
+Attributes BomRecord::marks_of_board_alone() const {
+  Attributes marks;
+  if (!placed() || board_only) return marks;
+  std::ranges::copy_if(board_params, std::back_inserter(marks), [](const Attributes::value_type& attribute) {
+    return std::ranges::any_of(kMarks, [&](const Mark& mark) {
+      return has_name(attribute, mark.names) && leaves_out(mark, attribute.second);
+    });
+  });
+  return marks;
 }
 
 BomRecords bom_records(const Json::Array& sheet_parts, const Json& board) {

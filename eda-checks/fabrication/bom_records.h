@@ -106,6 +106,8 @@ struct BomRecord {
   bool not_purchased() const;
   /// The attributes that may mean that this part isn't to be placed, though nothing says so for certain.
   Attributes unclear_marks() const;
+  /// The board's attributes that say that this part isn't to be placed, though by its schematic it is.
+  Attributes marks_of_board_alone() const;
 
   // Every list of parts goes by these two.
   bool bought() const { return fitted() && !not_purchased(); }
