@@ -10,7 +10,8 @@ from commands_support import BOARD_FILE, CommandsTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import hub_designs
-from zurn_bridge import commands, png
+from zurn_bridge import commands, design_views, png
+from zurn_bridge.refusals import Refused
 
 
 class Table(CommandsTest):
@@ -297,6 +298,30 @@ class Models(CommandsTest):
         self.session.new_design()
         self.assertEqual(self.refused("export_step", **asked)["errorCode"], "document_not_named")
         self.ask("export_step", **asked, documentName="amp")
+
+    def test_a_3d_board_goes_out_as_its_board_is_now(self):
+        self.open("amp.brd", BOARD_FILE)
+        board = self.session.active
+        self.ask("show_3d_board")
+        view, case, step = self.session.active, self.session.new_design(), self.home / "amp.step"
+
+        def export(width, in_front, is_renewed, command="SelectCommand"):
+            self.ask("electron_run", command=f"LAYER 20; LINE 0 (0mm 0mm) ({width}mm 9mm)", expectDocument="amp")
+            self.session.activate(in_front)
+            self.session.active_command = command
+            answer = self.run_command("export_step", documentName="amp", outputPath=str(step))
+            self.assertEqual(("warnings" not in answer, self.session.active), (is_renewed, in_front), answer)
+            self.assertEqual(f"({width}." in step.read_text(), is_renewed)
+
+        for width, tab in [(41, board), (42, view), (43, case)]:
+            export(width, tab, is_renewed=True)
+        export(44, case, is_renewed=False, command="SketchCreate")
+        with mock.patch.object(design_views, "switch_command", side_effect=Refused("view_not_shown", "")):
+            export(45, view, is_renewed=False)
+        self.session.close(board)
+        for tab, warns in [(view, True), (case, False)]:
+            self.session.activate(tab)
+            self.assertEqual("warnings" in self.run_command("export_step", outputPath=str(step)), warns)
 
     def test_pictures_of_what_is_shown(self):
         for name, text in [(None, None), ("amp.sch", SCHEMATIC_FILE)]:

@@ -22,7 +22,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view kEnding = ".glb";
-constexpr const char* kDocumentKeys[] = {"documentName", "documentId"};
+constexpr const char* kSaidOfDesign[] = {"documentName", "documentId", "warnings"};
 
 std::string reason(const Json& answer) { return opt_text_member(answer, {"error", "message"}).value_or("None"); }
 
@@ -36,7 +36,7 @@ Json write_source(HandlerContext& context, std::string_view command, const Json&
 
 std::string export_step(HandlerContext& context, const std::string& path, GlbSources& sources) {
   const Json answer = write_source(context, "export_step", Json::object({{"outputPath", path}}), sources);
-  copy_known(answer, kDocumentKeys, sources.design);
+  copy_known(answer, kSaidOfDesign, sources.design);
   if (answer["success"].is_true()) return path;
   refuse_plainly(
       "STEP export failed: " + reason(answer),

@@ -34,7 +34,7 @@ struct FabZip {
 
 /// Only the STEP model is a must. For what is missing a note says why, unless the caller did without it.
 struct GlbSources {
-  Json design = Json::object();  // its documentName and documentId: it may be whatever was in front
+  Json design = Json::object();  // its documentName, documentId and warnings: it may be whatever was in front
   std::string step;
   std::optional<std::string> silk_top, silk_bottom, silk_note;
   std::optional<std::string> board, board_note;

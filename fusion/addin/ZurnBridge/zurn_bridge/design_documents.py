@@ -105,7 +105,7 @@ def _nearness(app, document, design):
         return 0
     if kind not in ELECTRONICS:  # a person may have Fusion show the 3D board, too
         called_so = [tab for tab in open_tabs(app) if product_type(tab) == BOARD and plain_name(tab) == document.name]
-        return int(called_so == [design.get(BOARD)] and _shows_a_board(document))
+        return int(called_so == [design.get(BOARD)] and shows_a_board(document))
     if any(_opened_beside(document, one) for one in design.values()):  # Fusion may link it with an earlier copy
         return 4
     linked, place, places = _linked(document), place_of(document), {place_of(one) for one in design.values()} - {None}
@@ -190,7 +190,7 @@ def is_view(document):
     return product_type(document) == MODEL and not document.isSaved
 
 
-def _shows_a_board(document):
+def shows_a_board(document):
     """As against a case that bears the board's name: a person may have Fusion show the 3D board, too."""
     try:
         parts = document.products.item(0).rootComponent.occurrences

@@ -81,16 +81,26 @@ def show(app, args, kind):
     existing = member(app, start, kind)
     if not existing:
         require_drawing(app, start, drawing, args.get("make") is True)
-    # The 3D board is an image of the board, which only Fusion's own switch renews.
-    if not existing or kind == MODEL:
-        try:
-            switch(app, member(app, start, BOARD) or start, kind, 10 if existing else 60)
-            return True
-        except (Refused, RuntimeError):
-            if not existing:
-                raise
-    bring_forward(app, existing)
-    return kind != MODEL
+    if existing and kind == MODEL:
+        return renew(app, existing, start)
+    if existing:
+        bring_forward(app, existing)
+    else:
+        switch(app, member(app, start, BOARD) or start, kind, 60)
+    return True
+
+
+def renew(app, view, start):
+    """Brings a 3D board forward: it is an image of its board, which only Fusion's own switch renews.
+
+    `start` is another document of its design. False when Fusion did not bring it up to date.
+    """
+    try:
+        switch(app, member(app, start, BOARD) or start, MODEL, 10)
+        return True
+    except (Refused, RuntimeError):
+        bring_forward(app, view)
+        return False
 
 
 def require_drawing(app, start, kind, may_make):
@@ -120,8 +130,9 @@ def require_drawing(app, start, kind, may_make):
 
 
 def switch(app, start, kind, seconds):
-    command = switch_command(app, kind)
-    refuse_in_users_command(app)
+    command, turn = switch_command(app, kind), verb_steps.running_turn()
+    if turn and turn.gives_back:
+        refuse_in_users_command(app)
     bring_forward(app, start)
     app.executeTextCommand(f"Commands.Start {command}")
     if not wait_until(lambda: is_view_of(app, app.activeDocument, start, kind), seconds):
@@ -132,8 +143,8 @@ def switch(app, start, kind, seconds):
 
 def refuse_in_users_command(app):
     """Fusion's switch ends the command that the user is in, and a verb that only reads may do without another view."""
-    turn, running = verb_steps.running_turn(), app.userInterface.activeCommand
-    if turn and turn.gives_back and running not in ("", SELECT):
+    running = app.userInterface.activeCommand
+    if running not in ("", SELECT):
         raise CommandFailed(
             f"The user is in the command {running}, which another view would end.",
             "user_command_running",

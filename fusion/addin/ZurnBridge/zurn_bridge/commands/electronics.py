@@ -17,7 +17,7 @@ import contextlib
 
 from .. import arguments, clock, design_views, documents, editor, unsaved_work
 from ..editor_commands import quoted
-from ..design_documents import design_of
+from ..design_documents import design_of, shows_a_board
 from ..front_tab import bring_forward, in_front
 from ..callers_work import note_work
 from ..meant_by_name import verbs_design
@@ -68,6 +68,18 @@ def show(app, args, kind):
                 close_document(app, {"documentId": document_id})
     state = {**documents.state(app), **documents.newly_open(app, app.activeDocument, before)}
     return success(state, **({} if up_to_date else {"_hint": NOT_RENEWED}))
+
+
+def renewed(app, model):
+    """What to tell of a 3D design that is read. A 3D board is brought up to date first, and the tab in front stays."""
+    board, told = design_of(app, model).get(BOARD), {"warnings": [NOT_RENEWED]}
+    if not board:
+        return told if shows_a_board(model) else {}
+    with contextlib.suppress(Refused, RuntimeError):
+        design_views.refuse_in_users_command(app)
+        with in_front(app, model), unsaved_work.showing_view(app, model, MODEL):
+            return {} if design_views.renew(app, model, board) else told
+    return told
 
 
 def electron_run(app, args):

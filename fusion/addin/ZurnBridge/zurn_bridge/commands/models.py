@@ -4,7 +4,7 @@
                      activeDocument, activeWorkspace, productType of the new design. With a place or a turn, the model
                      is one component that stands so
     export_step      outputPath, documentName? (an electronics design, for its 3D board), fromCaller? as in board.py
-                     -> path, fileSize
+                     -> path, fileSize, and warnings where that is as it was shown last
     export_stl       the same
     export_dxf       outputPath, expectDocument?, sketch? (else the first) -> path, sketch. Board layers as DXF are
                      another verb's work
@@ -27,6 +27,7 @@ from ..meant_without_name import handed_out
 from ..open_documents import ELECTRONICS, MODEL, plain_name, product_type
 from ..replies import CommandFailed, success
 from ..verb_steps import running_turn
+from .electronics import renewed
 
 MM = 10  # millimetres in the centimetre that Fusion counts in
 
@@ -86,22 +87,23 @@ def placement(at, rotation):
     return matrix
 
 
-def design_to_hand_out(app, args):
-    found = design(app, args)
-    handed_out(app, args, found.parentDocument)
-    return found
+def design_to_read(app, args):
+    """The one that the arguments mean, a 3D board as its board is now, and what to tell of it beside the answer."""
+    document = handed_out(app, args, design(app, args).parentDocument)
+    told = renewed(app, document)
+    return adsk.fusion.Design.cast(document.products.item(0)), told
 
 
 def export_step(app, args):
-    manager = design_to_hand_out(app, args).exportManager
-    path = arguments.output_path(args)
-    return exported(path, manager.execute(manager.createSTEPExportOptions(path)))
+    wanted, told = design_to_read(app, args)
+    path, manager = arguments.output_path(args), wanted.exportManager
+    return exported(path, manager.execute(manager.createSTEPExportOptions(path))) | told
 
 
 def export_stl(app, args):
-    wanted = design_to_hand_out(app, args)
+    wanted, told = design_to_read(app, args)
     path, manager = arguments.output_path(args), wanted.exportManager
-    return exported(path, manager.execute(mesh_options(manager.createSTLExportOptions, wanted, path)))
+    return exported(path, manager.execute(mesh_options(manager.createSTLExportOptions, wanted, path))) | told
 
 
 def mesh_options(create, design, path):
@@ -131,11 +133,12 @@ def exported(path, done, **more):
 
 
 def inspect_bodies(app, args):
-    root = design(app, args).rootComponent
+    wanted, told = design_to_read(app, args)
+    root = wanted.rootComponent
     found = [(root.name, body) for body in root.bRepBodies]
     found += [(occurrence.name, body) for occurrence in root.allOccurrences for body in occurrence.bRepBodies]
     rows = [body_row(component, body) for component, body in found[: int(arguments.number(args, "limit", 200))]]
-    return success({"bodies": len(found), "items": rows})
+    return success({"bodies": len(found), "items": rows}, **told)
 
 
 def body_row(component, body):
