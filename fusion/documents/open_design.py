@@ -4,8 +4,9 @@ In Fusion a design's project, schematic, 2D board and 3D board are documents of 
 """
 
 from design_documents import design_to_read
+from files_on_disk import opened_from
 from meant_by_name import not_called_so, verbs_design
-from open_documents import KINDS, file_of, identity, opened_from, plain_name
+from open_documents import KINDS, file_of, identity, plain_name
 from refusals import Refused
 
 

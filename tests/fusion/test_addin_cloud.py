@@ -7,7 +7,7 @@ from commands_support import BOARD_FILE, CommandsTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import hub_designs
-from zurn_bridge import callers_work_file, open_documents
+from zurn_bridge import callers_work_file, files_on_disk
 from zurn_bridge.open_documents import identity
 
 
@@ -228,7 +228,7 @@ class Cloud(CommandsTest):
         def exported_yesterday():
             exported()
             callers_work_file.write()
-            open_documents._known.cloud_copies.clear()
+            files_on_disk._known.in_cloud.clear()
             callers_work_file.read()
 
         for number, came_from in enumerate((saved_before, exported, exported_yesterday)):
@@ -242,7 +242,7 @@ class Cloud(CommandsTest):
                 saved = self.ask("save_to_cloud", nextVersionOf=taken["nextVersionOf"])
                 self.assertEqual((saved["folder"], saved["versionNumber"]), ("Boards", number + 2))
                 self.ask("close_document", name="amp")
-                open_documents._known.cloud_copies.clear()
+                files_on_disk._known.in_cloud.clear()
 
     def test_a_corrected_file_covers_no_newer_version_untold(self):
         file = self.home / "amp.brd"

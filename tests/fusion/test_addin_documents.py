@@ -336,10 +336,10 @@ class Scratch(CommandsTest):
 
 class LocalFiles(CommandsTest):
     def test_a_file_is_not_opened_beside_its_changed_document(self):
-        def path(name, folder="."):
+        def path(name, folder=".", text=BOARD_FILE):
             file = self.home / folder / name
             file.parent.mkdir(exist_ok=True)
-            file.write_text(BOARD_FILE, "utf-8")
+            file.write_text(text, "utf-8")
             return str(file)
 
         def by_verb(name):
@@ -368,7 +368,7 @@ class LocalFiles(CommandsTest):
                 bring_up(f"amp{number}.brd")
                 first = self.app.activeDocument
                 self.open("other.lbr", LIBRARY_FILE)
-                file = path(f"amp{number}.brd", folder)
+                file = path(f"amp{number}.brd", folder, BOARD_FILE.replace("22k", "33k"))
                 answer = self.run_command("open_board", filePath=file)
                 self.assertEqual(answer.get("errorCode"), code)
                 self.assertEqual(identity(first) in str(answer.get("warnings")), told)
@@ -397,7 +397,7 @@ class LocalFiles(CommandsTest):
             self.app.executeTextCommand("Electron.run MOVE 'R1' (3 3);")
         self.assertEqual(self.names(), ["Untitled", "amp (earlier)", "amp"])
         self.assertEqual(self.refused("open_board", filePath=str(path))["documentId"], built["openedId"])
-        path.write_text(BOARD_FILE, "utf-8")
+        path.write_text(BOARD_FILE.replace("10k", "33k"), "utf-8")
         self.assertIn("written anew", self.refused("open_board", filePath=str(path))["_hint"])
 
         def is_newer():

@@ -14,6 +14,7 @@ from zurn_bridge import (
     callers_work_file,
     clock,
     design_documents,
+    files_on_disk,
     meant_by_name,
     meant_without_name,
     open_documents,
@@ -153,7 +154,7 @@ class Names(OpenDocumentsTest):
         self.ask("save_to_cloud", folderPath="Audio")
         self.ask("electron_run", command="RATSNEST;")
         self.session.mark_modified(self.session.active)  # as it does where there are pours
-        new = open_documents.identity(self.open_from("old", "amp.brd", BOARD_FILE))
+        new = open_documents.identity(self.open_from("old", "amp.brd", BOARD_FILE.replace("22k", "33k")))
         self.assertEqual(self.run_command("board_info", documentName="amp")["documentId"], new)
         self.assertEqual(len(open_documents.open_tabs(self.app)), 3, "its schematic stays")
         self.ask("save_to_cloud", folderPath="Video")
@@ -374,10 +375,10 @@ class Callers(OpenDocumentsTest):
         if not answer["success"]:
             return answer["errorCode"]
         document = open_documents.identified(self.app, answer["documentId"])
-        if not document.isSaved and not open_documents.opened_from(document):
+        if not document.isSaved and not files_on_disk.opened_from(document):
             return document.name
         if not document.isSaved:
-            return "/".join(pathlib.Path(open_documents.opened_from(document)).with_suffix("").parts[-2:])
+            return "/".join(pathlib.Path(files_on_disk.opened_from(document)).with_suffix("").parts[-2:])
         return f"{document.dataFile.parentFolder.name}/{document.dataFile.name}"
 
     def file(self, design):

@@ -16,8 +16,9 @@ import os
 
 from .clock import now
 from .design_documents import design_of, is_electronics, place_of
+from .files_on_disk import opened_from
 from .kept_in_fusion import kept_in_fusion
-from .open_documents import file_of, identity, kind_of, loosely, open_tabs, opened_from, plain_name
+from .open_documents import file_of, identity, kind_of, loosely, open_tabs, plain_name
 
 DESIGN, LIBRARY = "design", "library"
 _MOST_NOTES = 500

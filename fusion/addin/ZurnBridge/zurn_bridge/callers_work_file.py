@@ -8,7 +8,7 @@ No step fails for it. What can't be written is tried again after the next one, a
 import contextlib
 import os
 
-from . import callers_work, folders, open_documents
+from . import callers_work, files_on_disk, folders
 
 _written = None
 
@@ -16,15 +16,15 @@ _written = None
 def read():
     with contextlib.suppress(Exception):
         with open(_path(), encoding="utf-8") as file:
-            notes, _, copies = file.read().partition("\n")
-        open_documents.cloud_copies_from_text(copies or "[]")
+            notes, _, files = file.read().partition("\n")
+        files_on_disk.from_text(files or "[]")
         callers_work.from_text(notes)
 
 
 def write():
     """Only when something has changed. Without patience: Fusion's main thread runs this after every step."""
     global _written
-    text = f"{callers_work.as_text()}\n{open_documents.cloud_copies_as_text()}"
+    text = f"{callers_work.as_text()}\n{files_on_disk.as_text()}"
     if text == _written:
         return
     with contextlib.suppress(OSError):

@@ -14,6 +14,7 @@ shown nor changed for it: Fusion keeps it in step with the other version.
 import contextlib
 import os
 
+from .files_on_disk import cloud_file, opened_from
 from .kept_in_fusion import kept_in_fusion
 from .open_documents import (
     BOARD,
@@ -22,12 +23,10 @@ from .open_documents import (
     MODEL,
     PROJECT,
     SCHEMATIC,
-    cloud_file_before,
     file_of,
     identity,
     loosely,
     open_tabs,
-    opened_from,
     plain_name,
     product_type,
 )
@@ -173,7 +172,7 @@ def _lie_together(app, one, other):
 
 def _place_in_cloud(app, document):
     with contextlib.suppress(RuntimeError):  # out of reach
-        file = file_of(document) or cloud_file_before(app, document)
+        file = cloud_file(app, document)
         return file and (file.parentFolder.id, file.name)
 
 

@@ -6,19 +6,10 @@ import re
 
 from . import arguments, cloud, documents, verb_steps
 from .design_documents import design_of, design_to_read, half_to_change, is_view_of, join
+from .files_on_disk import opened_from
 from .front_tab import bring_forward, wait_until
 from .meant_by_name import verbs_design
-from .open_documents import (
-    BOARD,
-    ELECTRONICS,
-    MODEL,
-    SCHEMATIC,
-    file_of,
-    open_tabs,
-    opened_from,
-    plain_name,
-    product_type,
-)
+from .open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, file_of, open_tabs, plain_name, product_type
 from .replies import CommandFailed, Refused
 
 SELECT = "SelectCommand"  # what runs while no other command does

@@ -10,7 +10,8 @@ import json
 from .callers_work import documents_of, kind, last_called, last_work, note_work
 from .cloud_places import told
 from .design_documents import design_of, is_view
-from .open_documents import BOARD, file_of, identity, kind_of, open_tabs, opened_from, plain_name
+from .files_on_disk import opened_from
+from .open_documents import BOARD, file_of, identity, kind_of, open_tabs, plain_name
 from .refusals import Refused
 
 _NAMES = ("documentId", "documentName", "expectDocument", "name")

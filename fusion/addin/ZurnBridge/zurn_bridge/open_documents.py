@@ -9,6 +9,7 @@ What else is asked about them has a file of its own:
     verb_steps.py           which one the earlier steps of the same verb went to
     front_tab.py            how one comes to the front, and the user's back
     opened_by_verbs.py      whether a verb has opened it, or a person
+    files_on_disk.py        with which file on the disk it is one
 
 The modules that are sent to Fusion bring these along; the add-in alone has
 
@@ -18,12 +19,8 @@ The modules that are sent to Fusion bring these along; the add-in alone has
     unsaved_copies.py       the copy that stays of unsaved work
 """
 
-import ast
-import contextlib
-import os
 import re
 import time
-import types
 import uuid
 
 from .kept_in_fusion import kept_in_fusion
@@ -42,20 +39,11 @@ KINDS = {
     MODEL: "model",
     **dict.fromkeys(LIBRARIES, "library"),
 }
-
-
-COVERED = (
-    "{} was no longer the newest: version {} had come after it, and what was saved lacks what that changed."
-)
-
-_MOST_COPIES = 200
+COVERED = "{} was no longer the newest: version {} had come after it, and what was saved lacks what that changed."
 
 _known = kept_in_fusion(
     "open_documents",
     identities=[],  # (document, id); Fusion's objects can be compared, but not hashed
-    files={},  # by id: (path, state) of the file from which the program opened the document
-    cloud_copies={},  # by path: the file in the cloud that held the same, as note_cloud_file() has it
-    written={},  # by path: id of the document that was last written there
     put_aside=set(),  # ids of copies that stay open behind a newer document of their name
 )
 
@@ -134,12 +122,12 @@ def loosely(name):
 def newer_version(document):
     """The newest version of its file in the cloud, where that came after the one that is open; else None."""
     file = file_of(document)
-    if file is None:
-        return None
-    return file.latestVersionNumber if file.latestVersionNumber > _open_version(document, file) else None
+    return file.latestVersionNumber if file and file.latestVersionNumber > open_version(document) else None
 
 
-def _open_version(document, file):
+def open_version(document):
+    """The version of its file that is open."""
+    file = file_of(document)
     shown = re.search(r" v(\d+)$", document.name)  # Fusion may tell the file's version late after a save
     return max(file.versionNumber, int(shown[1]) if shown else 0)
 
@@ -168,98 +156,3 @@ def refuse_to_cover_newer(document):
             _hint="To give its changes up, close it with save false by this documentId; a copy stays. "
             "fusion_save_to_cloud with it makes this the newest version all the same.",
         )
-
-
-def note_file(document, path, state):
-    """`state` is file_state() as it was before Fusion read the file."""
-    _known.files[identity(document)] = full_path(path), state
-
-
-def note_written(document, path):
-    """It was written there. Under another name that is a design of its own."""
-    if loosely(os.path.splitext(os.path.basename(path))[0]) == loosely(plain_name(document)):
-        _known.written[full_path(path)] = identity(document)
-        note_cloud_file(path, document)
-
-
-def was_written_to(document, path):
-    return _known.written.get(path) == identity(document)
-
-
-def note_cloud_file(path, document, is_behind=False):
-    """What is on the disk there and the document's file in the cloud are one, but for the last version if `is_behind`.
-    """
-    with contextlib.suppress(RuntimeError):  # a new file has no id until it is uploaded
-        if file := file_of(document):
-            _known.cloud_copies[full_path(path)] = types.SimpleNamespace(
-                id=file.id, version=_open_version(document, file), is_behind=is_behind, state=file_state(path)
-            )
-
-
-def note_made_anew(path):
-    """Whoever makes a file anew leaves out on purpose what was done in Fusion to the one before."""
-    if path in _known.cloud_copies:
-        _known.cloud_copies[path].is_behind = False
-
-
-def cloud_copies_as_text():
-    """The latest, for cloud_copies_from_text() in another Fusion."""
-    return repr([(path, vars(copy)) for path, copy in _known.cloud_copies.items()][-_MOST_COPIES:])
-
-
-def cloud_copies_from_text(text):
-    known = {path: types.SimpleNamespace(**copy) for path, copy in ast.literal_eval(text)}
-    _known.cloud_copies = {**known, **_known.cloud_copies}
-
-
-def cloud_file_before(app, document):
-    """Of a drawing from the disk: its file in the cloud, where it was saved before or comes from. None without one."""
-    copy = _known.cloud_copies.get(opened_from(document))
-    with contextlib.suppress(RuntimeError):  # it may be gone
-        return copy and app.data.findFileById(copy.id)
-
-
-def corrects_cloud_file(app, document):
-    """Of a drawing: whether its file on the disk has been written since it held what that one has."""
-    if document.isSaved or product_type(document) in LIBRARIES or not cloud_file_before(app, document):
-        return False
-    path = opened_from(document)
-    return _known.cloud_copies[path].state != file_state(path)
-
-
-def version_since(app, document):
-    """Of that file: its newest version, where that came after what was on the disk; else None."""
-    file = None if document.isSaved else cloud_file_before(app, document)
-    copy = _known.cloud_copies.get(opened_from(document))
-    return file.latestVersionNumber if file and file.latestVersionNumber > copy.version - copy.is_behind else None
-
-
-def opened_from(document):
-    """The file of which it is a copy, since the program opened it from there; or None: Fusion doesn't tell.
-
-    A design that was saved under another name since is one of its own. Libraries are published under any name.
-    """
-    path, _ = _known.files.get(identity(document), (None, None))
-    stem = path and os.path.splitext(os.path.basename(path))[0]
-    may_be_own = path and document.isSaved and product_type(document) not in LIBRARIES
-    was_renamed = may_be_own and loosely(plain_name(document)) != loosely(stem)
-    return None if was_renamed else path
-
-
-def is_older_than_file(document):
-    """Whether the file of which it is a copy has been written since."""
-    path = opened_from(document)
-    return path is not None and file_state(path) not in (_known.files[identity(document)][1], None)
-
-
-def file_state(path):
-    """Another one after each writing; None for a file that is gone."""
-    try:
-        found = os.stat(path)
-        return found.st_mtime_ns, found.st_size
-    except OSError:
-        return None
-
-
-def full_path(path):
-    return os.path.normcase(os.path.abspath(path))

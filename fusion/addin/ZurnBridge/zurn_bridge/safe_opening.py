@@ -13,28 +13,14 @@ somebody else opened one at the same time, and blankId, the same of an empty des
 """
 
 import contextlib
-import functools
-import hashlib
 import os
 
 from . import arguments, documents, unsaved_work
 from .design_documents import design_of
+from .files_on_disk import file_state, full_path, is_older_than_file, note_source, opened_from
 from .front_tab import bring_forward, wait_until
 from .meant_by_name import told_apart
-from .open_documents import (
-    LIBRARIES,
-    MODEL,
-    file_state,
-    full_path,
-    identity,
-    is_older_than_file,
-    loosely,
-    note_file,
-    open_tabs,
-    opened_from,
-    plain_name,
-    product_type,
-)
+from .open_documents import LIBRARIES, MODEL, identity, loosely, open_tabs, plain_name, product_type
 from .replies import CommandFailed
 
 MAY_BE_OF_FILE = (
@@ -42,8 +28,6 @@ MAY_BE_OF_FILE = (
     "What was opened now is {}: name each by its documentId."
 )
 OPENING_SECONDS = 20  # Fusion may say that it is done before the document is there
-
-_file_hashes = {}  # by document id: of what its file held when they were the same
 
 
 @contextlib.contextmanager
@@ -79,36 +63,12 @@ def _note_opened(app, document, file, state, whose):
     if document.isSaved:
         return
     if file:
-        note_own_file(document, file, state)
+        note_source(document, file, state)
     with contextlib.suppress(Exception):  # what can't be read counts as work
         if whose:
             unsaved_work.note_as_opened(app, document, whose == "program")
         if file:
             unsaved_work.note_file_content(app, document, file)
-
-
-def note_own_file(document, file, state):
-    """The document holds what the file holds. `state` as for note_file()."""
-    note_file(document, file, state)
-    _file_hashes[identity(document)] = _hash_of(file, file_state(file))
-
-
-def file_was_corrected(document):
-    """Whether its file holds something else by now. A file may also be written anew with what it had."""
-    if not is_older_than_file(document):
-        return False
-    file = opened_from(document)
-    return _hash_of(file, file_state(file)) != _file_hashes.get(identity(document))
-
-
-@functools.lru_cache(maxsize=100)
-def _hash_of(file, state):
-    """Every listing of the documents asks, so a file is read once after each writing, which `state` tells."""
-    try:
-        with open(file, "rb") as opened:
-            return hashlib.sha256(opened.read()).hexdigest()
-    except OSError:
-        return None
 
 
 def refuse_to_hide_changes(app, kind, file):
@@ -149,7 +109,7 @@ def _is_changed_copy(app, document):
     if has_changes or is_older_than_file(document):
         return has_changes
     design = [one for one in design_of(app, document).values() if _lies_beside(one, document)]
-    return any(not is_older_than_file(one) and unsaved_work.was_saved_with_changes(app, one) for one in design)
+    return any(not is_older_than_file(one) and one.isSaved and unsaved_work.differs_from_file(app, one) for one in design)
 
 
 def _lies_beside(one, other):

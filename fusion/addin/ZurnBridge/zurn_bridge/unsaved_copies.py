@@ -14,7 +14,8 @@ import adsk.fusion
 from . import folders, host_files, unsaved_work
 from .cloud_places import path_of
 from .eagle_copy import FORMS, copied
-from .open_documents import MODEL, PROJECT, file_of, opened_from, plain_name, product_type
+from .files_on_disk import opened_from
+from .open_documents import MODEL, PROJECT, file_of, plain_name, product_type
 from .replies import CommandFailed, Refused
 
 

@@ -14,18 +14,8 @@ import adsk.fusion
 from . import design_views, front_tab, opened_by_verbs
 from .design_contents import DesignContents
 from .eagle_copy import FORMS, eagle_copy
-from .open_documents import (
-    BOARD,
-    MODEL,
-    PROJECT,
-    SCHEMATIC,
-    corrects_cloud_file,
-    full_path,
-    identity,
-    opened_from,
-    plain_name,
-    product_type,
-)
+from .files_on_disk import corrects_cloud_file, full_path, opened_from
+from .open_documents import BOARD, MODEL, PROJECT, SCHEMATIC, identity, plain_name, product_type
 from .replies import CommandFailed
 
 AIRWIRE_LAYER = "19"
@@ -58,16 +48,6 @@ def is_as_opened(document):
 def has_own_changes(app, document, written_to=None):
     """Whether it holds what no file has: its own in the cloud or on the disk, or that other one."""
     return differs_from_file(app, document, written_to) and (not document.isSaved or holds_work(app, document))
-
-
-def was_saved_with_changes(app, document, written_to=None):
-    """Whether its file in the cloud holds what that on the disk lacked when it was opened, or written there."""
-    return document.isSaved and was_changed_since_opened(app, document, written_to)
-
-
-def was_changed_since_opened(app, document, written_to=None):
-    """Of what the program has opened from the disk."""
-    return opened_from(document) is not None and differs_from_file(app, document, written_to)
 
 
 def differs_from_file(app, document, written_to=None):

@@ -11,20 +11,10 @@ import traceback
 from .. import callers_work, callers_work_file, front_tab, opened_by_verbs, verb_steps
 from ..argument_values import telling_ignored
 from ..design_documents import design_of
+from ..files_on_disk import is_older_than_file, newer_than_disk, opened_from
 from ..meant_without_name import other_one_meant
-from ..open_documents import (
-    BOARD,
-    SCHEMATIC,
-    identified,
-    identity,
-    newer_version,
-    open_tabs,
-    opened_from,
-    plain_name,
-    version_since,
-)
+from ..open_documents import BOARD, SCHEMATIC, identified, identity, newer_version, open_tabs, plain_name
 from ..replies import AnswerFirst, CommandFailed, Refused, raised
-from ..safe_opening import file_was_corrected
 from . import (
     application,
     banner,
@@ -144,9 +134,9 @@ def version_warning(app, command):
     design = design_of(app, document)
     turn.known_versions |= {identity(one) for one in (document, *design.values())}
     drawings = [design[kind] for kind in (SCHEMATIC, BOARD) if kind in design]
-    warnings = [FILE_IS_NEWER.format(opened_from(one)) for one in drawings if file_was_corrected(one)]
+    warnings = [FILE_IS_NEWER.format(opened_from(one)) for one in drawings if is_older_than_file(one)]
     with contextlib.suppress(RuntimeError):  # the cloud is out of reach
-        versions = [(plain_name(one), newer_version(one) or version_since(app, one)) for one in drawings]
+        versions = [(plain_name(one), newer_version(one) or newer_than_disk(app, one)) for one in drawings]
         if newer := [f"{name} is open, and version {version} is newer" for name, version in versions if version]:
             warnings.append(f"This is not the newest version in the cloud: {', '.join(newer)}.")
     return " ".join(warnings) or None

@@ -48,6 +48,7 @@ from .. import (
     unsaved_work,
 )
 from ..design_documents import design_of, is_view
+from ..files_on_disk import is_older_than_file, opened_from
 from ..front_tab import bring_forward, wait_until
 from ..callers_work import LIBRARY, given_up_by_caller, note_coming, note_missing, note_work
 from ..meant_without_name import refuse_if_another_is_meant
@@ -61,13 +62,11 @@ from ..open_documents import (
     kind_of,
     newer_version,
     open_tabs,
-    opened_from,
     plain_name,
     product_type,
     refuse_to_cover_newer,
 )
 from ..replies import AnswerFirst, CommandFailed, Refused, success
-from ..safe_opening import file_was_corrected
 from .earlier_copies import replace_by_import
 
 DRAWINGS = (SCHEMATIC, BOARD)
@@ -94,7 +93,7 @@ def row(app, document, compare):
         "bridgeMade": opened_by_verbs.is_made(document),
         "asOpened": unsaved_work.is_as_opened(document) and not compared.get("holdsWork"),
         "openedFrom": opened_from(document),
-        "fileIsNewer": file_was_corrected(document),
+        "fileIsNewer": is_older_than_file(document),
         "title": document.name,
     }
 

@@ -29,6 +29,7 @@ from .. import arguments, cloud, cloud_places, design_views, documents, opened_b
 from ..argument_values import text_in
 from ..callers_work import first_word, given_up_by_caller, note_work
 from ..design_documents import design_of, is_view
+from ..files_on_disk import cloud_file, is_older_than_file, newer_than_disk, note_cloud_file, opened_from
 from ..front_tab import wait_until
 from ..meant_by_name import told_apart
 from ..meant_without_name import refuse_if_another_is_meant
@@ -37,20 +38,15 @@ from ..open_documents import (
     COVERED,
     ELECTRONICS,
     LIBRARIES,
-    cloud_file_before,
     covered_by_saving,
     file_of,
     identity,
-    is_older_than_file,
     kept_from_covering,
     loosely,
-    note_cloud_file,
     open_tabs,
-    opened_from,
     plain_name,
     product_type,
     refuse_to_cover_newer,
-    version_since,
 )
 from ..replies import CommandFailed, Refused, success
 from .earlier_copies import replace_versions
@@ -142,7 +138,7 @@ def save_to_cloud(app, args):
             refuse_to_cover_newer(one)
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     warnings += filter(None, [covered_from_disk(app, one, name, folder) for one in design])
-    ahead = [one for one in design if unsaved_work.was_changed_since_opened(app, one)]
+    ahead = [one for one in design if opened_from(one) and unsaved_work.differs_from_file(app, one)]
     with given_up_by_caller(app, design):
         save_design(document, [one for one in design if one not in older], name, folder, description)
     covered.update({identity(one): kept_from_covering(one) for one in older if one.isModified})
@@ -198,11 +194,11 @@ def place_to_save(app, args, design, old_file):
         return *place_of_earlier(app, args, design[0], cloud.file_by_id(app, earlier)), {}
     name = asked_name(args, old_file) or cloud.own_name(usual_name(app, design))
     new = {}
-    file = old_file or next(filter(None, (cloud_file_before(app, one) for one in design)), None)
+    file = old_file or next(filter(None, (cloud_file(app, one) for one in design)), None)
     if file and is_in_place(app, args, file):
         folder = file.parentFolder
         is_in_its_place = old_file and name.casefold() == file.name.casefold()
-        if is_in_its_place and not any(version_since(app, one) for one in design):  # a copy would tear a design apart
+        if is_in_its_place and not any(newer_than_disk(app, one) for one in design):  # a copy would tear a design apart
             return file.name, folder, new
     else:
         folder, new = cloud_places.make_folder(app, *asked_place(args), file and file.parentProject)
@@ -301,7 +297,7 @@ def refuse_to_join(app, design, folder, name):
     there = [file for file in folder.dataFiles if file.name.casefold() == name.casefold()]
     there = [file for file in there if file.fileExtension in joined_kinds(design[0])]
     if there:
-        since = next(filter(None, (version_since(app, one) for one in design)), None)
+        since = next(filter(None, (newer_than_disk(app, one) for one in design)), None)
         lacks = f" Its version {since} has changes that this one lacks." if since else ""
         raise CommandFailed(
             f"{cloud_places.whole_path(folder)} has a file named '{name}' already. Nothing was saved.{lacks}",
@@ -315,7 +311,7 @@ def refuse_to_join(app, design, folder, name):
 
 def covered_from_disk(app, document, name, folder):
     """As covered_by_saving(), for what has no file yet."""
-    version, file = version_since(app, document), cloud_file_before(app, document)
+    version, file = newer_than_disk(app, document), cloud_file(app, document)
     if version and (file.name, file.parentFolder.id) == (name, folder.id):
         return COVERED.format(plain_name(document), version)
     return None

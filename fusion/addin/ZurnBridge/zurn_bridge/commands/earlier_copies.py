@@ -15,29 +15,31 @@ import contextlib
 import xml.etree.ElementTree as ElementTree
 from pathlib import Path
 
-from .. import arguments, closing, documents, opened_by_verbs, safe_opening, unsaved_work
+from .. import arguments, closing, documents, opened_by_verbs, unsaved_work
 from ..callers_work import is_others
 from ..design_documents import design_of, is_view, join, place_of
 from ..eagle_copy import eagle_copy
+from ..files_on_disk import (
+    cloud_file,
+    full_path,
+    newer_than_disk,
+    note_made_anew,
+    note_source,
+    opened_from,
+    was_written_to,
+)
 from ..front_tab import bring_forward
 from ..open_documents import (
     BOARD,
     PROJECT,
-    cloud_file_before,
     file_of,
-    file_state,
-    full_path,
     identity,
     loosely,
     newer_version,
-    note_made_anew,
     open_tabs,
-    opened_from,
     plain_name,
     product_type,
     put_aside,
-    version_since,
-    was_written_to,
 )
 from ..replies import CommandFailed, success
 
@@ -65,7 +67,7 @@ def replace_by_import(app, design, files):
     front = app.activeDocument
     halves = [(design[kind], path) for kind, path in files.items() if kind in design]
     for document, path in halves:
-        safe_opening.note_own_file(document, path, file_state(path))
+        note_source(document, path)
     with contextlib.suppress(Exception):  # what can't be read counts as work
         for document in design.values():
             unsaved_work.note_as_opened(app, document, is_scratch=False)
@@ -85,14 +87,14 @@ def parts(source):
 def replace(app, document, path):
     """Closes or renames what verbs had on the disk at `path` before `document` -> earlierCopies, warnings."""
     staying, warnings = [], []
-    is_latest = not version_since(app, document)
+    is_latest = not newer_than_disk(app, document)
 
     def is_earlier(one):  # a person's stays open beside what is made of its file
         was_written = is_latest and was_written_to(one, path) and opened_by_verbs.is_opened(one)
         return one != document and (was_written or opened_from(one) == path) and not is_others([one])
 
     for earlier in filter(is_earlier, documents.of_kind(app, product_type(document))):
-        saved = file_of(earlier) if unsaved_work.was_saved_with_changes(app, earlier, path) else None
+        saved = file_of(earlier) if unsaved_work.differs_from_file(app, earlier, path) else None
         if gives_way(app, earlier, document):
             warnings += [SAVED_BEFORE.format(saved.name, saved.id)] if saved else []
             continue
@@ -107,7 +109,7 @@ def replace(app, document, path):
         if loosely(plain_name(earlier)) == loosely(Path(path).stem):
             rename(app, design)
         staying.append({"documentId": identity(earlier), "name": plain_name(earlier)})
-    file = cloud_file_before(app, document)
+    file = cloud_file(app, document)
     if file and is_latest:
         replace_versions(app, [document], (file.parentFolder.id, file.name))
     elif file:  # the open one has a version that came after the file

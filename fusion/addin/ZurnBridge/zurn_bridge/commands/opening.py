@@ -25,14 +25,12 @@ import os
 from .. import arguments, closing, cloud, cloud_places, documents, drawing_files, safe_opening
 from ..callers_work import place_of_closed
 from ..design_documents import design_of as documents_of_design, design_to_read, join, older_version_open, place_of
+from ..files_on_disk import cloud_file, full_path
 from ..front_tab import bring_forward
 from ..meant_by_name import find_document
 from ..open_documents import (
     BOARD,
     SCHEMATIC,
-    cloud_file_before,
-    file_of,
-    full_path,
     identity,
     loosely,
     newer_version,
@@ -203,7 +201,7 @@ def open_other_half(app, document):
     design = design_to_read(app, document)
     if product_type(document) not in DRAWINGS.values() or {SCHEMATIC, BOARD} <= design.keys():
         return
-    file = file_of(document) or cloud_file_before(app, document)
+    file = cloud_file(app, document)
     for half in cloud.design_files(file) if file else []:
         kind = DRAWINGS.get(f".{half.fileExtension}")
         if kind and kind not in design:

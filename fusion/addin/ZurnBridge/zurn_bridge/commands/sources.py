@@ -15,20 +15,10 @@ from .. import arguments, design_views, documents, editor, unsaved_work
 from ..callers_work import LIBRARY
 from ..eagle_copy import FORMS, eagle_copy
 from ..editor_commands import quoted
+from ..files_on_disk import full_path, note_source, note_written, opened_from
 from ..meant_without_name import handed_out
-from ..open_documents import (
-    BOARD,
-    LIBRARIES,
-    SCHEMATIC,
-    file_state,
-    full_path,
-    note_written,
-    opened_from,
-    plain_name,
-    product_type,
-)
+from ..open_documents import BOARD, LIBRARIES, SCHEMATIC, plain_name, product_type
 from ..replies import CommandFailed, success
-from ..safe_opening import note_own_file
 from ..verb_steps import work_on
 
 PREVIEW_LETTERS = 20000
@@ -42,7 +32,7 @@ def export_eagle_source(app, args):
     note_written(document, written["path"])
     unsaved_work.note_file_content(app, document, written["path"], xml)
     if opened_from(document) == full_path(written["path"]):  # which is as new as the document now
-        note_own_file(document, written["path"], file_state(written["path"]))
+        note_source(document, written["path"])
         with contextlib.suppress(Exception):  # what can't be read counts as work
             unsaved_work.note_as_opened(app, document, is_scratch=False)
     return success({**written, "fileSize": len(xml)})

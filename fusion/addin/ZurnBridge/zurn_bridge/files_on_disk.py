@@ -1,0 +1,135 @@
+"""With which file on the disk an open drawing or library is one, and with which one in the cloud that file is.
+
+Designs are exported, corrected as texts and opened again, perhaps tomorrow. A correction belongs to what its file held
+before: to the document that was opened from there or written there last, and to that one's file in the cloud.
+"""
+
+import ast
+import contextlib
+import functools
+import hashlib
+import os
+import types
+
+from .kept_in_fusion import kept_in_fusion
+from .open_documents import LIBRARIES, file_of, identity, loosely, open_version, plain_name, product_type
+
+_MOST_FILES = 200
+
+_known = kept_in_fusion(
+    "files_on_disk",
+    sources={},  # by document id: (path, state) of the file from which the program opened it
+    written={},  # by path: id of the document that was last written there
+    in_cloud={},  # by path: the file in the cloud that held the same, as note_cloud_file() has it
+)
+
+
+def full_path(path):
+    return os.path.normcase(os.path.abspath(path))
+
+
+def file_state(path):
+    """Another one when the file holds something else; None for one that is gone."""
+    try:
+        found = os.stat(path)
+        return _hash_of(path, found.st_mtime_ns, found.st_size)
+    except OSError:
+        return None
+
+
+@functools.lru_cache(maxsize=100)
+def _hash_of(path, *_written):
+    """Every listing of the documents asks, so a file is read once after each writing."""
+    with open(path, "rb") as file:
+        return hashlib.sha256(file.read()).hexdigest()
+
+
+# What an open document is one with
+
+
+def note_source(document, path, state=None):
+    """The document holds what that file holds, or held when that was its file_state()."""
+    _known.sources[identity(document)] = full_path(path), state or file_state(path)
+
+
+def opened_from(document):
+    """The file of which it is a copy, since the program opened it from there; or None: Fusion doesn't tell.
+
+    A design that was saved under another name since is one of its own. Libraries are published under any name.
+    """
+    path, _ = _known.sources.get(identity(document), (None, None))
+    may_be_own = path and document.isSaved and product_type(document) not in LIBRARIES
+    return None if may_be_own and not _is_called_as(path, document) else path
+
+
+def is_older_than_file(document):
+    """Whether the file of which it is a copy has been changed since."""
+    path = opened_from(document)
+    return path is not None and file_state(path) not in (_known.sources[identity(document)][1], None)
+
+
+def note_written(document, path):
+    """It was written there. Under another name that is a design of its own."""
+    if _is_called_as(path, document):
+        _known.written[full_path(path)] = identity(document)
+        note_cloud_file(path, document)
+
+
+def was_written_to(document, path):
+    return _known.written.get(path) == identity(document)
+
+
+def _is_called_as(path, document):
+    return loosely(os.path.splitext(os.path.basename(path))[0]) == loosely(plain_name(document))
+
+
+# What a file is one with in the cloud
+
+
+def note_cloud_file(path, document, is_behind=False):
+    """That file and the document's in the cloud are one, but for the last version if `is_behind`."""
+    with contextlib.suppress(RuntimeError):  # a new file has no id until it is uploaded
+        if file := file_of(document):
+            _known.in_cloud[full_path(path)] = types.SimpleNamespace(
+                id=file.id, version=open_version(document), is_behind=is_behind, state=file_state(path)
+            )
+
+
+def note_made_anew(path):
+    """Whoever makes a file anew leaves out on purpose what was done in Fusion to the one before."""
+    if path in _known.in_cloud:
+        _known.in_cloud[path].is_behind = False
+
+
+def cloud_file(app, document):
+    """Its file in the cloud, or else the one with which its file on the disk was one. None without either."""
+    if document.isSaved:
+        return file_of(document)
+    known = _known.in_cloud.get(opened_from(document))
+    with contextlib.suppress(RuntimeError):  # it may be gone
+        return known and app.data.findFileById(known.id)
+
+
+def corrects_cloud_file(app, document):
+    """Whether its file on the disk was changed since it was one with that in the cloud."""
+    if document.isSaved or product_type(document) in LIBRARIES or not cloud_file(app, document):
+        return False
+    path = opened_from(document)
+    return _known.in_cloud[path].state != file_state(path)
+
+
+def newer_than_disk(app, document):
+    """Of what was opened from the disk: the newest version in the cloud, where that came after the file; else None."""
+    file = None if document.isSaved else cloud_file(app, document)
+    known = _known.in_cloud.get(opened_from(document))
+    return file.latestVersionNumber if file and file.latestVersionNumber > known.version - known.is_behind else None
+
+
+def as_text():
+    """What is known of the cloud, the latest files, for from_text() in another Fusion."""
+    return repr([(path, vars(known)) for path, known in _known.in_cloud.items()][-_MOST_FILES:])
+
+
+def from_text(text):
+    before = {path: types.SimpleNamespace(**known) for path, known in ast.literal_eval(text)}
+    _known.in_cloud = {**before, **_known.in_cloud}
