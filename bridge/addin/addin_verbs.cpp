@@ -68,10 +68,15 @@ Json send_callers(const Json& args, HandlerContext& context) {
   return send(marked, context);
 }
 
-Json close_document(const Json& args, HandlerContext& context) {
+/// For commands that would take the user's tab from him.
+Json with_user_at_work(const Json& args, HandlerContext& context) {
   Json told = args;
   told.set("userAtWork", user_is_at_his_tab(context));
-  return send_callers(told, context);
+  return told;
+}
+
+Json close_document(const Json& args, HandlerContext& context) {
+  return send_callers(with_user_at_work(args, context), context);
 }
 
 /// For commands that clear `outputPath` before they write there.
@@ -117,7 +122,7 @@ Json export_gerbers(const Json& args, HandlerContext& context) {
 }
 
 Json save_to_cloud(const Json& args, HandlerContext& context) {
-  Json saved = saving_design(context, args, [&] { return send(args, context); });
+  Json saved = saving_design(context, args, [&] { return send(with_user_at_work(args, context), context); });
   if (saved["success"].is_true()) context.on_its_way.version_warning.clear();  // `warnings` tells what it has covered
   return saved;
 }

@@ -213,6 +213,34 @@ class Cloud(CommandsTest):
         answer = self.ask("save_to_cloud", **earlier)
         self.assertEqual((answer["folder"], answer["versionNumber"]), ("Audio", 2))
 
+    def test_a_variant_leaves_its_design_to_the_user_who_draws_in_it(self):
+        self.open_by_hand("amp.brd", BOARD_FILE)
+        first = self.ask("save_to_cloud", folderPath="Boards")["fileId"]
+        refusal = self.refused("save_to_cloud", documentName="amp", name="amp mini", userAtWork=True)
+        self.assertEqual(refusal["errorCode"], "user_at_work")
+        self.assertEqual(self.ask("save_to_cloud", documentName="amp", userAtWork=True)["fileId"], first)
+        self.ask("show_3d_board")
+        self.ask("save_to_cloud", documentId=refusal["documentId"], name="amp mini", userAtWork=True)
+        self.assertNotIn("amp", [row["name"] for row in self.ask("get_app_state")["documents"]])
+        self.ask("close_document", name="amp mini")
+
+    def test_a_board_that_is_exported_from_an_import_and_corrected_takes_its_place(self):
+        imported, corrected = self.home / "amp.brd", self.home / "fix" / "amp.brd"
+        imported.write_text(BOARD_FILE)
+        self.open_by_hand("Untitled7.brd", BOARD_FILE)
+        self.ask("note_opened", documentId=self.id_in_front(), files={"BoardProductType": str(imported)})
+        corrected.parent.mkdir()
+        self.ask("export_eagle_source", outputPath=str(corrected))
+        corrected.write_text(corrected.read_text().replace("22k", "47k"))
+        self.ask("open_board", filePath=str(corrected))
+        self.assertEqual([row["name"] for row in self.ask("get_app_state")["documents"]], ["Untitled", "amp"])
+
+    def test_a_name_means_the_clouds_design_before_an_open_enclosure(self):
+        hub_designs.put(self.home / "cloud", "amp")
+        self.app.documents.add(0)
+        self.app.activeDocument.saveAs("amp", self.app.data.activeProject.rootFolder.dataFolders.add("Cases"), "", "")
+        self.assertNotEqual(self.ask("open_design", name="amp")["productType"], "DesignProductType")
+
     def test_a_corrected_file_finds_its_design_in_the_cloud(self):
         file = self.home / "amp.brd"
         file.write_text(BOARD_FILE)

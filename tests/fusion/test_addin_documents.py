@@ -71,8 +71,8 @@ class Documents(CommandsTest):
         self.open_by_hand("his.brd", BOARD_FILE)
         self.ask("show_3d_board")
         self.assertEqual(self.ask("save_to_cloud", name="amp")["fileName"], "amp.fbrd")
-        self.assertEqual(self.ask("close_document")["closed"], "his")
-        self.assertEqual(self.ask("close_document")["closed"], "amp")
+        for _ in range(2):
+            self.assertEqual(self.ask("close_document")["closed"], "amp")
 
     def test_where_the_user_draws_only_a_document_id_closes(self):
         cases = [

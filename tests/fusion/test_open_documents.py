@@ -235,6 +235,22 @@ class Names(OpenDocumentsTest):
                     self.ask("activate_document", name="amp")  # which means his from then on
                     his.close(False)
 
+    def test_the_callers_import_comes_before_his_enclosure_of_that_name(self):
+        for self.caller in ("A", ""):
+            with self.subTest(self.caller):
+                self.app.documents.add(0)
+                folders = self.app.data.activeProject.rootFolder.dataFolders
+                self.app.activeDocument.saveAs("amp", folders.add(f"Cases {folders.count}"), "", "")
+                self.ask("inspect_bodies", documentName="amp")
+                enclosure = self.app.activeDocument
+                self.open_by_hand("Untitled7.brd", BOARD_FILE)
+                imported = self.in_front()
+                self.ask("note_opened", documentId=imported, calledAs="amp")
+                saved = self.run_command("save_to_cloud", documentName="amp", folderPath=f"Boards {self.caller}".strip())
+                self.assertEqual(saved["documentId"], imported)
+                for document in (enclosure, self.app.activeDocument):
+                    document.close(False)
+
     def test_a_refused_opening_gives_the_caller_nobodys_board(self):
         self.caller = "Ann"
         anns = self.open_from("x", "amp.brd", BOARD_FILE)
@@ -290,6 +306,7 @@ class Callers(OpenDocumentsTest):
         ("agent edits Boards/amp, agent closes amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
         ("agent edits Boards/amp, agent closes amp, he opens Old/amp, agent finds amp", "amp", *REOPENED),
         ("agent edits Boards/amp, agent closes amp, agent finds amp", "amp", *OWN),
+        ("agent edits Boards/amp, agent saves amp as amp 6, he opens Old/amp, agent finds amp", "amp", *REOPENED),
         ("agent edits Boards/amp, he closes Boards/amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
         ("agent edits Boards/amp, agent edits Old/amp, agent closes Old/amp, he opens Old/amp", "amp", *REOPENED),
         ("agent edits Boards/amp, agent reads amp, agent edits Old/amp, agent saves Old/amp as amp 4", "amp", *OWN),

@@ -105,6 +105,8 @@ TEST_F(DocumentVerbs, LeaveThePersonTheTabInWhichHeDraws) {
     args.set("save", true);
     return program.run("close_document", args)["errorCode"];
   };
+  EXPECT_EQ(program.run("save_to_cloud", Json::object({{"documentName", "his"}, {"name", "variant"}}))["errorCode"],
+            Json("user_at_work"));
   EXPECT_NE(closes(Json::object()), Json());
   EXPECT_EQ(closes(Json::object({{"name", "his"}})), Json("user_at_work"));
   EXPECT_EQ(closes(Json::object({{"name", his["documentId"]}})), Json());

@@ -176,12 +176,17 @@ def place_of_closed(app, name):
     return noted.place if noted and not documents_of(app, noted) else None
 
 
+def has_called(app, document, name):
+    """Whether the caller has called it so, or another one of its kind."""
+    return last_called(name, kind(app, document), True) is not None
+
+
 def documents_of(app, note):
     """The open documents that are still meant, or that were opened again from their file: not what lay beside them."""
     return _still_open(app, note) or [
         tab
         for tab in open_tabs(app)
-        if note.place and place_of(tab) == note.place and identity(tab) > max(note.documents)
+        if note.place and place_of(tab) == note.place and identity(tab) > max(note.documents, default="")
         if kind(app, tab) == note.kind
     ]
 
@@ -268,6 +273,9 @@ def _follow(tabs):
         if not design:
             continue
         name, found = design[0]["name"], _whereabouts(design)
+        if note.word and _is_in_cloud(note) and found["file"] != note.file and found["place"] != note.place:
+            note.documents = []  # they were saved as another design, and his word stays with the first one
+            continue
         if note.word and not note.place and loosely(note.word) == loosely(note.first_name) != loosely(name):
             note.word = note.first_name = name  # "Untitled" is the next new one
         note.name, note.place, note.file = name, found["place"] or note.place, found["file"] or note.file

@@ -59,7 +59,7 @@ def opened_from(document):
     """
     path, _ = _known.sources.get(identity(document), (None, None))
     may_be_own = path and document.isSaved and product_type(document) not in LIBRARIES
-    return None if may_be_own and not _is_called_as(path, document) else path
+    return None if may_be_own and _stem(path) != loosely(plain_name(document)) else path
 
 
 def is_older_than_file(document):
@@ -69,8 +69,8 @@ def is_older_than_file(document):
 
 
 def note_written(document, path):
-    """It was written there. Under another name that is a design of its own."""
-    if _is_called_as(path, document):
+    """It was written there. Under another name that is a design of its own; Fusion calls an import "Untitled"."""
+    if _stem(path) in (loosely(plain_name(document)), _stem(opened_from(document) or "")):
         _known.written[full_path(path)] = identity(document)
         note_cloud_file(path, document)
 
@@ -79,8 +79,8 @@ def was_written_to(document, path):
     return _known.written.get(path) == identity(document)
 
 
-def _is_called_as(path, document):
-    return loosely(os.path.splitext(os.path.basename(path))[0]) == loosely(plain_name(document))
+def _stem(path):
+    return loosely(os.path.splitext(os.path.basename(path))[0])
 
 
 # What a file is one with in the cloud

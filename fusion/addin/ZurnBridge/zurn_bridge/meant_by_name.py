@@ -154,8 +154,9 @@ def _callers_own(app, name, documents, found, only_libraries):
     """
     found_kind, is_exact = kind(app, found[0]) if found else DESIGN, bool(found) and plain_name(found[0]) == name
     noted = last_called(name, found_kind, is_exact)
-    if not noted and found_kind != DESIGN and not only_libraries:
-        noted = last_called(name, DESIGN, is_exact)
+    if found_kind != DESIGN and not only_libraries:  # which is no rival of a design that he has called so
+        design = last_called(name, DESIGN, is_exact)
+        noted = design if design and (not noted or documents_of(app, design)) else noted
     if not noted:
         return []
     still_open = documents_of(app, noted)
@@ -170,7 +171,7 @@ def _callers_own(app, name, documents, found, only_libraries):
         candidates = [told_apart(app, one) for one in documents if one in design or one in others]
         closed = told_closed(None if still_open else noted, _HINT)
         raise Refused("ambiguous_document", _ANOTHER.format(name), candidates=candidates, **closed)
-    if others and not caller_is_one():
+    if any(kind(app, one) == noted.kind for one in others) and not caller_is_one():
         raise _ambiguous(app, name, [document for document in documents if document in own + others])
     return own
 

@@ -109,7 +109,8 @@ def _is_changed_copy(app, document):
     if has_changes or is_older_than_file(document):
         return has_changes
     design = [one for one in design_of(app, document).values() if _lies_beside(one, document)]
-    return any(not is_older_than_file(one) and one.isSaved and unsaved_work.differs_from_file(app, one) for one in design)
+    latest = [one for one in design if one.isSaved and not is_older_than_file(one)]
+    return any(unsaved_work.differs_from_file(app, one) for one in latest)
 
 
 def _lies_beside(one, other):

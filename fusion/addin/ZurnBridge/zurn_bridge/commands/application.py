@@ -67,6 +67,7 @@ from ..open_documents import (
     refuse_to_cover_newer,
 )
 from ..replies import AnswerFirst, CommandFailed, Refused, success
+from ..users_tab import refuse_to_take, users_tab
 from .earlier_copies import replace_by_import
 
 DRAWINGS = (SCHEMATIC, BOARD)
@@ -117,13 +118,6 @@ def document_info(app, args):
     return success(data)
 
 
-def users_tab(app):
-    """The documents of the design in front, if a person has opened any of it; else none."""
-    front = app.activeDocument
-    design = list(design_of(app, front).values()) if front else []
-    return [] if all(map(opened_by_verbs.is_opened, design)) else design
-
-
 def activate_document(app, args):
     kind = arguments.text(args, "productType", default=None)
     bring_forward(app, documents.find(app, arguments.text(args, "name"), kind))
@@ -162,10 +156,9 @@ def close_document(app, args):
     found = documents.find_to_close(app, asked) if asked else in_front(app, is_callers)
     halves, saved = [], []
     if product_type(found[0]) == PROJECT:  # It answers for the work in its halves.
-        found, halves = found[:1], found[1:] or partners(app, found[0])
+        found, halves = found[:1], partners(app, found[0])
     document_id = identity(found[0])
-    if args.get("userAtWork") is True and asked != document_id:
-        refuse_to_take_users_tab(app, found + halves)
+    refuse_to_take(app, args, found + halves, "closed: the user is at work in it.")  # half done, it would be the newest
     if args.get("save") is True:
         saved = save_changed(app, found, halves)
     else:
@@ -210,18 +203,6 @@ def save_changed(app, found, halves):
         if document.isModified:  # saving one can save the others with it
             save_in_place(document)
     return names
-
-
-def refuse_to_take_users_tab(app, found):
-    """He would lose it in the middle of his work, and what is half done would become the newest version."""
-    if any(document in found for document in users_tab(app)):
-        raise CommandFailed(
-            f"'{plain_name(found[0])}' was not closed: the user is at work in it.",
-            "user_at_work",
-            "If it is the one that you mean, pass its documentId.",
-            documentName=plain_name(found[0]),
-            documentId=identity(found[0]),
-        )
 
 
 def partners(app, document):

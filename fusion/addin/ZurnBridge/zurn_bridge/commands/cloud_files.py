@@ -11,7 +11,8 @@ which answers tell them are taken, too.
                               one in front), nextVersionOf? -> project, folder, newFolder?, fileId, fileName,
                               versionId, versionNumber. A document that has a file is saved there. Where another name
                               or place is asked for, it is that new file from then on; what isn't asked for stays as
-                              it is. A schematic or board takes the rest of its design along. Where another design or
+                              it is. With userAtWork true the user's tab only becomes another file by its documentId. A
+                              schematic or board takes the rest of its design along. Where another design or
                               library has the name there, nextVersionOf must name one of its files
     walk_cloud_tree           projectName?, folderPath?, limit (500) -> files [file with folder], count, complete
     search_cloud_files        query, projectName? (else all), limit (50) -> files [file with folder, project], count,
@@ -49,6 +50,7 @@ from ..open_documents import (
     refuse_to_cover_newer,
 )
 from ..replies import CommandFailed, Refused, success
+from ..users_tab import refuse_to_take
 from .earlier_copies import replace_versions
 
 SAVED_BY_US = "Saved by Zurn"  # tells nothing of who has made it
@@ -130,6 +132,8 @@ def save_to_cloud(app, args):
     description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
     old_file = next(filter(None, map(file_of, design)), None)
     name, folder, new = place_to_save(app, args, design, old_file)
+    if old_file and not is_file(document, name, folder):
+        refuse_to_take(app, args, design, f"saved as '{name}': the user is at work in it, and would go on in that.")
     covered = {identity(one): covered_by_saving(one) for one in design if is_file(one, name, folder)}
     older = [one for one in design if one != document and one.isModified and covered.get(identity(one))]
     if is_file(document, name, folder) and not (args.get("nextVersionOf") or identity(document) in args.values()):
@@ -141,6 +145,9 @@ def save_to_cloud(app, args):
     ahead = [one for one in design if opened_from(one) and unsaved_work.differs_from_file(app, one)]
     with given_up_by_caller(app, design):
         save_design(document, [one for one in design if one not in older], name, folder, description)
+        for view in filter(is_view, design_of(app, document).values()):
+            with unsaved_work.own_step(app, view):
+                view.name = name  # else it would be taken for the first design
     covered.update({identity(one): kept_from_covering(one) for one in older if one.isModified})
     replace_versions(app, design, (folder.id, name))
 

@@ -23,8 +23,15 @@ design that weren't.
 import os
 
 from .. import arguments, closing, cloud, cloud_places, documents, drawing_files, safe_opening
-from ..callers_work import place_of_closed
-from ..design_documents import design_of as documents_of_design, design_to_read, join, older_version_open, place_of
+from ..callers_work import has_called, place_of_closed
+from ..design_documents import (
+    design_of as documents_of_design,
+    design_to_read,
+    is_electronics,
+    join,
+    older_version_open,
+    place_of,
+)
 from ..files_on_disk import cloud_file, full_path
 from ..front_tab import bring_forward
 from ..meant_by_name import find_document
@@ -180,11 +187,15 @@ def with_place(args):
 def open_by_name(app, name, args):
     """What is called exactly so, open or else in the cloud; then what is open under a similar name.
 
-    Is the caller's own closed by now, that one is meant, and no namesake.
+    Is the caller's own closed by now, that one is meant, and no namesake. Nor is a library or an enclosure that he has
+    never called so, where the cloud has a design of that name.
     """
-    is_open = any(name in (plain_name(tab), identity(tab)) for tab in open_tabs(app))
+    named = [tab for tab in open_tabs(app) if name in (plain_name(tab), identity(tab))]
+    is_open = any(identity(tab) == name or is_electronics(app, tab) or has_called(app, tab, name) for tab in named)
     closed = place_of_closed(app, name)
     files, complete = ([], True) if is_open and not closed else files_of(app, args)
+    if named and not is_open:
+        files = [file for file in files if file.fileExtension in cloud.ELECTRONICS_DESIGNS]
     if closed:
         files = [file for file in files if (file.parentFolder.id, file.name) == closed] or files
     document = None if called(name, files) else find_document(app, name)
