@@ -272,6 +272,22 @@ class Cloud(CommandsTest):
                 self.ask("close_document", name="amp")
                 files_on_disk._known.in_cloud.clear()
 
+    def test_each_of_several_corrections_is_asked_about_until_it_is_saved(self):
+        self.caller = "A"
+        (self.home / "amp.brd").write_text(BOARD_FILE)
+        design = hub_designs.put(self.home / "cloud", "amp", board=self.home / "amp.brd")
+        self.app.documents.open(self.app.data.findFileById(design.id), True)
+        for number in range(3):
+            file = self.home / f"{number}" / "amp.brd"
+            file.parent.mkdir()
+            self.ask("export_eagle_source", documentName="amp", outputPath=str(file))
+            file.write_text(file.read_text().replace('x="20"', f'x="2{number + 1}"'))
+            self.ask("open_board", filePath=str(file))
+            self.assertEqual(self.refused("close_document", name="amp", save=True)["errorCode"], "not_saved_yet")
+        taken = self.refused("save_to_cloud", documentName="amp")
+        saved = self.run_command("save_to_cloud", documentName="amp", nextVersionOf=taken["nextVersionOf"])
+        self.assertIn("earlier version of 'amp' stays open", str(saved.get("warnings")))
+
     def test_a_corrected_file_covers_no_newer_version_untold(self):
         file = self.home / "amp.brd"
         file.write_text(BOARD_FILE)

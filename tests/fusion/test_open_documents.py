@@ -246,7 +246,8 @@ class Names(OpenDocumentsTest):
                 self.open_by_hand("Untitled7.brd", BOARD_FILE)
                 imported = self.in_front()
                 self.ask("note_opened", documentId=imported, calledAs="amp")
-                saved = self.run_command("save_to_cloud", documentName="amp", folderPath=f"Boards {self.caller}".strip())
+                self.assertEqual(self.ask("open_design", name="amp")["documentId"], imported)
+                saved = self.run_command("save_to_cloud", documentName="amp", folderPath=f"For {self.caller or 0}")
                 self.assertEqual(saved["documentId"], imported)
                 for document in (enclosure, self.app.activeDocument):
                     document.close(False)

@@ -18,7 +18,7 @@ from .clock import now
 from .design_documents import design_of, is_electronics, place_of
 from .files_on_disk import opened_from
 from .kept_in_fusion import kept_in_fusion
-from .open_documents import file_of, identity, kind_of, loosely, open_tabs, plain_name
+from .open_documents import KINDS, MODEL, file_of, identity, kind_of, loosely, open_tabs, plain_name
 
 DESIGN, LIBRARY = "design", "library"
 _MOST_NOTES = 500
@@ -176,9 +176,10 @@ def place_of_closed(app, name):
     return noted.place if noted and not documents_of(app, noted) else None
 
 
-def has_called(app, document, name):
-    """Whether the caller has called it so, or another one of its kind."""
-    return last_called(name, kind(app, document), True) is not None
+def is_open(app, name):
+    """Whether anything that the caller has last called so is open, whatever Fusion calls it."""
+    noted = [last_called(name, kind, True) for kind in (DESIGN, LIBRARY, KINDS[MODEL])]
+    return any(documents_of(app, note) for note in filter(None, noted))
 
 
 def documents_of(app, note):

@@ -73,6 +73,8 @@ def note_written(document, path):
     if _stem(path) in (loosely(plain_name(document)), _stem(opened_from(document) or "")):
         _known.written[full_path(path)] = identity(document)
         note_cloud_file(path, document)
+        if not document.isSaved and (known := _known.in_cloud.get(opened_from(document))):  # the next correction of it
+            _known.in_cloud[full_path(path)] = types.SimpleNamespace(**vars(known))
 
 
 def was_written_to(document, path):

@@ -58,6 +58,10 @@ MADE_BY_US = "Made by Zurn"
 OURS = re.compile(r"\b(made|imported) by zurn\b", re.IGNORECASE)
 UPLOAD_SECONDS = 60
 NEWER_FILE = "{} was changed after Fusion had opened it, and what was saved lacks that: open it anew to save it."
+EARLIER_OPEN = (
+    "An earlier version of '{}' stays open ({}): who goes on there and saves it covers this one. If a person has it "
+    "open, ask him to close it, and to open the newest."
+)
 SECOND_FILE = "Fusion has made another file of that name: the earlier one ({}) stays beside it, and is the older one."
 NAMESAKE = (
     "This is a new design. '{}' in {} is open, too, and stays as it is: to make this its next version, save again with "
@@ -149,7 +153,7 @@ def save_to_cloud(app, args):
             with unsaved_work.own_step(app, view):
                 view.name = name  # else it would be taken for the first design
     covered.update({identity(one): kept_from_covering(one) for one in older if one.isModified})
-    replace_versions(app, design, (folder.id, name))
+    earlier = replace_versions(app, design, (folder.id, name))
 
     saved = {**cloud_places.told(folder), **new, **saved_file(document)}
     for one in design:
@@ -159,6 +163,7 @@ def save_to_cloud(app, args):
     note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")), is_changed=True)
     names = {"documentName": plain_name(document), "documentId": identity(document)}
     warnings += filter(None, covered.values())
+    warnings += [EARLIER_OPEN.format(plain_name(one), identity(one)) for one in earlier]
     if args.get("nextVersionOf") and saved.get("versionNumber") == 1:
         file = file_of(document)
         there = cloud.design_files(file, file.fileExtension)

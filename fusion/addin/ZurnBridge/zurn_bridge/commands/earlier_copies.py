@@ -121,11 +121,11 @@ def replace(app, document, path):
 
 
 def replace_versions(app, design, place):
-    """The same for the versions before those that were just saved at a place.
+    """The same for the versions before those that were just saved at a place -> those that are still open.
 
     They stay as they are unless verbs have opened all of their design, for the caller alone.
     """
-    front = app.activeDocument
+    front, staying = app.activeDocument, []
     for document in design:
         if newer_version(document):  # a half that wasn't saved: what is open of its file may be the newest
             continue
@@ -133,10 +133,12 @@ def replace_versions(app, design, place):
             if earlier in design or place_of(earlier) != place:
                 continue
             whole = list(design_of(app, earlier).values())
-            if all(opened_by_verbs.is_opened(one) or is_view(one) for one in whole) and not is_others(whole):
-                gives_way(app, earlier, document)
+            is_callers = all(opened_by_verbs.is_opened(one) or is_view(one) for one in whole) and not is_others(whole)
+            if not (is_callers and gives_way(app, earlier, document)):
+                staying.append(earlier)
     if not front.isValid:
         bring_forward(app, design[0])
+    return staying
 
 
 def gives_way(app, earlier, document):

@@ -22,8 +22,7 @@ design that weren't.
 
 import os
 
-from .. import arguments, closing, cloud, cloud_places, documents, drawing_files, safe_opening
-from ..callers_work import has_called, place_of_closed
+from .. import arguments, callers_work, closing, cloud, cloud_places, documents, drawing_files, safe_opening
 from ..design_documents import (
     design_of as documents_of_design,
     design_to_read,
@@ -191,10 +190,10 @@ def open_by_name(app, name, args):
     never called so, where the cloud has a design of that name.
     """
     named = [tab for tab in open_tabs(app) if name in (plain_name(tab), identity(tab))]
-    is_open = any(identity(tab) == name or is_electronics(app, tab) or has_called(app, tab, name) for tab in named)
-    closed = place_of_closed(app, name)
-    files, complete = ([], True) if is_open and not closed else files_of(app, args)
-    if named and not is_open:
+    is_his = callers_work.is_open(app, name) or any(identity(tab) == name or is_electronics(app, tab) for tab in named)
+    closed = callers_work.place_of_closed(app, name)
+    files, complete = ([], True) if is_his and not closed else files_of(app, args)
+    if named and not is_his:
         files = [file for file in files if file.fileExtension in cloud.ELECTRONICS_DESIGNS]
     if closed:
         files = [file for file in files if (file.parentFolder.id, file.name) == closed] or files
