@@ -235,6 +235,22 @@ class Cloud(CommandsTest):
         self.ask("open_board", filePath=str(corrected))
         self.assertEqual([row["name"] for row in self.ask("get_app_state")["documents"]], ["Untitled", "amp"])
 
+    def test_a_text_that_was_corrected_into_another_folder_takes_its_boards_place(self):
+        texts = {"fix": BOARD_FILE.replace("22k", "47k"), "other": BOARD_FILE.replace(' x="', ' x="3')}
+        for folder, boards in (("fix", 1), ("other", 2)):
+            self.ask("open_design", fileId=hub_designs.put(self.home / "cloud", folder, board=self.write_board()).id)
+            self.ask("export_eagle_source", documentName=folder, outputPath=f"{self.home}/{folder}.brd")
+            corrected = self.home / folder / f"{folder}.brd"
+            corrected.parent.mkdir()
+            corrected.write_text(texts[folder])
+            self.assertNotIn("warnings", self.run_command("open_board", filePath=str(corrected)))
+            kinds = [row["productType"] for row in self.ask("get_app_state")["documents"] if row["name"] == folder]
+            self.assertEqual(kinds.count("BoardProductType"), boards)
+
+    def write_board(self):
+        (self.home / "amp.brd").write_text(BOARD_FILE)
+        return self.home / "amp.brd"
+
     def test_a_name_means_the_clouds_design_before_an_open_enclosure(self):
         hub_designs.put(self.home / "cloud", "amp")
         self.app.documents.add(0)
@@ -274,8 +290,7 @@ class Cloud(CommandsTest):
 
     def test_each_of_several_corrections_is_asked_about_until_it_is_saved(self):
         self.caller = "A"
-        (self.home / "amp.brd").write_text(BOARD_FILE)
-        design = hub_designs.put(self.home / "cloud", "amp", board=self.home / "amp.brd")
+        design = hub_designs.put(self.home / "cloud", "amp", board=self.write_board())
         self.app.documents.open(self.app.data.findFileById(design.id), True)
         for number in range(3):
             file = self.home / f"{number}" / "amp.brd"

@@ -10,6 +10,7 @@ import functools
 import hashlib
 import os
 import types
+import xml.etree.ElementTree as ElementTree
 
 from .kept_in_fusion import kept_in_fusion
 from .open_documents import LIBRARIES, file_of, identity, loosely, open_version, plain_name, product_type
@@ -20,6 +21,7 @@ _known = kept_in_fusion(
     "files_on_disk",
     sources={},  # by document id: (path, state) of the file from which the program opened it
     written={},  # by path: id of the document that was last written there
+    exports={},  # by path: what a tool has corrected into that file, as export_of() tells
     in_cloud={},  # by path: the file in the cloud that held the same, as note_cloud_file() has it
 )
 
@@ -49,7 +51,32 @@ def _hash_of(path, *_written):
 
 def note_source(document, path, state=None):
     """The document holds what that file holds, or held when that was its file_state()."""
-    _known.sources[identity(document)] = full_path(path), state or file_state(path)
+    path = full_path(path)
+    _known.sources[identity(document)] = path, state or file_state(path)
+    if path not in _known.written and (export := _likely_export(path)):
+        _known.exports[path] = export
+        if export in _known.in_cloud:
+            _known.in_cloud[path] = _known.in_cloud[export]
+
+
+def export_of(path):
+    """What was written there, or else into another folder, from where a tool has corrected it into this file."""
+    return _known.exports.get(path, path)
+
+
+def _likely_export(path):
+    """The last one of that name from which most of the file's parts come, or None."""
+    namesakes = [one for one in _known.written if os.path.basename(one) == os.path.basename(path)]
+    found = _placed_parts(path) if namesakes else set()
+    return next((one for one in reversed(namesakes) if 2 * len(found & _placed_parts(one)) > len(found)), None)
+
+
+def _placed_parts(path):
+    with contextlib.suppress(OSError, ElementTree.ParseError):
+        drawing = ElementTree.parse(path)
+        placed = [*drawing.iter("element"), *drawing.iter("instance")]
+        return {(one.get("name", one.get("part")), one.get("x"), one.get("y")) for one in placed}
+    return set()
 
 
 def opened_from(document):
@@ -78,7 +105,7 @@ def note_written(document, path):
 
 
 def was_written_to(document, path):
-    return _known.written.get(path) == identity(document)
+    return _known.written.get(export_of(path)) == identity(document)
 
 
 def _stem(path):

@@ -164,11 +164,12 @@ def save_to_cloud(app, args):
     names = {"documentName": plain_name(document), "documentId": identity(document)}
     warnings += filter(None, covered.values())
     warnings += [EARLIER_OPEN.format(plain_name(one), identity(one)) for one in earlier]
-    if args.get("nextVersionOf") and saved.get("versionNumber") == 1:
+    is_first = saved.get("versionNumber") == 1
+    if args.get("nextVersionOf") and is_first:
         file = file_of(document)
         there = cloud.design_files(file, file.fileExtension)
         warnings += [SECOND_FILE.format(earlier.id) for earlier in there if earlier.id != file.id]
-    if not old_file and saved.get("versionNumber") == 1:
+    elif is_first and not old_file:
         namesakes = open_namesakes(app, document)
         warnings += [NAMESAKE.format(one.name, cloud_places.path_of(one), one.id) for one in namesakes]
     more = {"warnings": warnings} if warnings else {}

@@ -94,7 +94,8 @@ def replace(app, document, path):
         return one != document and (was_written or opened_from(one) == path) and not is_others([one])
 
     for earlier in filter(is_earlier, documents.of_kind(app, product_type(document))):
-        saved = file_of(earlier) if unsaved_work.differs_from_file(app, earlier, path) else None
+        was_changed = opened_from(earlier) == path and unsaved_work.differs_from_file(app, earlier)
+        saved = file_of(earlier) if was_changed else None
         if gives_way(app, earlier, document):
             warnings += [SAVED_BEFORE.format(saved.name, saved.id)] if saved else []
             continue

@@ -36,6 +36,7 @@ from ..front_tab import bring_forward
 from ..meant_by_name import find_document
 from ..open_documents import (
     BOARD,
+    ELECTRONICS,
     SCHEMATIC,
     identity,
     loosely,
@@ -200,16 +201,16 @@ def open_by_name(app, name, args):
     document = None if called(name, files) else find_document(app, name)
     if document:
         refuse_older_version(app, document)
-        open_other_half(app, document)
+        open_closed_halves(app, document)
         bring_forward(app, document)
         return success(documents.state(app))
     return open_meant(app, the_one_called(name, files, args), args, complete)
 
 
-def open_other_half(app, document):
-    """Its schematic or its board in the cloud, where somebody has closed that, or has only opened a corrected one."""
+def open_closed_halves(app, document):
+    """Its schematic and board in the cloud, where somebody has closed them, or has only opened a corrected one."""
     design = design_to_read(app, document)
-    if product_type(document) not in DRAWINGS.values() or {SCHEMATIC, BOARD} <= design.keys():
+    if product_type(document) not in ELECTRONICS or {SCHEMATIC, BOARD} <= design.keys():
         return
     file = cloud_file(app, document)
     for half in cloud.design_files(file) if file else []:
