@@ -63,8 +63,9 @@ constexpr FaultKind kEmptyPour{
 
 constexpr FaultKind kNotCompared{"cross_check", Severity::warning, "The board was compared with no schematic: {}"};
 constexpr std::string_view kOutOfStepHint =
-    "Fusion carries the schematic's changes over to a board that is open beside it. fusion_cross_check lists all "
-    "differences.";
+    "Fusion carries the schematic's changes over to a board that is open beside it. One that was corrected as a file "
+    "may stay behind: correct it there, too (fusion_export_eagle_source, fusion_open_board). fusion_cross_check lists "
+    "all differences.";
 constexpr FaultKind kUnwired{"cross_check", Severity::warning, "No net joins {} to anything",
                              "Wire them in the schematic, or mark them as not fitted (DNP yes). What only holds "
                              "something has a symbol without pins."};

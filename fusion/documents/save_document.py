@@ -12,9 +12,12 @@ handle(app, {documentName or expectDocument (else the design in front), comment,
 `edited` is the kind of the drawing that a verb has just changed for its caller: where that can't be saved, nothing is.
 """
 
+import json
+
 from cloud_places import path_of
 from callers_work import DESIGN
 from design_documents import design_of
+from files_on_disk import cloud_file
 from front_tab import wait_until
 from meant_without_name import works_on
 from open_design import asked_design, asked_name
@@ -51,11 +54,12 @@ def save_design(app, design, comment, asked=None, edited=None):
     documents = {kind: document for kind, document in design.items() if not (is_view and document == view)}
     name = plain_name(next(iter(documents.values())))
     if not all(document.isSaved for document in documents.values()):
-        raise Refused(
-            "not_saved_yet",
-            f"{name} was never saved, so it has no place to be saved to",
-            _hint="fusion_save_to_cloud {documentId, name, projectName} gives it one.",
-        )
+        hint = "fusion_save_to_cloud {documentId, name, projectName} gives it one."
+        for document in documents.values():
+            if not document.isSaved and (file := cloud_file(app, document)):
+                args = json.dumps({"documentId": identity(document), "nextVersionOf": file.id})
+                hint = f"It corrects {path_of(file)}: fusion_save_to_cloud {args} makes it the next version of that."
+        raise Refused("not_saved_yet", f"{name} was never saved, so it has no place to be saved to", _hint=hint)
     changed = [kind for kind, document in documents.items() if document.isModified]
     # Whoever saves the sheet doesn't mean the old board over the corrected one.
     older = [kind for kind in changed if newer_version(documents[kind]) and identity(documents[kind]) != asked]

@@ -86,6 +86,15 @@ class VersionsTest(ModulesTest):
 
 
 class Versions(VersionsTest):
+    def test_who_saves_a_correction_in_place_learns_what_it_corrects(self):
+        self.open_design(by_hand=False)
+        path = self.home / "corrected" / "amp.brd"
+        path.parent.mkdir()
+        self.ask("export_eagle_source", documentName="amp", outputPath=str(path))
+        self.open_file("amp.brd", path.read_text().replace('name="R2"', 'name="R7"'))
+        answer = self.act("documents/save_document.py", "save_document", expectDocument="amp")
+        self.assertIn("nextVersionOf", answer["_hint"])
+
     def test_files_that_are_corrected_one_after_the_other_stay_one_design(self):
         """Whichever half comes first, and whether each is saved at once, with the other one, or not at all."""
         texts = {
