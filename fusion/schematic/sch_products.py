@@ -70,16 +70,16 @@ class Product(NamedTuple):
 
     @property
     def limits(self):
-        """{(number, unit)} of the volts, watts and percent in its variant's name: -1.8V, and -3.3 as LM1117-3.3 has it.
+        """{(number, unit)} of the volts, watts and percent that its attributes and its variant's name say.
 
-        Other bare numbers are lengths, as in AXIAL-0.3.
+        The latter has them as -1.8V, and -3.3 as in LM1117-3.3. Other bare numbers are lengths, as in AXIAL-0.3.
         """
-        return ratings_in(re.sub(r"^-(\d+\.\d+)(?![\w.])", r"\1V", self.device).replace("-", " "))
+        named = re.sub(r"^-(\d+\.\d+)(?![\w.])", r"\1V", self.device).replace("-", " ")
+        return ratings_in(f"{named} {ratings_of(self.attributes)}")
 
     @property
     def volts(self):
-        """Those that its variant's name says, or None."""
-        return _volts(self.limits)
+        return limit(self.limits, "V")
 
     @property
     def attributes(self):
@@ -259,7 +259,7 @@ def the_product(deviceset, args, value, part, ratings=""):
         left = [one for one in left if one.stands_for(own, by_variant)]
         if not by_variant:
             limits = _limits_said(value, ratings)
-            is_rated = deviceset.get("prefix") == "C" and _volts(limits) is not None
+            is_rated = deviceset.get("prefix") == "C" and limit(limits, "V") is not None
             left = is_rated and _within(limits, left) or _within(own.limits, left)
         if not left:
             error = f"{asked} has nothing with the rating and value of {part.get('name')}, which is a {own.full_name}."
@@ -305,24 +305,25 @@ def _named_products(component, products, args):
 def _within(limits, products):
     """Those for that voltage, or of a capacitor those for the next larger one; the one most like it comes first.
 
-    Watts and percent mostly follow the footprint.
+    Else those that tell none. Watts and percent mostly follow the footprint.
     """
-    volts = _volts(limits)
+    volts = limit(limits, "V")
     if volts is not None:
-        above = [one.volts for one in products if one.prefix == "C" and (one.volts or 0) > volts]
-        same = [one for one in products if one.volts == volts or one.volts is None and one.is_generic]
-        products = same or [one for one in products if above and one.volts == min(above)]
+        known = [(one.volts, one.prefix) for one in products if one.volts is not None]
+        nearest = min((has for has, prefix in known if has == volts or has > volts and prefix == "C"), default=None)
+        products = [one for one in products if one.volts == nearest]
     return sorted(products, key=lambda one: -len(one.limits & limits))
 
 
 def _limits_said(value, ratings):
     """Of several voltages, as in "5V to 3.3V", nobody knows which one is the product's."""
-    limits = ratings_in(value if _volts(ratings_in(value)) else f"{value} {ratings}")
+    limits = ratings_in(value if limit(ratings_in(value), "V") else f"{value} {ratings}")
     return limits if [unit for _, unit in limits].count("V") < 2 else set()
 
 
-def _volts(limits):
-    return max((number for number, unit in limits if unit == "V"), default=None)
+def limit(limits, unit):
+    """The highest one in that unit, or None."""
+    return max((number for number, its_unit in limits if its_unit == unit), default=None)
 
 
 def _of_value(products, value):

@@ -2,9 +2,9 @@
 
   sch_swap_part    designator, symbol, library (or libraryPath), footprint?, device?, value?, keepComment?, keepParams?,
                    nets? and numbers? (as `was` has them, to take a replacement back)
-                   -> now, was, kept, alsoFits, ratedVolts {was, now}, numbersDropped, joinedBy, pins [{pin, number,
-                   was, net}], lostConnections, oldPinsNotOnNew, newPinsNotOnOld, pinsJoined, wiresCut,
-                   pinsOnPins [{pin, on}]
+                   -> now, was, kept, alsoFits, ratedVolts {was, now}, tolerancePercent {was, now}, numbersDropped,
+                   joinedBy, pins [{pin, number, was, net}], lostConnections, oldPinsNotOnNew, newPinsNotOnOld,
+                   pinsJoined, wiresCut, pinsOnPins [{pin, on}]
 """
 
 import re
@@ -28,7 +28,7 @@ from sch_order_numbers import (
 )
 from sch_pin_names import fitting
 from sch_placing import new_parts, value_asked
-from sch_products import attributes_after, dropped, give, is_product, meant_value, product_of
+from sch_products import attributes_after, dropped, give, is_product, limit, meant_value, product_of
 from sch_reading import sfail
 from sch_rewiring import bring_nets, moved_nets, pins_on_pins
 from sch_routes import same_net
@@ -90,7 +90,7 @@ def sch_swap_part(edit, args):
             "product": lib.product_name(part),
         },
         **device.told_others(),
-        **_other_volts(lib, part, device),
+        **_other_ratings(lib, part, device),
         "kept": kept | ({"value": value} if value else {}),
         **dropped(has, due),
         "joinedBy": found.by,
@@ -164,7 +164,10 @@ def _value_that_stays(lib, part, device, args):
     is_said = value in (args.get("comment"), args.get("value"))
     is_corrected = not device.is_component_of(part)  # from another copy of its library
     is_asked_anew = device.is_named and not (args.get("footprint") or is_said or is_corrected)
-    return value if new.may_be_called(value) or not (is_asked_anew or old.is_meant_by(value)) else ""
+    # A 0.1% that the new product hasn't is still wanted; the_product has seen to the volts where it has any.
+    lost = [unit for _, unit in ratings_in(value) - new.limits if unit != "V" or new.volts is None]
+    is_old_ones = is_asked_anew or old.is_meant_by(value) and (args.get("device") is not None or not lost)
+    return value if new.may_be_called(value) or not is_old_ones else ""
 
 
 def _quantity_for(deviceset, lib, part):
@@ -229,12 +232,17 @@ def _attributes_due(lib, part, device, value, wanted, args):
         own = {name: text for name, text in order_numbers(own).items() if due.get(name) == text}
         return before, due, kept | own
     own = {name: text for name, text in own.items() if not goes_with_part(name)}
+    if device.is_copy_of(lib, part) and not order_numbers(product.attributes):
+        own = _ratings(lib.product_attributes(part)) | _ratings(product.attributes) | own
     if args.get("device") is not None:
         says = f"{product.names} {ratings_of(product.attributes)}"
         own = {name: text for name, text in own.items() if not replaces_quantity(ratings_of({name: text}), says)}
-    ratings = {name: text for name, text in own.items() if ratings_of({name: text})}
-    due = product.attributes_with(value, ratings | given) | own
+    due = product.attributes_with(value, _ratings(own) | given) | own
     return before if is_same else product.attributes | given, due, kept
+
+
+def _ratings(attributes):
+    return {name: text for name, text in attributes.items() if ratings_of({name: text})}
 
 
 def _bought_by(attributes):
@@ -244,14 +252,15 @@ def _bought_by(attributes):
 # Telling
 
 
-def _other_volts(lib, part, device):
+def _other_ratings(lib, part, device):
     """Where the new product is rated otherwise than the old one was, or than a capacitor was to be."""
-    old, now = product_of(lib, part), device.product.volts
-    was = old.volts if old is not None and old.component == device.name else None
-    if was is None and now is not None and device.product.prefix == "C":
-        said = ratings_in(f"{part.get('value', '')} {ratings_of(lib.attributes(part))}")
-        was = max((number for number, unit in said if unit == "V"), default=None)
-    return {} if was in (None, now) else {"ratedVolts": {"was": was, "now": now}}
+    old, new = product_of(lib, part), device.product
+    was = old.limits if old is not None and old.component == device.name else set()
+    if limit(was, "V") is None and new.prefix == "C" and new.volts is not None:
+        was = was | ratings_in(f"{part.get('value', '')} {ratings_of(lib.attributes(part))}")
+    units = {"ratedVolts": "V", "tolerancePercent": "%"}
+    told = {name: {"was": limit(was, unit), "now": limit(new.limits, unit)} for name, unit in units.items()}
+    return {name: row for name, row in told.items() if row["was"] not in (None, row["now"])}
 
 
 def _pin_rows(found, pins, nets):

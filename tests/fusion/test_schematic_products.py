@@ -73,6 +73,12 @@ SUPPLIES = f"""<library name="supplies">
 {_device("-DPAK-10V", "DPAK", ("", {"VALUE": "10uF"}))}
 {_device("-50V-5%", "SOT223", ("", {"VALUE": "10uF"}))}
 </devices></deviceset>
+<deviceset name="1UF" prefix="C"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("", "SOT23", ("", {"VALUE": "1uF", "VOLTAGE": "50V", "TOLERANCE": "5%", "MPN": "U-50"}))}
+{_device("-D", "DPAK", ("", {"VALUE": "1uF", "VOLTAGE": "25", "TOLERANCE": "20%", "MPN": "U-25"}))}
+{_device("-S", "SOT223", ("", {"VALUE": "1uF", "VOLTAGE": "50V", "TOLERANCE": "20%", "MPN": "U-20"}))}
+{_device("-T", "TO92", ("", {"VALUE": "1uF"}))}
+</devices></deviceset>
 <deviceset name="LDO" prefix="U"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("-3.3V", "SOT223", ("", {"MPN": "LDO33"}))}
 {_device("-1.8V", "SOT223", ("", {"MPN": "LDO18"}))}
@@ -260,6 +266,29 @@ class Choosing(ProductsTest):
                 self.assertEqual(answer.get("errorCode") or (now["product"], now["value"]), expected)
                 if "footprint" in args and expected == "ambiguous_part":
                     self.assertNotIn("footprint", answer["_hint"])  # which was passed, and doesn't do
+
+    def test_a_rating_that_the_librarys_attributes_tell_stays_on_another_footprint(self):
+        looser, unknown = {"was": 5, "now": 20}, {"was": 5, "now": None}
+        cases = [  # what the part is called, how it is replaced; what it is then; the volts and percent that are told
+            ("1uF 50V", {"footprint": "DPAK"}, "ambiguous_part", None, None),
+            ("", {"footprint": "DPAK"}, "ambiguous_part", None, None),
+            ("1uF 50V", {"footprint": "DPAK", "value": "1uF 50V"}, "ambiguous_part", None, None),
+            ("1uF 50V", {"device": "-D"}, ("1uF", "25", "U-25"), {"was": 50, "now": 25}, looser),
+            ("1uF 50V", {"footprint": "SOT223"}, ("1uF 50V", "50V", "U-20"), None, looser),
+            ("1uF 5%", {"footprint": "SOT223"}, ("1uF 5%", "50V", None), None, looser),
+            # Where nothing is bought yet, the part has the ratings itself.
+            ("", {"footprint": "TO92"}, ("1uF", "50V", None), {"was": 50, "now": None}, unknown),
+            ("1uF 50V", {"footprint": "TO92"}, ("1uF 50V", "50V", None), {"was": 50, "now": None}, unknown),
+        ]
+        for row, (value, args, expected, *told) in enumerate(cases):
+            with self.subTest(value=value, args=args):
+                part = {"library": "supplies", "symbol": "1UF", "designator": f"C{row + 20}"}
+                self.verb("sch_place_part", **part, device="1UF", comment=value, x=1000 * row, y=4000)
+                answer = self.run_verb("sch_swap_part", **part, **args)
+                value, has = self.bought_as(part["designator"])
+                is_now = value, has["VOLTAGE"], has.get("MPN")
+                self.assertEqual(answer.get("errorCode") or is_now, expected)
+                self.assertEqual([answer.get("ratedVolts"), answer.get("tolerancePercent")], told)
 
     def test_a_part_of_another_component_keeps_its_quantity_and_no_types_name(self):
         cases = [  # what the part is, and is called; what replaces it; what it is called then
