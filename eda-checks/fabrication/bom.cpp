@@ -385,11 +385,11 @@ Json disputed_numbers(const std::vector<BomRecord>& records) {
   return found;
 }
 
-/// What seems to keep a part from being placed, and doesn't.
-Json marks_without_effect(const std::vector<BomRecord>& records, Attributes (BomRecord::*marks)() const) {
+/// Marks that leave parts out, or seem to.
+Json doubtful_marks(const std::vector<BomRecord>& records, Attributes (BomRecord::*marks)() const) {
   std::map<Attributes::value_type, Group> by_mark;
-  for (const BomRecord* record : fitted_records(records))
-    for (const auto& mark : (record->*marks)()) by_mark[mark].push_back(record);
+  for (const BomRecord& record : records)
+    for (const auto& mark : (record.*marks)()) by_mark[mark].push_back(&record);
   Json found = Json::array();
   for (const auto& [mark, group] : by_mark)
     found.push_back(Json::object(
@@ -424,8 +424,8 @@ Json order_checks(const BomRecords& parts, const Json& lines, bool has_board) {
        {"inconsistent", inconsistencies(records)},
        {"staleNumbers", stale_numbers(records)},
        {"numbersDiffer", disputed_numbers(records)},
-       {"unclearMarks", marks_without_effect(records, &BomRecord::unclear_marks)},
-       {"marksOfBoardAlone", marks_without_effect(records, &BomRecord::marks_of_board_alone)},
+       {"unclearMarks", doubtful_marks(records, &BomRecord::unclear_marks)},
+       {"marksOfBoardAlone", doubtful_marks(records, &BomRecord::marks_of_board_alone)},
        {"withoutPaste", designators_where(records,
                                           [](const BomRecord& record) {
                                             return record.placed() && !record.soldered && record.pads.size() > 1;

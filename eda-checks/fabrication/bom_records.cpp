@@ -109,8 +109,21 @@ Attributes read_params(const Json& params) {
   return attributes;
 }
 
+std::optional<bool> yes_or_no(const std::string& text) {
+  if (is_one_of(ascii_lower(text), {"1", "true", "yes", "y", "x", "on"})) return true;
+  if (is_one_of(ascii_lower(text), {"0", "false", "no", "n", "off"})) return false;
+  return std::nullopt;
+}
+
+bool leaves_out(const Mark& mark, const std::string& text) {
+  return yes_or_no(text) == mark.by_yes || says_unfitted(text) || ascii_iequals(text, "exclude");
+}
+
+/// Whether it says by one of these names that the part stays out.
 bool is_mark(const Attributes::value_type& attribute) {
-  return std::ranges::any_of(kMarks, [&](const Mark& mark) { return has_name(attribute, mark.names); });
+  return std::ranges::any_of(kMarks, [&](const Mark& mark) {
+    return has_name(attribute, mark.names) && leaves_out(mark, attribute.second);
+  });
 }
 
 /// The first value of a name wins.
@@ -159,11 +172,11 @@ RecordMap read_sheet_parts(const Json::Array& parts) {
     const std::string key = ascii_upper(designator);
     const auto found = records.find(key);
     BomRecord& record = found != records.end() ? found->second : records[key] = new_record(designator, part);
-    Attributes params = read_params(part["params"]);
+    const Attributes params = read_params(part["params"]);
     if (part["boardOnly"].is_true()) {
       record.board_params = params;
-      // A schematic that has the part says without a mark that it is fitted. The board's copy may be older.
-      if (!record.board_only) std::erase_if(params, is_mark);
+      if (!record.board_only && std::ranges::none_of(record.params, is_mark))
+        std::ranges::copy_if(params, std::back_inserter(record.board_marks), is_mark);
     }
     merge_params(params, record.params);
     if (part["dnp"].is_true()) record.dnp = true;
@@ -192,16 +205,6 @@ std::vector<std::string> place_records(const Json& board, RecordMap& records) {
   }
   std::ranges::stable_sort(board_only, designator_less);
   return board_only;
-}
-
-std::optional<bool> yes_or_no(const std::string& text) {
-  if (is_one_of(ascii_lower(text), {"1", "true", "yes", "y", "x", "on"})) return true;
-  if (is_one_of(ascii_lower(text), {"0", "false", "no", "n", "off"})) return false;
-  return std::nullopt;
-}
-
-bool leaves_out(const Mark& mark, const std::string& text) {
-  return yes_or_no(text) == mark.by_yes || says_unfitted(text) || ascii_iequals(text, "exclude");
 }
 
 /// In its value: "10k DNP", "820pF(N.C.)", "NP".
@@ -360,17 +363,6 @@ Attributes BomRecord::unclear_marks() const {
   std::ranges::copy_if(params, std::back_inserter(unclear), seems_to_leave_out);
   if (may_be_called_unfitted(value())) unclear.emplace_back("VALUE", value());
   return unclear;
-}
-
-Attributes BomRecord::marks_of_board_alone() const {
-  Attributes marks;
-  if (!placed() || board_only) return marks;
-  std::ranges::copy_if(board_params, std::back_inserter(marks), [](const Attributes::value_type& attribute) {
-    return std::ranges::any_of(kMarks, [&](const Mark& mark) {
-      return has_name(attribute, mark.names) && leaves_out(mark, attribute.second);
-    });
-  });
-  return marks;
 }
 
 BomRecords bom_records(const Json::Array& sheet_parts, const Json& board) {

@@ -73,6 +73,7 @@ struct BomRecord {
   Ring given_pads;
   Attributes params;
   Attributes board_params;  // the board's own copy of them
+  Attributes board_marks;   // those by which only the board leaves it out
   std::optional<BoardPlacement> placement;
   bool excluded = false;    // no part of the bill: a frame, a logo, a test point's copper
   bool unlisted = false;    // marked as kept off the bill
@@ -106,8 +107,9 @@ struct BomRecord {
   bool not_purchased() const;
   /// The attributes that may mean that this part isn't to be placed, though nothing says so for certain.
   Attributes unclear_marks() const;
-  /// The board's attributes that say that this part isn't to be placed, though by its schematic it is.
-  Attributes marks_of_board_alone() const;
+  /// The marks that leave it out though its schematic has none: somebody has set them on the board, or taken them away
+  /// in the schematic's file.
+  Attributes marks_of_board_alone() const { return placed() ? Attributes() : board_marks; }
 
   // Every list of parts goes by these two.
   bool bought() const { return fitted() && !not_purchased(); }

@@ -120,10 +120,11 @@ TEST_F(Manufacturing, ARefusedSetLeavesTheEarlierOne) {
 
 TEST_F(Manufacturing, AllFilesForAssemblyHaveTheMiddlesOfTheParts) {
   // J1's pads lie 3 mm beside its origin, and its name needs quotes. R1 is soldered by hand.
-  open("amp.sch", replace_all(replace_all(design_schematic(), R"("J1")", R"("J1,A")"), R"(device="" value="1k"/>)",
-                              R"(device="" value="1k"><attribute name="EXCLUDE_FROM_POS" value="yes"/></part>)"));
-  open("amp.brd", replace_all(replace_all(design_board(), R"("J1")", R"("J1,A")"), R"(<pad name="1" x="0" y="0")",
-                              R"(<pad name="1" x="3" y="0")"));
+  open("amp.sch", replace_all(design_schematic(), R"("J1")", R"("J1,A")"));
+  std::string board = replace_all(replace_all(design_board(), R"("J1")", R"("J1,A")"), R"(<pad name="1" x="0" y="0")",
+                                  R"(<pad name="1" x="3" y="0")");
+  board = replace_all(board, kOfR1, R"(x="30" y="8"><attribute name="EXCLUDE_FROM_POS" value="yes"/></element>)");
+  open("amp.brd", board);
   const std::string path = path_text(fusion.home() / "cpl.csv");
   run_with(Json::object({{"outputPath", path}}), "export_cpl");
   into_folder("export_pos", R"({"fab": "jlcpcb"})");
@@ -226,12 +227,8 @@ TEST_F(Manufacturing, EveryListHasWhatTheBillPlaces) {
        {{"<variantdefs/>", variant}, {r1, R"(device="" value="1k"><variant name="Lite" populate="no"/></part>)"}}},
       {"off the bill, at the bottom",
        "C1 J1 J2 J3 U1",
-       {{r1, fill(with_mark, {"EXCLUDE_FROM_BOM"})}},
-       {{std::string(kOfR1), R"(x="30" y="8" rot="MR0"/>)"}}},
-      {"fitted again, in the schematic alone",
-       "C1 J1 J2 J3 R1 U1",
        {},
-       {{std::string(kOfR1), R"(x="30" y="8" populate="no"><attribute name="DNP" value="yes"/></element>)"}}},
+       {{std::string(kOfR1), R"(x="30" y="8" rot="MR0"><attribute name="EXCLUDE_FROM_BOM" value="yes"/></element>)"}}},
       {"a test pad", "C1 J1 J2 J3 U1", {{R"("R1")", R"("TP1")"}}, {{R"("R1")", R"("TP1")"}}},
       {"a test pin",
        "C1 J1 J2 J3 TP1 U1",
@@ -291,30 +288,26 @@ TEST_F(Manufacturing, AnotherVariantFitsWhatTheCurrentOneLeavesOut) {
       R"(<variantdefs><variantdef name="Full"/><variantdef name="Lite" current="yes"/></variantdefs>)";
   open("kit.sch", replace_all(replace_all(design_schematic(), "<variantdefs/>", variants), R"(device="" value="1k"/>)",
                               R"(device="" value="1k"><variant name="Lite" populate="no"/></part>)"));
-  // Fusion marks on the board what the current variant leaves out; J1 is in both variants by now.
+  // Fusion marks on the board what the current variant leaves out; J1 is left out by hand.
   open("kit.brd", replace_all(replace_all(design_board(), R"(name="R1")", R"(name="R1" populate="no")"), R"(name="J1")",
                               R"(name="J1" populate="no")"));
-  for (const auto& [variant, left_out] : {std::pair("Full", "[]"), std::pair("Lite", R"(["R1"])")}) {
-    const Json bill =
-        program.run("bom", Json::object({{"expectDocument", "kit"}, {"variant", variant}, {"write", false}}));
-    EXPECT_EQ(json_text(bill["checks"]["dnp"]), left_out);
-    EXPECT_EQ(json_text(bill["checks"]["marksOfBoardAlone"]),
-              R"([{"designators":["J1"],"attribute":"POPULATE","text":"no"}])");
-  }
+  for (const auto& [variant, left_out] : {std::pair("Full", R"(["J1"])"), std::pair("Lite", R"(["J1","R1"])")})
+    EXPECT_EQ(
+        json_text(program.run(
+            "bom", Json::object({{"expectDocument", "kit"}, {"variant", variant}, {"write", false}}))["checks"]["dnp"]),
+        left_out);
 }
 
 TEST_F(Manufacturing, BothBillsHaveTheSameLines) {
   // R1 isn't fitted, U1 and J1 have no value on the board, and C7 is inside a module.
-  std::string board = design_board();
+  std::string board = replace_all(design_board(), kOfR1, R"(x="30" y="8"><attribute name="DNP" value="X"/></element>)");
   for (const char* value : {R"(value="AMP")", R"(value="PIN")"}) board = replace_all(board, value, R"(value="")");
   open("one.brd",
        replace_all(board, "</elements>",
                    R"(<element name="M1:C7" library="parts" package="0603" value="1u" x="9" y="9"/></elements>)"));
   open("one.sch",
        replace_all(
-           replace_all(replace_all(design_schematic(), R"(device="" value="1k"/>)",
-                                   R"(device="" value="1k"><attribute name="DNP" value="X"/></part>)"),
-                       "<instances>",
+           replace_all(design_schematic(), "<instances>",
                        R"(<moduleinsts><moduleinst name="M1" module="M" x="0" y="0"/></moduleinsts><instances>)"),
            "<parts>", R"(<modules><module name="M" prefix="" dx="9" dy="9"><ports/><variantdefs/>
 <parts><part name="C7" library="parts" deviceset="R" device="" value="1u"/></parts><sheets/></module></modules><parts>)"));

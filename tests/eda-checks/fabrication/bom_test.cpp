@@ -230,20 +230,21 @@ TEST(bom, TellsWhatMayMeanThatAPartIsNotFitted) {
   }
 }
 
-TEST(bom, TheSchematicSaysWhoIsFittedAlsoWithoutAMark) {
+TEST(bom, TellsWhomOnlyTheBoardLeavesOut) {
   const struct {
-    const char *schematic, *board, *fitted_lcsc, *told;
+    const char *schematic, *board, *bought_lcsc, *told;
   } kCases[] = {
-      {"{'designator': 'R1'},", "'DNP': 'yes', 'LCSC': 'C7'", "C7", "DNP"},
-      {"{'designator': 'R1'},", "'Fitted': 'no'", "", "Fitted"},
-      {"{'designator': 'R1'},", "'EXCLUDE_FROM_POS': 'yes'", "", "EXCLUDE_FROM_POS"},
+      {"{'designator': 'R1'},", "'DNP': 'yes', 'LCSC': 'C7'", "none", "DNP"},
+      {"{'designator': 'R1'},", "'Fitted': 'no'", "none", "Fitted"},
+      {"{'designator': 'R1'},", "'EXCLUDE_FROM_POS': 'yes', 'LCSC': 'C7'", "C7", "EXCLUDE_FROM_POS"},
       {"{'designator': 'R1'},", "'DNP': 'no'", "", ""},
+      {"{'designator': 'R1', 'params': {'DNP': 'no'}},", "'DNP': 'yes'", "", ""},
       {"{'designator': 'R1', 'params': {'DNP': 'yes'}},", "'DNP': 'yes'", "none", ""},
       {"", "'DNP': 'yes'", "none", ""},  // on no sheet
   };
   for (const auto& c : kCases) {
     const Json answer = bom(fill("{}{'designator': 'R1', 'boardOnly': true, 'params': {{}}}", {c.schematic, c.board}));
-    EXPECT_EQ(answer["lines"].empty() ? "none" : answer["lines"][0]["lcsc"].as_text(), c.fitted_lcsc) << c.board;
+    EXPECT_EQ(answer["lines"].empty() ? "none" : answer["lines"][0]["lcsc"].as_text(), c.bought_lcsc) << c.board;
     EXPECT_EQ(answer["checks"]["marksOfBoardAlone"][0]["attribute"].as_text(), c.told) << c.board;
     EXPECT_EQ(bill_faults(answer["checks"]).size(), *c.told ? 1u : 0u) << c.board;
   }
