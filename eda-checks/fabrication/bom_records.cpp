@@ -121,9 +121,8 @@ bool leaves_out(const Mark& mark, const std::string& text) {
 
 /// Whether it says by one of these names that the part stays out.
 bool is_mark(const Attributes::value_type& attribute) {
-  return std::ranges::any_of(kMarks, [&](const Mark& mark) {
-    return has_name(attribute, mark.names) && leaves_out(mark, attribute.second);
-  });
+  return std::ranges::any_of(
+      kMarks, [&](const Mark& mark) { return has_name(attribute, mark.names) && leaves_out(mark, attribute.second); });
 }
 
 /// The first value of a name wins.
