@@ -235,17 +235,14 @@ class Cloud(CommandsTest):
         self.ask("open_board", filePath=str(corrected))
         self.assertEqual([row["name"] for row in self.ask("get_app_state")["documents"]], ["Untitled", "amp"])
 
-    def test_a_text_that_was_corrected_into_another_folder_takes_its_boards_place(self):
-        texts = {"fix": BOARD_FILE.replace("22k", "47k"), "other": BOARD_FILE.replace(' x="', ' x="3')}
-        for folder, boards in (("fix", 1), ("other", 2)):
-            self.ask("open_design", fileId=hub_designs.put(self.home / "cloud", folder, board=self.write_board()).id)
-            self.ask("export_eagle_source", documentName=folder, outputPath=f"{self.home}/{folder}.brd")
-            corrected = self.home / folder / f"{folder}.brd"
-            corrected.parent.mkdir()
-            corrected.write_text(texts[folder])
-            self.assertNotIn("warnings", self.run_command("open_board", filePath=str(corrected)))
-            kinds = [row["productType"] for row in self.ask("get_app_state")["documents"] if row["name"] == folder]
-            self.assertEqual(kinds.count("BoardProductType"), boards)
+    def test_a_library_that_bears_a_boards_name_is_asked_about(self):
+        self.open("amp.brd", BOARD_FILE)
+        self.ask("save_to_cloud", documentName="amp", folderPath="Boards")
+        self.open("amp.lbr", LIBRARY_FILE)
+        self.ask("activate_document", name=self.id_in_front())
+        refusal = self.refused("save_to_cloud", documentName="amp", folderPath="Libraries")
+        self.assertEqual([one["kind"] for one in refusal["candidates"]], ["library", "board"])
+        self.ask("save_to_cloud", documentId=refusal["candidates"][0]["documentId"], folderPath="Libraries")
 
     def write_board(self):
         (self.home / "amp.brd").write_text(BOARD_FILE)

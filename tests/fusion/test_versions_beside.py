@@ -86,6 +86,12 @@ class VersionsTest(ModulesTest):
 
 
 class Versions(VersionsTest):
+    def test_a_text_that_was_corrected_into_another_folder_is_compared_with_its_schematic(self):
+        self.open_design(by_hand=False)
+        self.ask("export_eagle_source", documentName="amp", outputPath=str(self.home / "export" / "amp.brd"))
+        self.open_file("amp.brd", (self.home / "export" / "amp.brd").read_text().replace('name="R2"', 'name="R7"'))
+        self.assertEqual(self.sheet_lacks("amp"), "R7")
+
     def test_who_saves_a_correction_in_place_learns_what_it_corrects(self):
         self.open_design(by_hand=False)
         path = self.home / "corrected" / "amp.brd"

@@ -14,7 +14,7 @@ shown nor changed for it: Fusion keeps it in step with the other version.
 import contextlib
 import os
 
-from .files_on_disk import cloud_file, opened_from
+from .files_on_disk import cloud_file, opened_from, written_to_namesake
 from .kept_in_fusion import kept_in_fusion
 from .open_documents import (
     BOARD,
@@ -211,9 +211,13 @@ def design_to_read(app, document):
     asked = _asked(document)
     design = design_of(app, asked)
     own = [one for kind, one in design.items() if kind in ELECTRONICS]
+    corrected = set(map(written_to_namesake, own))
     for tab in reversed(open_tabs(app)):  # of several, the latest
         kind = product_type(tab)
-        if kind in (SCHEMATIC, BOARD) and kind not in design and any(_lie_together(app, tab, one) for one in own):
+        if kind not in (SCHEMATIC, BOARD) or kind in design:
+            continue
+        is_corrected = not corrected.isdisjoint(map(identity, design_of(app, tab).values()))
+        if is_corrected or any(_lie_together(app, tab, one) for one in own):
             design[kind] = tab
             if turn := running_turn():  # whose later steps may go by that half's id
                 vars(turn).setdefault("read_for", {})[identity(tab)] = asked

@@ -21,7 +21,6 @@ _known = kept_in_fusion(
     "files_on_disk",
     sources={},  # by document id: (path, state) of the file from which the program opened it
     written={},  # by path: id of the document that was last written there
-    exports={},  # by path: what a tool has corrected into that file, as export_of() tells
     in_cloud={},  # by path: the file in the cloud that held the same, as note_cloud_file() has it
 )
 
@@ -51,32 +50,7 @@ def _hash_of(path, *_written):
 
 def note_source(document, path, state=None):
     """The document holds what that file holds, or held when that was its file_state()."""
-    path = full_path(path)
-    _known.sources[identity(document)] = path, state or file_state(path)
-    if path not in _known.written and (export := _likely_export(path)):
-        _known.exports[path] = export
-        if export in _known.in_cloud:
-            _known.in_cloud[path] = _known.in_cloud[export]
-
-
-def export_of(path):
-    """What was written there, or else into another folder, from where a tool has corrected it into this file."""
-    return _known.exports.get(path, path)
-
-
-def _likely_export(path):
-    """The last one of that name from which most of the file's parts come, or None."""
-    namesakes = [one for one in _known.written if os.path.basename(one) == os.path.basename(path)]
-    found = _placed_parts(path) if namesakes else set()
-    return next((one for one in reversed(namesakes) if 2 * len(found & _placed_parts(one)) > len(found)), None)
-
-
-def _placed_parts(path):
-    with contextlib.suppress(OSError, ElementTree.ParseError):
-        drawing = ElementTree.parse(path)
-        placed = [*drawing.iter("element"), *drawing.iter("instance")]
-        return {(one.get("name", one.get("part")), one.get("x"), one.get("y")) for one in placed}
-    return set()
+    _known.sources[identity(document)] = full_path(path), state or file_state(path)
 
 
 def opened_from(document):
@@ -86,7 +60,7 @@ def opened_from(document):
     """
     path, _ = _known.sources.get(identity(document), (None, None))
     may_be_own = path and document.isSaved and product_type(document) not in LIBRARIES
-    return None if may_be_own and _stem(path) != loosely(plain_name(document)) else path
+    return None if may_be_own and stem_of(path) != loosely(plain_name(document)) else path
 
 
 def is_older_than_file(document):
@@ -97,7 +71,7 @@ def is_older_than_file(document):
 
 def note_written(document, path):
     """It was written there. Under another name that is a design of its own; Fusion calls an import "Untitled"."""
-    if _stem(path) in (loosely(plain_name(document)), _stem(opened_from(document) or "")):
+    if stem_of(path) in (loosely(plain_name(document)), stem_of(opened_from(document) or "")):
         _known.written[full_path(path)] = identity(document)
         note_cloud_file(path, document)
         if not document.isSaved and (known := _known.in_cloud.get(opened_from(document))):  # the next correction of it
@@ -105,10 +79,39 @@ def note_written(document, path):
 
 
 def was_written_to(document, path):
-    return _known.written.get(export_of(path)) == identity(document)
+    return _known.written.get(path) == identity(document)
 
 
-def _stem(path):
+def written_to_namesake(document):
+    """Of a drawing whose text a tool may have corrected into another folder: the id of the document that it is from.
+
+    That is the last one of which most parts stand in this file, too, and which was written before it under its name.
+    """
+    path = opened_from(document)
+    if not path or path in _known.written:
+        return None
+    before = [one for one in _known.written if os.path.basename(one) == os.path.basename(path) and _is_older(one, path)]
+    found = _placed_parts(path, file_state(path)) if before else set()
+    exports = (one for one in reversed(before) if 2 * len(found & _placed_parts(one, file_state(one))) > len(found))
+    return _known.written.get(next(exports, None))
+
+
+@functools.lru_cache(maxsize=100)
+def _placed_parts(path, _state):
+    with contextlib.suppress(OSError, ElementTree.ParseError):
+        drawing = ElementTree.parse(path)
+        placed = [*drawing.iter("element"), *drawing.iter("instance")]
+        return {(one.get("name", one.get("part")), one.get("x"), one.get("y")) for one in placed}
+    return set()
+
+
+def _is_older(one, other):
+    with contextlib.suppress(OSError):
+        return os.path.getmtime(one) <= os.path.getmtime(other)
+    return False
+
+
+def stem_of(path):
     return loosely(os.path.splitext(os.path.basename(path))[0])
 
 

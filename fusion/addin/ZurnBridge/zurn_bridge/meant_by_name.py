@@ -8,6 +8,7 @@ import re
 
 from .callers_work import DESIGN, caller_is_one, documents_of, kind, last_called, note_word
 from .design_documents import design_of, is_electronics
+from .files_on_disk import opened_from, stem_of
 from .meant_without_name import told_apart, told_closed
 from .open_documents import (
     LIBRARIES,
@@ -102,7 +103,8 @@ def _is_called_otherwise(document, word):
     ids = (file.id, file.versionId) if file else ()
     stem = re.sub(r"\.\w+$", "", word.replace("\\", "/").split("/")[-1])
     is_its_id = word in ids or word.endswith(f":{identity(document)}")
-    return is_its_id or word == document.name or loosely(stem) == loosely(plain_name(document))
+    is_its_file = loosely(stem) in (loosely(plain_name(document)), stem_of(opened_from(document) or ""))
+    return is_its_id or word == document.name or is_its_file
 
 
 def _of_one_design(app, name, may_be=lambda document: True, only_libraries=False):

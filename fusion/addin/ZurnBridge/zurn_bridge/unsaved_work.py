@@ -14,7 +14,7 @@ import adsk.fusion
 from . import design_views, front_tab, opened_by_verbs
 from .design_contents import DesignContents
 from .eagle_copy import FORMS, eagle_copy
-from .files_on_disk import corrects_cloud_file, export_of, full_path, opened_from
+from .files_on_disk import corrects_cloud_file, full_path, opened_from
 from .open_documents import BOARD, MODEL, PROJECT, SCHEMATIC, identity, plain_name, product_type
 from .replies import CommandFailed
 
@@ -52,7 +52,7 @@ def has_own_changes(app, document, written_to=None):
 
 def differs_from_file(app, document, written_to=None):
     """Whether it has changed since the program opened it from its file, or wrote it to that other one."""
-    files = opened_from(document), export_of(written_to)
+    files = opened_from(document), written_to
     return _content(app, document) not in [_file_contents.get((identity(document), file)) for file in files]
 
 

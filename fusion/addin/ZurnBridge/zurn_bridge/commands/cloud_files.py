@@ -24,12 +24,13 @@ which answers tell them are taken, too.
 A file: name, id, fileExtension, versionNumber. A walk that takes too long ends early, with complete false.
 """
 
+import os
 import re
 
 from .. import arguments, cloud, cloud_places, design_views, documents, opened_by_verbs, unsaved_work
 from ..argument_values import text_in
-from ..callers_work import first_word, given_up_by_caller, note_work
-from ..design_documents import design_of, is_view
+from ..callers_work import first_word, given_up_by_caller, last_work, note_work
+from ..design_documents import design_of, is_electronics, is_view
 from ..files_on_disk import cloud_file, is_older_than_file, newer_than_disk, note_cloud_file, opened_from
 from ..front_tab import wait_until
 from ..meant_by_name import told_apart
@@ -49,6 +50,7 @@ from ..open_documents import (
     product_type,
     refuse_to_cover_newer,
 )
+from ..refusals import several_fit
 from ..replies import CommandFailed, Refused, success
 from ..users_tab import refuse_to_take
 from .earlier_copies import replace_versions
@@ -67,6 +69,7 @@ NAMESAKE = (
     "This is a new design. '{}' in {} is open, too, and stays as it is: to make this its next version, save again with "
     "nextVersionOf {}."
 )
+ID = "Nothing was saved. Pass the documentId of the one that you mean."
 MOVED = "The open document is '{}' now: what is changed next belongs to that. '{}' stays as it was saved last."
 
 # What answers call the thing, in their rows.
@@ -136,6 +139,8 @@ def save_to_cloud(app, args):
     description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
     old_file = next(filter(None, map(file_of, design)), None)
     name, folder, new = place_to_save(app, args, design, old_file)
+    if not (is_file(document, name, folder) and any(one.isModified for one in design)):
+        refuse_if_namesake_is_meant(app, args, design)
     if old_file and not is_file(document, name, folder):
         refuse_to_take(app, args, design, f"saved as '{name}': the user is at work in it, and would go on in that.")
     covered = {identity(one): covered_by_saving(one) for one in design if is_file(one, name, folder)}
@@ -163,7 +168,9 @@ def save_to_cloud(app, args):
     note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")), is_changed=True)
     names = {"documentName": plain_name(document), "documentId": identity(document)}
     warnings += filter(None, covered.values())
-    warnings += [EARLIER_OPEN.format(plain_name(one), identity(one)) for one in earlier]
+    for one in earlier:
+        changes = " It has unsaved changes that this one lacks." if unsaved_work.holds_work(app, one) else ""
+        warnings.append(EARLIER_OPEN.format(plain_name(one), identity(one)) + changes)
     is_first = saved.get("versionNumber") == 1
     if args.get("nextVersionOf") and is_first:
         file = file_of(document)
@@ -222,8 +229,9 @@ def place_to_save(app, args, design, old_file):
 def usual_name(app, design):
     """Fusion calls an imported design "Untitled", and has "_" for a file's blanks: its caller calls it by its files."""
     name, called = plain_name(design[0]), first_word(design) or ""
-    is_import = name.startswith("Untitled") and any(map(opened_from, design))
-    return called if called and is_import or called.replace(" ", "_") == name else name
+    if name.startswith("Untitled") and (file := next(filter(None, map(opened_from, design)), None)):
+        return called or os.path.splitext(os.path.basename(file))[0]
+    return called if called.replace(" ", "_") == name else name
 
 
 def asked_name(args, file):
@@ -294,6 +302,15 @@ def refuse_namesake(app, document, name):
             candidates=[told_apart(app, one) for one in (*named, document)],
             _hint="Pass the documentId of the one that you mean. `name` is the name under which that is saved.",
         )
+
+
+def refuse_if_namesake_is_meant(app, args, design):
+    """A design comes before a library or an enclosure of its name, but he may have worked on that one last."""
+    named = [tab for tab in open_tabs(app) if loosely(plain_name(tab)) == loosely(plain_name(design[0]))]
+    others = [tab for tab in named if not is_electronics(app, tab)]
+    latest = [tab for tab in others if (work := last_work(app, tab)) and identity(tab) in work.documents]
+    if latest and not any(identity(one) in args.values() for one in design):
+        raise several_fit("document", plain_name(design[0]), [told_apart(app, one) for one in (*latest, design[0])], ID)
 
 
 def joined_kinds(document):

@@ -59,8 +59,10 @@ ELECTRONICS_FILES = (".sch", ".brd", ".lbr", ".fsch", ".fbrd", ".flbr", ".fprj")
 # Whoever says where it lies, or of which kind it is, means a file there, whatever is open.
 MEANS_A_CLOUD_FILE = ("urn", "fileId", "projectName", "folderPath", "fileExtension", "versionNumber")
 OTHER_VERSION = (
-    "'{}' is open at version {}, its newest. You named version {}: fusion_aps_download gets that as a file."
+    "'{}' is open at version {}, its newest. You named version {}: fusion_aps_download gets that as a file. To go back "
+    "to it, open that, and save it with fusion_save_to_cloud and nextVersionOf {}."
 )
+STAYS = "'{}' ({}) stays open: it has changes that what was opened now lacks."
 WHICH_FILE = "Pass the fileId of the one that you mean, or its projectName and folderPath."
 
 
@@ -92,7 +94,8 @@ def open_electronics_file(app, path, args):
         return success(documents.state(app))
     document = documents.identified(app, opened["openedId"])
     warnings = safe_opening.about_namesakes(app, document, file)
-    warnings += [] if beside else earlier_copies.replace(app, document, full_path(file))[1]
+    staying, told = ([], []) if beside else earlier_copies.replace(app, document, full_path(file))
+    warnings += told + [STAYS.format(one["name"], one["documentId"]) for one in staying]
     return success(documents.state(app, document), **({"warnings": warnings} if warnings else {}))
 
 
@@ -112,8 +115,8 @@ def told_version(answer, files, args):
     if version is None:
         version = arguments.number(args, "versionNumber", None)
     if version is not None and version not in [file.latestVersionNumber for file in files]:
-        told = answer.answer if isinstance(answer, AnswerFirst) else answer
-        told["warnings"] = [OTHER_VERSION.format(files[-1].name, files[-1].latestVersionNumber, int(version))]
+        told, file = answer.answer if isinstance(answer, AnswerFirst) else answer, files[-1]
+        told["warnings"] = [OTHER_VERSION.format(file.name, file.latestVersionNumber, int(version), file.id)]
     return answer
 
 
