@@ -307,7 +307,7 @@ def refuse_namesake(app, document, name):
 def refuse_if_namesake_is_meant(app, args, design):
     """A design comes before a library or an enclosure of its name, but he may have worked on that one last."""
     named = [tab for tab in open_tabs(app) if loosely(plain_name(tab)) == loosely(plain_name(design[0]))]
-    others = [tab for tab in named if not is_electronics(app, tab)]
+    others = [tab for tab in named if is_electronics(app, design[0]) and not is_electronics(app, tab)]
     latest = [tab for tab in others if (work := last_work(app, tab)) and identity(tab) in work.documents]
     if latest and not any(identity(one) in args.values() for one in design):
         raise several_fit("document", plain_name(design[0]), [told_apart(app, one) for one in (*latest, design[0])], ID)

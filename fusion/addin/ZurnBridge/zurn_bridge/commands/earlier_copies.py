@@ -114,7 +114,8 @@ def replace(app, document, path):
     if file and is_latest:
         versions = replace_versions(app, [document], (file.parentFolder.id, file.name))
         changed = [one for one in versions if unsaved_work.has_own_changes(app, one, path)]
-        staying += [{"documentId": identity(one), "name": plain_name(one)} for one in changed]
+        rows = [{"documentId": identity(one), "name": plain_name(one)} for one in changed]
+        staying += [row for row in rows if row not in staying]
     elif file:  # the open one has a version that came after the file
         there = [one for one in documents.of_kind(app, product_type(document)) if one.isSaved and one != document]
         newer = [one for one in there if place_of(one) == (file.parentFolder.id, file.name)]
