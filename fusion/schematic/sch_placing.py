@@ -131,7 +131,9 @@ def _value_meant(lib, listed, args, params):
 
 
 def value_asked(args, lib, part):
-    """What the part's own row says, perhaps with another product in it, isn't asked for."""
+    """What the part's own row says, perhaps with another product in it, isn't asked for. It has the value twice."""
+    if None in (args.get("comment"), args.get("value")):
+        return value_said(args)
     own = {"comment": part.get("value") or part.get("deviceset"), "value": lib.label(part)}
     return value_said({**args, **{name: None for name, text in own.items() if text_of(args.get(name)) == text}})
 

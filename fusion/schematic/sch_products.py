@@ -422,8 +422,9 @@ def bought_as(lib, part):
 def bought_otherwise(lib, part):
     """What a part's order numbers buy if they are the library's, and the part was called something else since, or "".
 
-    Edits here drop such numbers; Fusion's own leave them behind. Who posted them back has only renamed the part, unless
-    that makes a 47k of a 10k. A quantity says nothing of a type that tells none.
+    Edits here drop such numbers; Fusion's own leave them behind. The part may have them itself, too. Who posted them
+    back, which is noted, has only renamed the part, unless that makes a 47k of a 10k. A quantity says nothing of a type
+    that tells none.
     """
     product, numbers, value = _product_of(lib, part), order_numbers(lib.attributes(part)), lib.given_value(part)
     typed = {name: text for name, text in attributes_of(part).items() if name != "VALUE"}
@@ -432,7 +433,8 @@ def bought_otherwise(lib, part):
         return f"{product.bought_value or product.full_name} {ratings}" if ratings else product.full_name
     own, librarys = map(numbers_by_source, (attributes_of(part), product.attributes))
     is_other_quantity = is_quantity(value) and replaces_quantity(value, f"{product.bought_value} {product.quantities}")
-    if not numbers or product.is_meant_by(value) or own and not (is_other_quantity and own & librarys):
+    left = [number for _, number in own & librarys if is_other_quantity or number not in lib.noted_numbers]
+    if not numbers or product.is_meant_by(value) or own and not left:
         return ""
     if is_quantity(value) and not product.rating:
         return product.bought_value or (product.quantities if replaces_quantity(value, product.quantities) else "")

@@ -320,10 +320,17 @@ class Choosing(ProductsTest):
         self.assertEqual(self.verb("sch_swap_part", **part, device=was["device"])["now"]["device"], "7812T")
         resistor = {"library": "supplies", "designator": "R9"}
         self.verb("sch_place_part", **resistor, symbol="ANY_R", comment="22k", y=5000)
-        was = self.verb("sch_swap_part", **resistor, symbol="E24*", device="10K", value="22k")["was"]
-        self.assertEqual(self.part("R9")["value"], "E2410K")  # its own value asks for nothing
+        its_row = {"value": "22k", "comment": "22k"}  # which asks for nothing
+        was = self.verb("sch_swap_part", **resistor, symbol="E24*", device="10K", **its_row)["was"]
+        self.assertEqual(self.part("R9")["value"], "E2410K")
         now = self.verb("sch_swap_part", **resistor, symbol=was["deviceset"], device=was["device"], value=was["value"])
         self.assertEqual(now["now"]["value"], "22k")
+        called_otherwise = {"library": "supplies", "symbol": "REG", "device": "-5", "designator": "U5"}
+        self.verb("sch_place_part", **called_otherwise, comment="3.3V", y=6000)
+        was = self.verb("sch_swap_part", **{**called_otherwise, "device": "-3.3"})["was"]
+        again = {key: was[key] for key in ("device", "value", "numbers", "nets")}
+        self.verb("sch_swap_part", **{**called_otherwise, **again})
+        self.assertEqual(self.bought_as("U5"), ("3.3V", {}))
 
     def test_a_capacitor_is_replaced_by_one_for_its_volts(self):
         """Which its value may say, or an attribute."""
@@ -583,6 +590,15 @@ class Ordering(ProductsTest):
         self.assertEqual(self.part("C9")["numbersFor"], "10uF")
         self.verb("sheet_params", designators="C9", params={"MPN": "", "MFR PN": "C-25"})  # as a bill calls it
         self.assertEqual(self.part("C9")["numbersFor"], "10uF")
+
+        # The part itself can have the library's numbers, too: once it was called otherwise, or as somebody typed them.
+        diode = {"library": "supplies", "designator": "D9"}
+        self.verb("sch_place_part", **diode, symbol="ANY_D", comment="SS34", y=6000)
+        self.verb("sheet_params", designators="D9", params={"MPN": "SS34"})
+        self.verb("sch_swap_part", **diode, symbol="SS14")
+        for typed, bought in [("VALUE D9 'SS56'", "SS14"), ("VALUE D9 'SS14'", None), ("VALUE D9 'SS16'", "SS14")]:
+            self.type(f"SET CONFIRM YES; {typed}; SET CONFIRM OFF; ATTRIBUTE D9 LCSC 'C2480';")
+            self.assertEqual(self.part("D9").get("numbersFor"), bought)
 
     def test_a_number_that_was_given_on_the_sheet_tells_for_what_once_fusion_calls_the_part_something_else(self):
         cases = [  # the component, what its part is called; what somebody then types in Fusion: what it tells each time
