@@ -195,8 +195,8 @@ def _params_kept(product, value, args, params, listed):
     bought_as = text_of(args.get("boughtAs"))
     if not _buy_another(product, value, bought_as, params, listed):
         return attributes
-    is_other_product = bought_as and bought_as.split()[0] != product.full_name
-    own = product.attributes if is_other_product else {}
+    is_named = args.get("device") is not None or not bought_as.startswith(product.component)  # not by its footprint
+    own = product.attributes if bought_as and is_named and bought_as.split()[0] != product.full_name else {}
     gone = {name for name in attributes if goes_with_part(name) or own.get(name, "").strip()}
     return {name: text for name, text in attributes.items() if name not in gone or listed.get(name) != text}
 

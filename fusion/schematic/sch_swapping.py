@@ -231,9 +231,10 @@ def _attributes_due(lib, part, device, value, wanted, args):
         due = attributes_after(lib, part, {"VALUE": value or product.value, **given})
         own = {name: text for name, text in order_numbers(own).items() if due.get(name) == text}
         return before, due, kept | own
-    own = {name: text for name, text in own.items() if not goes_with_part(name)}
+    old_ratings = _ratings(lib.product_attributes(part))  # which the part may have itself, too
+    own = {name: text for name, text in own.items() if not goes_with_part(name) and old_ratings.get(name) != text}
     if device.is_copy_of(lib, part) and not order_numbers(product.attributes):
-        own = _ratings(lib.product_attributes(part)) | _ratings(product.attributes) | own
+        own = old_ratings | _ratings(product.attributes) | own
     if args.get("device") is not None:
         says = f"{product.names} {ratings_of(product.attributes)}"
         own = {name: text for name, text in own.items() if not replaces_quantity(ratings_of({name: text}), says)}

@@ -773,6 +773,11 @@ class Ordering(ProductsTest):
                 self.verb("sch_place_part", **{**row, **place, **changed})
                 self.assertEqual(self.bought_as(f"X{number}")[1], attributes)
 
+        self.verb("sch_place_part", library="supplies", symbol="1UF", device="1UF", designator="C9", y=5000)
+        row = {name: text for name, text in self.part("C9").items() if name not in ("device", "product", "gates")}
+        self.verb("sch_place_part", **{**row, "symbol": "1UF", "designator": "C10", "footprint": "DPAK", "yMm": 300})
+        self.assertEqual(self.bought_as("C10")[1], {"VOLTAGE": "50V", "TOLERANCE": "5%"})  # which that one isn't
+
     def test_a_component_with_ratings_is_no_generic_one(self):
         rated = SUPPLIES.replace('name="78*05?"', 'name="78*05?" uservalue="yes"')
         self.open("rated.sch", SCHEMATIC.replace("<libraries>", f"<libraries>{rated}"))
