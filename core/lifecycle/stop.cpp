@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "core/base/arguments.h"
 #include "core/base/numbers.h"
@@ -166,10 +167,12 @@ void close_window(HandlerContext& context, const MainWindow& window, double time
   result.failed.push_back(window);
 }
 
-/// Whether Fusion asks something, which is his to answer then.
-bool leave_questions_to_user(HandlerContext& context) {
+/// Whether Fusion asks something, which is his to answer then. `left` are the questions that he has had already: he may
+/// have gone since.
+bool leave_questions_to_user(HandlerContext& context, std::set<std::int64_t>& left) {
   const std::vector<Json> dialogs = detect_blocking_dialogs(context);
-  for (const Json& dialog : dialogs) leave_to_user(context, dialog["hwnd"].as_int());
+  for (const Json& dialog : dialogs)
+    if (const std::int64_t hwnd = dialog["hwnd"].as_int(); left.insert(hwnd).second) leave_to_user(context, hwnd);
   return !dialogs.empty();
 }
 
@@ -177,12 +180,13 @@ void let_user_close_window(HandlerContext& context, const MainWindow& window, do
   const WorkInFusion work(context);  // so that no other verb answers a question as it comes up
   request_close(context, window.hwnd);
   const double last_deadline = now_secs() + kUserSeconds;
+  std::set<std::int64_t> left;
   for (double deadline = now_secs() + timeout; now_secs() < std::min(deadline, last_deadline); sleep_secs(1)) {
     if (is_gone(context, window.hwnd)) {
       result.closed.push_back(window.title);
       return;
     }
-    if (leave_questions_to_user(context)) deadline = now_secs() + timeout;
+    if (leave_questions_to_user(context, left)) deadline = now_secs() + timeout;
   }
   result.failed.push_back(window);
 }
