@@ -100,6 +100,20 @@ class Versions(VersionsTest):
         self.open_file("amp.brd", path.read_text().replace('name="R2"', 'name="R7"'))
         answer = self.act("documents/save_document.py", "save_document", expectDocument="amp")
         self.assertIn("nextVersionOf", answer["_hint"])
+        self.assertNotIn("user_at_work", str(self.run_command("save_to_cloud", documentName="amp", userAtWork=True)))
+
+    def test_a_half_that_was_put_back_unchanged_is_saved_with_the_other_one(self):
+        self.open_design(by_hand=False)
+        for name in ("amp.sch", "amp.brd"):
+            self.ask("export_eagle_source", documentName="amp", outputPath=str(self.home / "snapshot" / name))
+        self.ask("electron_run", command="MOVE 'R1' (3 3);", expectDocument="amp", fromCaller=True)
+        self.ask("save_to_cloud", documentName="amp")
+        for name in ("amp.sch", "amp.brd"):
+            self.ask("open_design", filePath=str(self.home / "snapshot" / name))
+        taken = self.refused("save_to_cloud", documentName="amp")
+        self.ask("save_to_cloud", documentName="amp", nextVersionOf=taken["nextVersionOf"])
+        drawings = [tab for tab in open_tabs(self.app) if kind_of(tab) in ("schematic", "board")]
+        self.assertEqual([tab.isSaved for tab in drawings], [True, True])
 
     def test_files_that_are_corrected_one_after_the_other_stay_one_design(self):
         """Whichever half comes first, and whether each is saved at once, with the other one, or not at all."""

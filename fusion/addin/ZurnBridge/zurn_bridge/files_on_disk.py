@@ -82,18 +82,24 @@ def was_written_to(document, path):
     return _known.written.get(path) == identity(document)
 
 
-def written_to_namesake(document):
-    """Of a drawing whose text a tool may have corrected into another folder: the id of the document that it is from.
+def likely_export(document):
+    """Of a drawing that a tool may have corrected into another folder: the file from which it took the text, or None.
 
-    That is the last one of which most parts stand in this file, too, and which was written before it under its name.
+    That is the last one of its name, written before it, which has most of its parts at the same places.
     """
-    path = opened_from(document)
-    if not path or path in _known.written:
+    path, known = opened_from(document), {**_known.in_cloud, **_known.written}
+    if not path or path in known:
         return None
-    before = [one for one in _known.written if os.path.basename(one) == os.path.basename(path) and _is_older(one, path)]
+    before = [one for one in known if os.path.basename(one) == os.path.basename(path) and _is_older(one, path)]
     found = _placed_parts(path, file_state(path)) if before else set()
     exports = (one for one in reversed(before) if 2 * len(found & _placed_parts(one, file_state(one))) > len(found))
-    return _known.written.get(next(exports, None))
+    return next(exports, None)
+
+
+def is_one_with(document, path):
+    """Whether it was last written there, or its file in the cloud held the same."""
+    known, file = _known.in_cloud.get(path), file_of(document)
+    return was_written_to(document, path) or bool(known and file and known.id == file.id)
 
 
 @functools.lru_cache(maxsize=100)
@@ -135,9 +141,12 @@ def note_made_anew(path):
 
 def cloud_file(app, document):
     """Its file in the cloud, or else the one with which its file on the disk was one. None without either."""
-    if document.isSaved:
-        return file_of(document)
-    known = _known.in_cloud.get(opened_from(document))
+    return file_of(document) if document.isSaved else file_that_held(app, opened_from(document))
+
+
+def file_that_held(app, path):
+    """The one in the cloud that held the same as that on the disk; None without one."""
+    known = _known.in_cloud.get(path)
     with contextlib.suppress(RuntimeError):  # it may be gone
         return known and app.data.findFileById(known.id)
 

@@ -31,7 +31,15 @@ from .. import arguments, cloud, cloud_places, design_views, documents, opened_b
 from ..argument_values import text_in
 from ..callers_work import first_word, given_up_by_caller, last_work, note_work
 from ..design_documents import design_of, is_electronics, is_view
-from ..files_on_disk import cloud_file, is_older_than_file, newer_than_disk, note_cloud_file, opened_from
+from ..files_on_disk import (
+    cloud_file,
+    file_that_held,
+    is_older_than_file,
+    likely_export,
+    newer_than_disk,
+    note_cloud_file,
+    opened_from,
+)
 from ..front_tab import wait_until
 from ..meant_by_name import told_apart
 from ..meant_without_name import refuse_if_another_is_meant
@@ -66,8 +74,7 @@ EARLIER_OPEN = (
 )
 SECOND_FILE = "Fusion has made another file of that name: the earlier one ({}) stays beside it, and is the older one."
 NAMESAKE = (
-    "This is a new design. '{}' in {} is open, too, and stays as it is: to make this its next version, save again with "
-    "nextVersionOf {}."
+    "This is a new design. '{}' in {} stays as it is: to make this its next version, save again with nextVersionOf {}."
 )
 ID = "Nothing was saved. Pass the documentId of the one that you mean."
 MOVED = "The open document is '{}' now: what is changed next belongs to that. '{}' stays as it was saved last."
@@ -139,9 +146,10 @@ def save_to_cloud(app, args):
     description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
     old_file = next(filter(None, map(file_of, design)), None)
     name, folder, new = place_to_save(app, args, design, old_file)
+    moves = old_file and (old_file.name, old_file.parentFolder.id) != (name, folder.id)
     if not (is_file(document, name, folder) and any(one.isModified for one in design)):
         refuse_if_namesake_is_meant(app, args, design)
-    if old_file and not is_file(document, name, folder):
+    if moves:
         refuse_to_take(app, args, design, f"saved as '{name}': the user is at work in it, and would go on in that.")
     covered = {identity(one): covered_by_saving(one) for one in design if is_file(one, name, folder)}
     older = [one for one in design if one != document and one.isModified and covered.get(identity(one))]
@@ -152,6 +160,7 @@ def save_to_cloud(app, args):
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     warnings += filter(None, [covered_from_disk(app, one, name, folder) for one in design])
     ahead = [one for one in design if opened_from(one) and unsaved_work.differs_from_file(app, one)]
+    corrected = file_that_held(app, likely_export(document))
     with given_up_by_caller(app, design):
         save_design(document, [one for one in design if one not in older], name, folder, description)
         for view in filter(is_view, design_of(app, document).values()):
@@ -159,6 +168,9 @@ def save_to_cloud(app, args):
                 view.name = name  # else it would be taken for the first design
     covered.update({identity(one): kept_from_covering(one) for one in older if one.isModified})
     earlier = replace_versions(app, design, (folder.id, name))
+    for one in design_views.rest_of_circuit(app, document):  # a corrected half that had belonged to an earlier version
+        if not (one.isSaved or newer_than_disk(app, one)):
+            save_design(one, [one], name, folder, description)
 
     saved = {**cloud_places.told(folder), **new, **saved_file(document)}
     for one in design:
@@ -166,30 +178,38 @@ def save_to_cloud(app, args):
             saved_file(one)  # is there by now
             note_cloud_file(path, one, is_behind=one in ahead)
     note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")), is_changed=True)
-    names = {"documentName": plain_name(document), "documentId": identity(document)}
-    warnings += filter(None, covered.values())
-    for one in earlier:
-        changes = " It has unsaved changes that this one lacks." if unsaved_work.holds_work(app, one) else ""
-        warnings.append(EARLIER_OPEN.format(plain_name(one), identity(one)) + changes)
-    is_first = saved.get("versionNumber") == 1
-    if args.get("nextVersionOf") and is_first:
-        file = file_of(document)
-        there = cloud.design_files(file, file.fileExtension)
-        warnings += [SECOND_FILE.format(earlier.id) for earlier in there if earlier.id != file.id]
-    elif is_first and not old_file:
-        namesakes = open_namesakes(app, document)
-        warnings += [NAMESAKE.format(one.name, cloud_places.path_of(one), one.id) for one in namesakes]
+    warnings += [*filter(None, covered.values()), *about_earlier_versions(app, earlier)]
+    if saved.get("versionNumber") == 1 and args.get("nextVersionOf"):
+        warnings += about_second_file(document)
+    elif saved.get("versionNumber") == 1 and not old_file:
+        warnings += about_namesakes(app, document, corrected)
     more = {"warnings": warnings} if warnings else {}
-    if old_file and (old_file.name, old_file.parentFolder.id) != (name, folder.id):
+    if moves:
         places = [f"{cloud_places.whole_path(folder)}/{name}", cloud_places.path_of(old_file)]
         more["_hint"] = MOVED.format(*(places if name == old_file.name else (name, old_file.name)))
-    return success(saved, **names, **more)
+    return success(saved, documentName=plain_name(document), documentId=identity(document), **more)
 
 
-def open_namesakes(app, document):
-    """The files of other open documents of its kind and name."""
+def about_earlier_versions(app, documents):
+    """Of those that stay open."""
+    lacks = " It has unsaved changes that this one lacks."
+    told = [(plain_name(one), identity(one), lacks * unsaved_work.holds_work(app, one)) for one in documents]
+    return [EARLIER_OPEN.format(name, document_id) + changes for name, document_id, changes in told]
+
+
+def about_second_file(document):
+    """Where Fusion has made one in place of the next version."""
+    file = file_of(document)
+    there = cloud.design_files(file, file.fileExtension)
+    return [SECOND_FILE.format(earlier.id) for earlier in there if earlier.id != file.id]
+
+
+def about_namesakes(app, document, corrected):
+    """Other open documents of a new one's kind and name, and the file in the cloud that it may correct."""
     others = [one for one in documents.of_kind(app, product_type(document)) if one != document and one.isSaved]
-    return [file_of(one) for one in others if loosely(plain_name(one)) == loosely(plain_name(document))]
+    files = [file_of(one) for one in others if loosely(plain_name(one)) == loosely(plain_name(document))]
+    files = {file.id: file for file in (*files, corrected) if file}.values()
+    return [NAMESAKE.format(file.name, cloud_places.path_of(file), file.id) for file in files]
 
 
 def document_to_save(app, args):

@@ -117,8 +117,9 @@ def with_drawing_named(app, args, line):
     if not name or product_type(identified(app, name)) in EDITORS or not (found := verbs_design(app, name)):
         return args
     design, kind = design_of(app, found), editor.only_drawing_for(line)
-    if not (kind or changes or app.activeDocument in map(design.get, EDITORS)):
-        kind = next(filter(design.get, (BOARD, SCHEMATIC)), None)
+    if not (kind or changes):
+        shown = [one for one in EDITORS if design.get(one) == app.activeDocument]
+        kind = next(filter(design.get, (*shown, BOARD, SCHEMATIC)), None)
     if not kind:
         return args
     view = design_views.view(app, {"name": name}, kind, to_change=changes)
