@@ -181,7 +181,7 @@ def save_to_cloud(app, args):
     warnings += [*filter(None, covered.values()), *about_earlier_versions(app, earlier)]
     if saved.get("versionNumber") == 1 and args.get("nextVersionOf"):
         warnings += about_second_file(document)
-    elif saved.get("versionNumber") == 1 and not old_file:
+    elif saved.get("versionNumber") == 1 and not old_file and not any(asked_place(args)):  # who names a place means it
         warnings += about_namesakes(app, document, corrected)
     more = {"warnings": warnings} if warnings else {}
     if moves:
