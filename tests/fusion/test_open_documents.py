@@ -311,6 +311,7 @@ class Callers(OpenDocumentsTest):
         ("agent edits Boards/amp, he closes Boards/amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
         ("agent edits Boards/amp, agent edits Old/amp, agent closes Old/amp, he opens Old/amp", "amp", *REOPENED),
         ("agent edits Boards/amp, agent reads amp, agent edits Old/amp, agent saves Old/amp as amp 4", "amp", *OWN),
+        ("agent edits Boards/amp, agent saves amp, he saves amp as amp 7, agent finds amp", "amp", *OWN),
         # A person's design at which the agent has only looked is no substitute for his own.
         ("he opens Old/amp, agent shows amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *REFUSED),
         ("he opens Old/amp, agent shows amp, agent edits Boards/amp, agent closes Boards/amp", None, *ASKED),
@@ -422,6 +423,12 @@ class Callers(OpenDocumentsTest):
     def he_shows(self, design):
         board = next(one for one in self.documents(design) if open_documents.kind_of(one) == "board")
         board.activate()
+
+    def he_saves(self, board):
+        name, _, new_name = board.partition(" as ")
+        tabs = [tab for tab in open_documents.open_tabs(self.app) if open_documents.plain_name(tab) == name]
+        board = next(tab for tab in tabs if open_documents.kind_of(tab) == "board")
+        board.saveAs(new_name, board.dataFile.parentFolder, "", "")
 
     def he_closes(self, design):
         for document in self.documents(design):

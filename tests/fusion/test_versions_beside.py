@@ -102,6 +102,18 @@ class Versions(VersionsTest):
         self.assertIn("nextVersionOf", answer["_hint"])
         self.assertNotIn("user_at_work", str(self.run_command("save_to_cloud", documentName="amp", userAtWork=True)))
 
+    def test_a_corrected_board_stays_meant_when_its_schematic_is_opened_again(self):
+        earlier = self.open_design(by_hand=True)
+        path = self.home / "corrected" / "amp.brd"
+        path.parent.mkdir()
+        self.ask("export_eagle_source", documentName="amp", outputPath=str(path))
+        corrected = self.open_file("amp.brd", path.read_text().replace('name="R2"', 'name="R7"'))
+        self.sheet_lacks("amp")
+        file = earlier["schematic"].dataFile
+        earlier["schematic"].close(False)
+        self.app.documents.open(file, True)
+        self.assertEqual(self.ask("activate_document", name="amp")["documentId"], identity(corrected))
+
     def test_a_half_that_was_put_back_unchanged_is_saved_with_the_other_one(self):
         self.open_design(by_hand=False)
         for name in ("amp.sch", "amp.brd"):

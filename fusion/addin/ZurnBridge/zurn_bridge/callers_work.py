@@ -274,7 +274,8 @@ def _follow(tabs):
         if not design:
             continue
         name, found = design[0]["name"], _whereabouts(design)
-        if note.word and _is_in_cloud(note) and found["file"] != note.file and found["place"] != note.place:
+        was_moved = "fileId" in (found["file"] or {}) and found["file"] != note.file and found["place"] != note.place
+        if note.word and _is_in_cloud(note) and was_moved:
             note.documents = []  # they were saved as another design, and his word stays with the first one
             continue
         if note.word and not note.place and loosely(note.word) == loosely(note.first_name) != loosely(name):
