@@ -329,6 +329,9 @@ class Models(CommandsTest):
                 self.open(name, text)
             path = self.ask("take_screenshot", outputPath=f"{self.home}/shown.png")["path"]
             self.assertTrue(Path(path).read_bytes().startswith(png.SIGNATURE))
+        self.open("amp.brd", BOARD_FILE)
+        self.session.new_design()  # somebody else's, and in front
+        self.ask("take_screenshot", expectDocument="amp", outputPath=f"{self.home}/shown.png")
 
     def test_a_3d_design_is_needed(self):
         self.open("amp.sch", SCHEMATIC_FILE)

@@ -91,6 +91,7 @@ class Versions(VersionsTest):
         self.ask("export_eagle_source", documentName="amp", outputPath=str(self.home / "export" / "amp.brd"))
         self.open_file("amp.brd", (self.home / "export" / "amp.brd").read_text().replace('name="R2"', 'name="R7"'))
         self.assertEqual(self.sheet_lacks("amp"), "R7")
+        self.assertIn("nextVersionOf", self.refused("save_to_cloud", documentName="amp"))
 
     def test_who_saves_a_correction_in_place_learns_what_it_corrects(self):
         self.open_design(by_hand=False)

@@ -17,6 +17,7 @@ from .open_documents import (
     file_of,
     identity,
     is_put_aside,
+    kind_of,
     loosely,
     open_tabs,
     plain_name,
@@ -26,6 +27,7 @@ from .refusals import Refused, several_fit
 from .verb_steps import same_in_all_steps
 
 _HINT = "Pass the documentId of the one that you mean in place of its name."
+_OTHER_KIND = "'{}' is open as a {}, on which this verb doesn't work. fusion_save_to_cloud saves any kind."
 _ANOTHER = "The design that you have called '{}' isn't open under that name any more, but another one is."
 
 
@@ -89,9 +91,13 @@ def not_called_so(app, name):
     """What a refusal tells where no open document has the name: {openDocuments, candidates?, _hint}.
 
     The candidates are those that answers call so otherwise: by their file, its path or its id, or by their tab's title.
+    What is called so is of a kind that the verb doesn't know.
     """
     tabs = open_tabs(app)
     named = {"openDocuments": [plain_name(tab) for tab in tabs]}
+    for tab in tabs:
+        if str(name).strip() in (plain_name(tab), identity(tab)) and not is_put_aside(tab):
+            return {**named, "_hint": _OTHER_KIND.format(plain_name(tab), kind_of(tab))}
     candidates = [told_apart(app, tab) for tab in tabs if _is_called_otherwise(tab, str(name).strip())]
     if not candidates:
         return {**named, "_hint": "Pass a name that openDocuments lists."}

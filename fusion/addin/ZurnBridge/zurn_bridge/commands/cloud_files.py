@@ -160,7 +160,6 @@ def save_to_cloud(app, args):
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     warnings += filter(None, [covered_from_disk(app, one, name, folder) for one in design])
     ahead = [one for one in design if opened_from(one) and unsaved_work.differs_from_file(app, one)]
-    corrected = file_that_held(app, likely_export(document))
     with given_up_by_caller(app, design):
         save_design(document, [one for one in design if one not in older], name, folder, description)
         for view in filter(is_view, design_of(app, document).values()):
@@ -182,7 +181,7 @@ def save_to_cloud(app, args):
     if saved.get("versionNumber") == 1 and args.get("nextVersionOf"):
         warnings += about_second_file(document)
     elif saved.get("versionNumber") == 1 and not old_file and not any(asked_place(args)):  # who names a place means it
-        warnings += about_namesakes(app, document, corrected)
+        warnings += about_namesakes(app, document)
     more = {"warnings": warnings} if warnings else {}
     if moves:
         places = [f"{cloud_places.whole_path(folder)}/{name}", cloud_places.path_of(old_file)]
@@ -204,11 +203,10 @@ def about_second_file(document):
     return [SECOND_FILE.format(earlier.id) for earlier in there if earlier.id != file.id]
 
 
-def about_namesakes(app, document, corrected):
-    """Other open documents of a new one's kind and name, and the file in the cloud that it may correct."""
+def about_namesakes(app, document):
+    """Other open documents of a new one's kind and name."""
     others = [one for one in documents.of_kind(app, product_type(document)) if one != document and one.isSaved]
     files = [file_of(one) for one in others if loosely(plain_name(one)) == loosely(plain_name(document))]
-    files = {file.id: file for file in (*files, corrected) if file}.values()
     return [NAMESAKE.format(file.name, cloud_places.path_of(file), file.id) for file in files]
 
 
@@ -234,7 +232,8 @@ def place_to_save(app, args, design, old_file):
         return *place_of_earlier(app, args, design[0], cloud.file_by_id(app, earlier)), {}
     name = asked_name(args, old_file) or cloud.own_name(usual_name(app, design))
     new = {}
-    file = old_file or next(filter(None, (cloud_file(app, one) for one in design)), None)
+    known = (cloud_file(app, one) or file_that_held(app, likely_export(one)) for one in design)
+    file = old_file or next(filter(None, known), None)
     if file and is_in_place(app, args, file):
         folder = file.parentFolder
         is_in_its_place = old_file and name.casefold() == file.name.casefold()

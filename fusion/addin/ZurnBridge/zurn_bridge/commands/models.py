@@ -21,10 +21,11 @@ import adsk.core
 import adsk.fusion
 
 from .. import arguments, clock, design_views, documents, editor, safe_opening
+from ..design_documents import design_of
 from ..editor_commands import quoted
 from ..meant_by_name import verbs_design
 from ..meant_without_name import handed_out
-from ..open_documents import ELECTRONICS, MODEL, plain_name, product_type
+from ..open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, identified, identity, plain_name, product_type
 from ..replies import CommandFailed, success
 from ..verb_steps import running_turn
 from .electronics import renewed
@@ -161,6 +162,17 @@ def millimetres(point):
 
 
 def take_screenshot(app, args):
+    """A design's name means its view in front, else its board."""
+    name = arguments.text(args, "expectDocument", default=None)
+    found = name and not identified(app, name) and verbs_design(app, name)
+    design = design_of(app, found) if found else {}
+    if design and app.activeDocument not in design.values():
+        args = {**args, "expectDocument": identity(design.get(BOARD) or design.get(SCHEMATIC) or found)}
+    with documents.named_in_front(app, args):
+        return picture_of_front(app, args)
+
+
+def picture_of_front(app, args):
     is_model = product_type(app.activeDocument) == MODEL
     if not is_model:
         editor.require_editor(app)
@@ -178,5 +190,5 @@ COMMANDS = {
     "export_stl": export_stl,
     "export_dxf": documents.in_its_document(export_dxf, (MODEL,)),
     "inspect_bodies": inspect_bodies,
-    "take_screenshot": documents.in_its_document(take_screenshot),
+    "take_screenshot": take_screenshot,
 }
