@@ -162,11 +162,10 @@ class Product(NamedTuple):
 
     def is_told_by(self, value, numbers):
         """Whether a part so called, with these order numbers, is no other product: DNP and REG don't say which."""
-        if not numbers:
-            return self.is_its_own(value)
         librarys = order_numbers(self.attributes)
         has_librarys = bool(librarys) and librarys.items() <= numbers.items()
-        return has_librarys or not value or says_all_of(value, self.bought_value or self.full_name)
+        is_its_own = not value if numbers else self.is_its_own(value)
+        return has_librarys or is_its_own or says_all_of(value, self.bought_value or self.full_name)
 
     def bought_as(self, value):
         """What the order numbers of a part of that value buy."""
@@ -403,7 +402,7 @@ def attributes_after(lib, part, wanted):
         says = wanted | {"VALUE": "" if new == value else product.telling_words(new) or product.full_name}
         lost = numbers_lost(known | {"VALUE": was}, says, called)
     left = numbers
-    if is_product and not was_product and (lost or not numbers) and product.is_its_own(new):
+    if is_product and not was_product and (lost or not numbers) and product.is_told_by(new, {}):
         left, lost = of_product, numbers_lost(of_product, order_numbers(wanted), "")
     left = {name: number for name, number in left.items() if name not in lost}
     return has | dict.fromkeys(numbers, "") | left | {name: text for name, text in wanted.items() if name != "VALUE"}

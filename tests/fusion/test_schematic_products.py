@@ -553,6 +553,10 @@ class Ordering(ProductsTest):
         for volts, number in [("50V", None), ("25V", "C-25"), ("50V", None), ("", "C-25")]:
             self.verb("sheet_params", designators="C9", params={"VOLTAGE": volts})
             self.assertEqual(self.bought_as("C9")[1].get("MPN"), number)
+        self.verb("sch_place_part", library="supplies", symbol="1UF", designator="C8", comment="1uF 50V", y=5000)
+        for value, number in [("4.7uF 50V", None), ("1uF 50V", "U-50"), ("1uF 16V", None), ("1uF 5%", "U-50")]:
+            self.verb("sheet_params", designators="C8", params={"VALUE": value})
+            self.assertEqual(self.bought_as("C8")[1].get("MPN"), number)
 
     def test_what_fusion_itself_calls_a_part_may_leave_it_the_number_of_another(self):
         cases = [  # the component, its product, what the part is called, and what its number buys then
