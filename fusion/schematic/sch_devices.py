@@ -42,6 +42,16 @@ class Source:
         found = found or [one for one in self.devicesets if any(product.is_named(name) for product in products_of(one))]
         return the_one("component", name, found, lambda one: {"symbol": one.get("name")}, "Write it as one of these.")
 
+    def for_footprint(self, args):
+        """The arguments without the product that a listed part's row names where its footprint was changed."""
+        deviceset = self.deviceset(str(args["symbol"]))
+        products = [] if deviceset is None or not args.get("footprint") else products_of(deviceset)
+        for product in products:
+            is_rows = (args.get("device"), args.get("product")) == (product.device, product.full_name)
+            if is_rows and product.footprint.lower() != str(args["footprint"]).lower():
+                return {**args, "device": None, "product": None}
+        return args
+
 
 def library_source(lib, args):
     """What `library`, else `libraryPath`, names."""

@@ -46,8 +46,9 @@ def sch_place_part(edit, args):
     lib, wanted = edit.before.lib, str(args.get("designator") or "")
     listed, params = _listed_part(edit.before, args), _params(args)
     comment = _value_meant(lib, listed, args, params)
-    placed = lib.parts.get(wanted)
-    device = Device(library_source(lib, args), args, comment, placed, ratings_of(params))
+    placed, source = lib.parts.get(wanted), library_source(lib, args)
+    args = source.for_footprint(args)
+    device = Device(source, args, comment, placed, ratings_of(params))
     value = meant_value(device.name, comment)
     gate = _gate(device, args, gates_placed(edit.before, wanted))
     adds_gate = placed is not None and device.is_of(placed) and gate not in gates_placed(edit.before, wanted)
@@ -202,9 +203,14 @@ def _params_kept(product, value, args, params, listed):
 
 
 def _buy_another(product, value, bought_as, params, listed):
-    """Whether the order numbers among the params do: a listed part's row tells what, else it is the VALUE there."""
+    """Whether the order numbers among the params do: a listed part's row tells what, else it is the VALUE there.
+
+    Another variant is another product, also where its name is the old one's without a word.
+    """
     if not bought_as:
         return bool(numbers_lost(params, {"VALUE": value}, product.names))
+    if not f"{bought_as} ".startswith(f"{product.full_name} "):
+        return True
     new = {name: text for name, text in order_numbers(params).items() if listed.get(name) != text}
     was, now = params | listed | {"VALUE": bought_as}, new | {"VALUE": product.bought_as(value)}
     return bool(numbers_lost(was, now, "")) or replaces_quantity(ratings_of(params), bought_as)

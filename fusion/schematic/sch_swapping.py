@@ -58,6 +58,7 @@ def sch_swap_part(edit, args):
     keep = {name.upper() for name in names_of(args.get("keepParams"))}
     keeps_value = args.get("keepComment") is True or "VALUE" in keep
     asked = part.get("value", "") if keeps_value else value_asked(args, lib, part)
+    args = source.for_footprint(args)
     quantity = _quantity_for(source.deviceset(str(args["symbol"])), lib, part)
     device = Device(source, args, asked or quantity, part, ratings_of(lib.attributes(part)))
     value = meant_value(device.name, asked) or _value_that_stays(lib, part, device, args)

@@ -119,6 +119,10 @@ SUPPLIES = f"""<library name="supplies">
 <deviceset name="RES_10K_0603" prefix="R"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("", "SOT23", ("", {"LCSC": "C25804"}))}
 </devices></deviceset>
+<deviceset name="RES_22K" prefix="R"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("", "SOT23", ("", {"VALUE": "22k", "LCSC": "C-S"}))}
+{_device("-D", "DPAK", ("", {"VALUE": "22k", "LCSC": "C-D"}))}
+</devices></deviceset>
 <deviceset name="E24*" prefix="R"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("", "SOT23", ("1K", {"MPN": "R-1K"}), ("10K", {"MPN": "R-10K"}))}
 {_device("-D", "DPAK", ("1K", {}), ("10K", {}))}
@@ -781,6 +785,14 @@ class Ordering(ProductsTest):
         row = {name: text for name, text in self.part("C9").items() if name not in ("device", "product", "gates")}
         self.verb("sch_place_part", **{**row, "symbol": "1UF", "designator": "C10", "footprint": "DPAK", "yMm": 300})
         self.assertEqual(self.bought_as("C10")[1], {"VOLTAGE": "50V", "TOLERANCE": "5%"})  # which that one isn't
+
+    def test_a_listed_part_that_is_placed_on_another_footprint_is_bought_for_that_one(self):
+        for old, new, number in [("DPAK", "SOT23", "C-S"), ("SOT23", "DPAK", "C-D")]:
+            self.verb("sch_place_part", library="supplies", symbol="RES_22K", footprint=old, designator="R8", y=5000)
+            row = {**self.part("R8"), "symbol": "RES_22K", "designator": "R9"}
+            placed = self.verb("sch_place_part", **{**row, "footprint": new, "yMm": 300})
+            self.assertEqual((placed["footprint"], placed["numbers"]), (new, {"LCSC": number}))
+            self.verb("sch_edit", edits=[{"designator": name, "action": "delete"} for name in ("R8", "R9")])
 
     def test_a_component_with_ratings_is_no_generic_one(self):
         rated = SUPPLIES.replace('name="78*05?"', 'name="78*05?" uservalue="yes"')
