@@ -109,10 +109,9 @@ bool says_unfitted(std::string_view text) {
 
 std::string named_rating(std::string_view attribute, std::string_view text) {
   const std::optional<std::string> unit = rating_unit(attribute);
-  std::string_view said = trim(text);
+  const std::string_view said = trim(text);
   if (!unit || said.empty()) return {};
-  if (said.starts_with("1/")) said.remove_prefix(2);  // the 16W of 1/16W is what names of products have, too
-  const bool has_unit = said.find_first_not_of("0123456789.") != std::string_view::npos;
+  const bool has_unit = said.find_first_not_of("0123456789./") != std::string_view::npos;
   return std::string(said) + (has_unit ? "" : *unit);
 }
 

@@ -130,8 +130,8 @@ def ratings_of(attributes):
     for name, text in attributes.items():
         units = [unit for pattern, unit in RATING_ATTRIBUTES.items() if re.fullmatch(pattern, _plain(name))]
         if units:
-            text = re.sub(r"^1/(?=\d)", "", text.strip())  # the 16W of 1/16W is what names of products have, too
-            said.append(text + units[0] if re.fullmatch(r"[\d.]+", text) else text)
+            text = text.strip()
+            said.append(text + units[0] if re.fullmatch(r"[\d./]+", text) else text)
     return " ".join(said)
 
 
@@ -176,7 +176,8 @@ def is_quantity(text):
 
 
 def ratings_in(text):
-    """{(number, unit)} of the volts, watts, percent ... that it says."""
+    """{(number, unit)} of the volts, watts, percent ... that it says: 0.0625 of 1/16W, whose 16W is a mere word."""
+    text = re.sub(r"\b1/(\d+)(?= ?W\b)", lambda fraction: f"{1 / (int(fraction[1]) or 1):g}", text)
     return {(float(number), unit) for number, unit in _words(text) if unit}
 
 

@@ -70,7 +70,7 @@ class Product(NamedTuple):
 
     @property
     def limits(self):
-        """{(number, unit)} of the volts, watts and percent that its attributes and its variant's name say.
+        """{(number, unit)} of the volts, amperes, watts and percent that its attributes and its variant's name say.
 
         The latter has them as -1.8V, and -3.3 as in LM1117-3.3. Other bare numbers are lengths, as in AXIAL-0.3.
         """
@@ -321,8 +321,9 @@ def _limits_said(value, ratings):
 
 
 def limit(limits, unit):
-    """The highest one in that unit, or None."""
-    return max((number for number, its_unit in limits if its_unit == unit), default=None)
+    """The strictest one in that unit, or None: the highest one, but for percent."""
+    strictest = min if unit == "%" else max
+    return strictest((number for number, its_unit in limits if its_unit == unit), default=None)
 
 
 def _of_value(products, value):

@@ -2,9 +2,10 @@
 
   sch_swap_part    designator, symbol, library (or libraryPath), footprint?, device?, value?, keepComment?, keepParams?,
                    nets? and numbers? (as `was` has them, to take a replacement back)
-                   -> now, was, kept, alsoFits, ratedVolts {was, now}, tolerancePercent {was, now}, numbersDropped,
-                   joinedBy, pins [{pin, number, was, net}], lostConnections, oldPinsNotOnNew, newPinsNotOnOld,
-                   pinsJoined, wiresCut, pinsOnPins [{pin, on}]
+                   -> now, was, kept, alsoFits, ratedVolts {was, now}, tolerancePercent {was, now},
+                   ratedAmperes {was, now}, ratedWatts {was, now}, numbersDropped, joinedBy,
+                   pins [{pin, number, was, net}], lostConnections, oldPinsNotOnNew, newPinsNotOnOld, pinsJoined,
+                   wiresCut, pinsOnPins [{pin, on}]
 """
 
 import re
@@ -34,6 +35,7 @@ from sch_rewiring import bring_nets, moved_nets, pins_on_pins
 from sch_routes import same_net
 from sch_sheet import sheets_with
 
+_RATINGS = {"ratedVolts": "V", "tolerancePercent": "%", "ratedAmperes": "A", "ratedWatts": "W"}
 _PART_KEYS = ("deviceset", "library", "value")
 _HINT = (
     "Fusion updates the board footprint with the part, but no tracks: fusion_run_drc tells which touch its pads. The "
@@ -255,14 +257,22 @@ def _bought_by(attributes):
 
 
 def _other_ratings(lib, part, device):
-    """Where the new product is rated otherwise than the old one was, or than a capacitor was to be."""
+    """Where the new product is rated otherwise than the part was, or was to be: its value may say so, or an attribute.
+
+    Of a generic one, its value will say it. The volts of other parts than capacitors tell what a component is for.
+    """
     old, new = product_of(lib, part), device.product
-    was = old.limits if old is not None and old.component == device.name else set()
-    if limit(was, "V") is None and new.prefix == "C" and new.volts is not None:
-        was = was | ratings_in(f"{part.get('value', '')} {ratings_of(lib.attributes(part))}")
-    units = {"ratedVolts": "V", "tolerancePercent": "%"}
-    told = {name: {"was": limit(was, unit), "now": limit(new.limits, unit)} for name, unit in units.items()}
-    return {name: row for name, row in told.items() if row["was"] not in (None, row["now"])}
+    said = ratings_in(f"{part.get('value', '')} {ratings_of(lib.attributes(part))}")
+    told = {}
+    for name, unit in _RATINGS.items():
+        is_rating = unit != "V" or new.prefix == "C"
+        was = limit(said, unit) if is_rating else None
+        if was is None and old is not None and (is_rating or old.component == device.name):
+            was = limit(old.limits, unit)
+        now = limit(new.limits, unit)
+        if was not in (None, now) and not (now is None and new.is_blank):
+            told[name] = {"was": was, "now": now}
+    return told
 
 
 def _pin_rows(found, pins, nets):

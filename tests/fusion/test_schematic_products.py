@@ -123,6 +123,10 @@ SUPPLIES = f"""<library name="supplies">
 {_device("", "SOT23", ("", {"VALUE": "22k", "LCSC": "C-S"}))}
 {_device("-D", "DPAK", ("", {"VALUE": "22k", "LCSC": "C-D"}))}
 </devices></deviceset>
+<deviceset name="SHUNT" prefix="R"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("", "SOT23", ("", {"VALUE": "10mR", "POWER": "1/4W", "CURRENT": "5A", "TOLERANCE": "1%", "MPN": "S-1"}))}
+{_device("-D", "DPAK", ("", {"VALUE": "10mR", "POWER": "1W", "CURRENT": "10A", "TOLERANCE": "1%", "MPN": "S-4"}))}
+</devices></deviceset>
 <deviceset name="E24*" prefix="R"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
 {_device("", "SOT23", ("1K", {"MPN": "R-1K"}), ("10K", {"MPN": "R-10K"}))}
 {_device("-D", "DPAK", ("1K", {}), ("10K", {}))}
@@ -352,6 +356,22 @@ class Choosing(ProductsTest):
                 answer = self.verb("sch_swap_part", **new, **args)
                 self.assertEqual((answer["now"]["numbers"], answer.get("ratedVolts")), (numbers, told))
                 self.verb("sch_edit", edits=[{"designator": "C9", "action": "delete"}])
+
+    def test_another_rating_than_the_part_had_or_was_to_have_is_told(self):
+        cases = [  # what the part is, and is called; what is told of the one that replaces it
+            ("SHUNT", "DPAK", "", {"ratedWatts": {"was": 1, "now": 0.25}, "ratedAmperes": {"was": 10, "now": 5}}),
+            ("ANY_R", "SOT23", "10mR 1W", {"ratedWatts": {"was": 1, "now": 0.25}}),
+            ("ANY_R", "SOT23", "10mR 0.1%", {"tolerancePercent": {"was": 0.1, "now": 1}}),
+            ("ANY_R", "SOT23", "10mR 250mW 5A 1%", {}),
+        ]
+        for name, footprint, value, expected in cases:
+            with self.subTest(name=name, value=value):
+                part = {"library": "supplies", "designator": "R9"}
+                self.verb("sch_place_part", **part, symbol=name, footprint=footprint, comment=value, y=4000)
+                answer = self.verb("sch_swap_part", **part, symbol="SHUNT", footprint="SOT23")
+                told = {key: text for key, text in answer.items() if key.startswith(("rated", "tolerance"))}
+                self.assertEqual((answer["now"]["numbers"], told), ({"MPN": "S-1"}, expected))
+                self.verb("sch_edit", edits=[{"designator": "R9", "action": "delete"}])
 
     def test_another_voltage_is_told(self):
         capacitor = {"library": "supplies", "symbol": "10UF", "designator": "C9"}
