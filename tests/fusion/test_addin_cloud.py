@@ -285,6 +285,17 @@ class Cloud(CommandsTest):
                 self.ask("close_document", name="amp")
                 files_on_disk._known.in_cloud.clear()
 
+    def test_a_copy_of_unsaved_work_is_from_its_design(self):
+        design = hub_designs.put(self.home / "cloud", "amp", board=self.write_board())
+        self.ask("open_by_urn", urn=design.id)
+        self.ask("show_2d_board")
+        self.ask("electron_run", command="MOVE 'R1' (3 3);")
+        self.ask("copy_work")
+        self.ask("close_all_documents", save=True)
+        copy = next((self.home / ".zurn" / "recovery" / "fusion").glob("*/amp.fbrd"))
+        self.ask("open_design", filePath=str(copy))
+        self.assertIn("nextVersionOf", self.refused("save_to_cloud"))
+
     def test_each_of_several_corrections_is_asked_about_until_it_is_saved(self):
         self.caller = "A"
         design = hub_designs.put(self.home / "cloud", "amp", board=self.write_board())

@@ -252,6 +252,26 @@ class Names(OpenDocumentsTest):
                 for document in (enclosure, self.app.activeDocument):
                     document.close(False)
 
+    def test_a_variant_that_another_caller_has_saved_is_not_what_one_works_on(self):
+        self.caller = "Ann"
+        self.open_saved("amp", "Boards")
+        self.ask("set_design_rules", documentName="amp")
+        self.caller = "Bob"
+        self.ask("save_to_cloud", documentName="amp", name="amp mini")
+        self.caller = "Ann"
+        refusal = self.refused("set_design_rules")
+        self.assertEqual((refusal["errorCode"], refusal["closed"]["name"]), ("document_not_named", "amp"))
+        self.assertIn("fusion_open_design", self.refused("set_design_rules", documentName="amp")["_hint"])
+
+    def test_whose_library_was_closed_doesnt_mean_the_board_in_front(self):
+        self.open("parts.lbr", LIBRARY_FILE)
+        library = self.in_front()
+        self.ask("activate_document", name=library)
+        open_documents.identified(self.app, library).close(False)
+        self.open_by_hand("his.brd", BOARD_FILE)
+        refusal = self.refused("electron_run", command="MOVE 'R1' (3 3);", fromCaller=True)
+        self.assertEqual(refusal["errorCode"], "document_not_named")
+
     def test_a_refused_opening_gives_the_caller_nobodys_board(self):
         self.caller = "Ann"
         anns = self.open_from("x", "amp.brd", BOARD_FILE)

@@ -75,7 +75,7 @@ def given_up_by_caller(app, documents):
     his = [note for note in _own_notes() if note.place in places or _has_any(note, ids)]
     his = list(filter(_is_called_so_still, his))
     yield
-    _follow({identity(tab): tab for tab in open_tabs(app)})
+    _follow({identity(tab): tab for tab in open_tabs(app)}, is_callers=True)
     for note in his:
         note.is_over = not documents_of(app, note)
     gone = [note for note in his if not _is_called_so_still(note)]
@@ -154,7 +154,7 @@ def last_work(app, document, only=None):
     wanted = only or kind(app, document)
     if only or wanted == DESIGN:
         of_kind = [note for note in own if note.kind == wanted]
-        own = of_kind if only else of_kind or [note for note in own if documents_of(app, note)]
+        own = of_kind if only else of_kind or own
     return own[-1] if own else None
 
 
@@ -171,15 +171,19 @@ def last_called(name, kind, is_exact):
 
 
 def place_of_closed(app, name):
-    """Folder and name of the design that the caller has last called so, if it isn't open any more; else None."""
-    noted = last_called(name, DESIGN, True)
-    return noted.place if noted and not documents_of(app, noted) else None
+    """Folder and name of what the caller has last called so, if it isn't open any more; else None."""
+    noted = _called_so(name)
+    return noted[0].place if noted and not documents_of(app, noted[0]) else None
 
 
 def is_open(app, name):
     """Whether anything that the caller has last called so is open, whatever Fusion calls it."""
-    noted = [last_called(name, kind, True) for kind in (DESIGN, LIBRARY, KINDS[MODEL])]
-    return any(documents_of(app, note) for note in filter(None, noted))
+    return any(documents_of(app, note) for note in _called_so(name))
+
+
+def _called_so(name):
+    """The last notes of the caller under this name, of a design first, and one for each kind."""
+    return list(filter(None, (last_called(name, kind, True) for kind in (DESIGN, LIBRARY, KINDS[MODEL]))))
 
 
 def documents_of(app, note):
@@ -265,8 +269,11 @@ def _has_any(note, document_ids):
     return any(document_id in document_ids for document_id in note.documents)
 
 
-def _follow(tabs):
-    """People save by hand, too, and the first time they give a name. `tabs` is {id: document}."""
+def _follow(tabs, is_callers=False):
+    """People save by hand, too, and the first time they give a name. `tabs` is {id: document}.
+
+    What the caller himself has saved as another design, which `is_callers` tells, is that one for nobody else.
+    """
     noted = {document_id for note in _noted.notes for document_id in note.documents}
     told = {document_id: _told(tab) for document_id, tab in tabs.items() if document_id in noted}  # each asked once
     for note in _noted.notes:
@@ -275,8 +282,9 @@ def _follow(tabs):
             continue
         name, found = design[0]["name"], _whereabouts(design)
         was_moved = "fileId" in (found["file"] or {}) and found["file"] != note.file and found["place"] != note.place
-        if note.word and _is_in_cloud(note) and was_moved:
-            note.documents = []  # they were saved as another design, and his word stays with the first one
+        stays = note.word or is_callers and note.caller != _noted.caller
+        if stays and _is_in_cloud(note) and was_moved:  # to another design
+            note.documents = []
             continue
         if note.word and not note.place and loosely(note.word) == loosely(note.first_name) != loosely(name):
             note.word = note.first_name = name  # "Untitled" is the next new one

@@ -73,9 +73,10 @@ def note_written(document, path):
     """It was written there. Under another name that is a design of its own; Fusion calls an import "Untitled"."""
     if stem_of(path) in (loosely(plain_name(document)), stem_of(opened_from(document) or "")):
         _known.written[full_path(path)] = identity(document)
-        note_cloud_file(path, document)
-        if not document.isSaved and (known := _known.in_cloud.get(opened_from(document))):  # the next correction of it
-            _known.in_cloud[full_path(path)] = types.SimpleNamespace(**vars(known))
+        if document.isSaved:
+            note_cloud_file(path, document)
+        else:  # the next correction of the same
+            note_copy(path, document)
 
 
 def was_written_to(document, path):
@@ -131,6 +132,15 @@ def note_cloud_file(path, document, is_behind=False):
             _known.in_cloud[full_path(path)] = types.SimpleNamespace(
                 id=file.id, version=open_version(document), is_behind=is_behind, state=file_state(path)
             )
+
+
+def note_copy(path, document):
+    """A copy of it lies there, which is from the same file in the cloud. It isn't known to hold what that holds."""
+    note_cloud_file(path, document)
+    if not document.isSaved and (known := _known.in_cloud.get(opened_from(document))):
+        _known.in_cloud[full_path(path)] = types.SimpleNamespace(**vars(known))
+    if known := _known.in_cloud.get(full_path(path)):
+        known.state = None
 
 
 def note_made_anew(path):

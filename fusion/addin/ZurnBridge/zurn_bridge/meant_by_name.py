@@ -100,7 +100,8 @@ def not_called_so(app, name):
             return {**named, "_hint": _OTHER_KIND.format(plain_name(tab), kind_of(tab))}
     candidates = [told_apart(app, tab) for tab in tabs if _is_called_otherwise(tab, str(name).strip())]
     if not candidates:
-        return {**named, "_hint": "Pass a name that openDocuments lists."}
+        closed = last_called(str(name).strip(), DESIGN, True)
+        return {**named, **told_closed(closed, "Pass a name that openDocuments lists.")}
     return {**named, "candidates": candidates, "_hint": _HINT}
 
 

@@ -197,10 +197,10 @@ def open_by_name(app, name, args):
     is_his = callers_work.is_open(app, name) or any(identity(tab) == name or is_electronics(app, tab) for tab in named)
     closed = callers_work.place_of_closed(app, name)
     files, complete = ([], True) if is_his and not closed else files_of(app, args)
-    if named and not is_his:
-        files = [file for file in files if file.fileExtension in cloud.ELECTRONICS_DESIGNS]
     if closed:
         files = [file for file in files if (file.parentFolder.id, file.name) == closed] or files
+    elif named and not is_his:
+        files = [file for file in files if file.fileExtension in cloud.ELECTRONICS_DESIGNS]
     document = None if called(name, files) else find_document(app, name)
     if document:
         refuse_older_version(app, document)
