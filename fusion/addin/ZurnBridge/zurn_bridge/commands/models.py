@@ -24,7 +24,7 @@ from .. import arguments, clock, design_views, documents, editor, safe_opening
 from ..design_documents import design_of
 from ..editor_commands import quoted
 from ..meant_by_name import verbs_design
-from ..meant_without_name import handed_out
+from ..meant_without_name import handed_out, refuse_if_another_is_meant
 from ..open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, identified, identity, plain_name, product_type
 from ..replies import CommandFailed, success
 from ..verb_steps import running_turn
@@ -38,6 +38,8 @@ def design(app, args=None):
     document = app.activeDocument if args is None else _meant(app, args)
     found = adsk.fusion.Design.cast(document.products.item(0)) if document else None
     if not found:
+        if not arguments.text(args or {}, "documentName", "expectDocument", default=None):
+            refuse_if_another_is_meant(app, app.activeDocument)  # another's board has nothing to show him in 3D
         what = f"'{plain_name(document)}' is no 3D design" if document else "The design has no 3D board open"
         raise CommandFailed(f"{what}.", "no_3d_design", "fusion_show_3d_board shows one.")
     return found
