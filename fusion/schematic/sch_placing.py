@@ -350,6 +350,8 @@ def check_designator(name):
 
 def _gate(device, args, placed):
     """The one that `partId` or `gate` names, else the first; of a listed part the first one of it that isn't placed."""
+    if not device.gates:
+        sfail("not_supported", f"{device.name} has no symbol to place: add one to it in its library")
     part_id = args.get("partId")
     if part_id is None:
         names = [gate.get("name") for gate in device.gates]

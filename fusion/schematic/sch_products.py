@@ -38,6 +38,8 @@ ORDERED_ANEW = (
     "orderedAnew: numbersDropped were for what the part was called before. Where it is still that one, post them back "
     "with fusion_sheet_params; else pass those of the new one, or take another product with fusion_sch_swap_part."
 )
+# Of which more does no harm. A fuse is bought for its very amperes.
+_MORE_WILL_DO = {"C": "V%", "R": "W%", "L": "A%", "FB": "A%"}
 _HINT = "Pass `device` as one of these has it; `footprint` alone does where only one is left."
 
 
@@ -147,8 +149,26 @@ class Product(NamedTuple):
         """A resistor of any value, say: what it is called says what to buy."""
         return self.takes_any_value and self.is_blank
 
+    def buys(self, value, attributes=None):
+        """Whether its order numbers hold for a part of that value, with these attributes of its own.
+
+        They do for a "100nF 25V" where the product is for 50 V.
+        """
+        own = {name: text for name, text in (attributes or {}).items() if not self._bears(ratings_of({name: text}))}
+        left = re.sub(r"(?:\b1/)?[^\s/,;]+", lambda word: "" if self._bears(word[0]) else word[0], value)
+        return self.is_meant_by(value, own) or bool(left.strip()) and self.is_meant_by(left.strip(), own)
+
+    def _bears(self, text):
+        """Whether that says ratings that it has, or more than has."""
+        units, ratings = _MORE_WILL_DO.get(self.prefix.upper(), ""), ratings_in(text)
+        has = {(limit(self.limits, unit), unit) for _, unit in ratings}
+        return bool(ratings) and all(
+            unit in units and number is not None and limit(ratings | {(number, unit)}, unit) == number
+            for number, unit in has
+        )
+
     def is_meant_by(self, value, attributes=None):
-        """Whether its order numbers hold for a part of that value, with these attributes of its own."""
+        """Whether a part so called is this very product, with these attributes of its own."""
         if self.is_its_own(value):
             value = ""
         elif self.is_generic:
@@ -169,7 +189,7 @@ class Product(NamedTuple):
 
     def bought_as(self, value):
         """What the order numbers of a part of that value buy."""
-        value = self.bought_value if self.is_meant_by(value) else value
+        value = self.bought_value if self.buys(value) else value
         return f"{self.full_name} {value}".strip()
 
     def telling_words(self, value):
@@ -200,7 +220,7 @@ class Product(NamedTuple):
     def attributes_with(self, value, given):
         """Of a new part that is given these: without those of the library's order numbers that buy another one."""
         numbers = order_numbers(self.attributes)
-        lost = numbers_lost(numbers, order_numbers(given), "") if self.is_meant_by(value, given) else numbers
+        lost = numbers_lost(numbers, order_numbers(given), "") if self.buys(value, given) else numbers
         return {name: text for name, text in self.attributes.items() if name not in lost} | given
 
     def told(self, value="", numbers=None):
@@ -390,9 +410,11 @@ def attributes_after(lib, part, wanted):
     new = wanted.get("VALUE", value)
     if new and product.says_nothing(new):
         new = value
-    was_product = product.is_meant_by(value, own) and product.is_told_by(value, numbers)
-    is_product = product.is_meant_by(new, own | wanted)
-    if is_product and (was_product or numbers and numbers.items() <= of_product.items()):
+    has_librarys = numbers.items() <= of_product.items()
+    holds_for = product.buys if has_librarys else product.is_meant_by  # nobody knows what else another number's part has
+    was_product = holds_for(value, own) and product.is_told_by(value, numbers)
+    is_product = holds_for(new, own | wanted)
+    if is_product and (was_product or numbers and has_librarys):
         lost = numbers_lost(numbers, order_numbers(wanted), "")
     else:
         was, known, called = product.telling_words(value), own | numbers, product.form
@@ -434,7 +456,7 @@ def bought_otherwise(lib, part):
     own, librarys = map(numbers_by_source, (attributes_of(part), product.attributes))
     is_other_quantity = is_quantity(value) and replaces_quantity(value, f"{product.bought_value} {product.quantities}")
     left = [number for _, number in own & librarys if is_other_quantity or number not in lib.noted_numbers]
-    if not numbers or product.is_meant_by(value) or own and not left:
+    if not numbers or product.buys(value) or own and not left:
         return ""
     if is_quantity(value) and not product.rating:
         return product.bought_value or (product.quantities if replaces_quantity(value, product.quantities) else "")

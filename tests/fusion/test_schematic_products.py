@@ -185,7 +185,7 @@ class Choosing(ProductsTest):
             ({"symbol": "10UF", "comment": "10uF"}, ("10UF-6.3V", "10uF", {"MPN": "C-6"})),
             ({"symbol": "10UF", "comment": "C-25"}, ("10UF-25V", "C-25", {"MPN": "C-25"})),
             ({"symbol": "10UF", "comment": "10uF 25V"}, ("10UF-25V", "10uF 25V", {"MPN": "C-25"})),
-            ({"symbol": "10UF", "comment": "10uF 16V"}, ("10UF-25V", "10uF 16V", {})),
+            ({"symbol": "10UF", "comment": "10uF 16V"}, ("10UF-25V", "10uF 16V", {"MPN": "C-25"})),
             ({"symbol": "10UF", "comment": "10uF 16V", "footprint": "DPAK"}, ("10UF-DPAK-50V-20%", "10uF 16V", {})),
             ({"symbol": "10UF", "comment": "10uF 63V"}, ("10UF-6.3V", "10uF 63V", {})),
             ({"symbol": "LDO", "comment": "1.8V LDO"}, ("LDO-1.8V", "1.8V LDO", {"MPN": "LDO18"})),
@@ -578,9 +578,12 @@ class Ordering(ProductsTest):
             self.verb("sheet_params", designators="C9", params={"VOLTAGE": volts})
             self.assertEqual(self.bought_as("C9")[1].get("MPN"), number)
         self.verb("sch_place_part", library="supplies", symbol="1UF", designator="C8", comment="1uF 50V", y=5000)
-        for value, number in [("4.7uF 50V", None), ("1uF 50V", "U-50"), ("1uF 16V", None), ("1uF 5%", "U-50")]:
+        for value, number in [("4.7uF 50V", None), ("1uF 50V", "U-50"), ("1uF 63V", None), ("1uF 16V 10%", "U-50")]:
             self.verb("sheet_params", designators="C8", params={"VALUE": value})
             self.assertEqual(self.bought_as("C8")[1].get("MPN"), number)
+        self.verb("sheet_params", designators="C8", params={"VALUE": "1uF 16V", "MPN": "OWN-16"})
+        self.verb("sheet_params", designators="C8", params={"VALUE": "1uF 50V"})
+        self.assertNotEqual(self.bought_as("C8")[1].get("MPN"), "OWN-16")
 
     def test_what_fusion_itself_calls_a_part_may_leave_it_the_number_of_another(self):
         cases = [  # the component, its product, what the part is called, and what its number buys then
