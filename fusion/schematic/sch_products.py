@@ -411,7 +411,7 @@ def attributes_after(lib, part, wanted):
     if new and product.says_nothing(new):
         new = value
     has_librarys = numbers.items() <= of_product.items()
-    holds_for = product.buys if has_librarys else product.is_meant_by  # nobody knows what else another number's part has
+    holds_for = product.buys if has_librarys else product.is_meant_by  # of another number nobody knows more
     was_product = holds_for(value, own) and product.is_told_by(value, numbers)
     is_product = holds_for(new, own | wanted)
     if is_product and (was_product or numbers and has_librarys):
