@@ -424,6 +424,9 @@ def attributes_after(lib, part, wanted):
             was = product.bought_value or ("" if product.is_generic else was)
         says = wanted | {"VALUE": "" if new == value else product.telling_words(new) or product.full_name}
         lost = numbers_lost(known | {"VALUE": was}, says, called)
+        is_new_number = not numbers_by_source(wanted) <= numbers_by_source(of_product)
+        if is_new_number and bought_otherwise(lib, part):  # for what Fusion calls the part by now
+            lost = {name: number for name, number in numbers.items() if name not in wanted}
     left = numbers
     if is_product and not was_product and (lost or not numbers) and product.is_told_by(new, {}):
         left, lost = of_product, numbers_lost(of_product, order_numbers(wanted), "")

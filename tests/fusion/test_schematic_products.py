@@ -630,6 +630,10 @@ class Ordering(ProductsTest):
         for typed, bought in [("VALUE D9 'SS56'", "SS14"), ("VALUE D9 'SS14'", None), ("VALUE D9 'SS16'", "SS14")]:
             self.type(f"SET CONFIRM YES; {typed}; SET CONFIRM OFF; ATTRIBUTE D9 LCSC 'C2480';")
             self.assertEqual(self.part("D9").get("numbersFor"), bought)
+        for numbers in {"LCSC PN": "C2480"}, {"MOUSER": "M-16"}:  # the library's own says nothing new
+            told = self.verb("sheet_params", designators="D9", params=numbers).get("orderedAnew")
+        self.assertEqual(told[0]["numbersDropped"], {"MPN": "SS14", "LCSC": "C2480"})
+        self.assertEqual(self.bought_as("D9")[1], {"VOLTAGE": "40V", "MOUSER": "M-16"})
 
     def test_a_number_that_was_given_on_the_sheet_tells_for_what_once_fusion_calls_the_part_something_else(self):
         cases = [  # the component, what its part is called; what somebody then types in Fusion: what it tells each time
