@@ -7,7 +7,7 @@ from commands_support import BOARD_FILE, CommandsTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import hub_designs
-from zurn_bridge import callers_work_file, files_on_disk
+from zurn_bridge import callers_work_file, files_on_disk, open_documents
 from zurn_bridge.open_documents import identity
 
 
@@ -284,6 +284,27 @@ class Cloud(CommandsTest):
                 self.assertEqual((saved["folder"], saved["versionNumber"]), ("Boards", number + 2))
                 self.ask("close_document", name="amp")
                 files_on_disk._known.in_cloud.clear()
+
+    def test_a_variant_stays_when_the_first_designs_text_is_corrected(self):
+        path = self.home / "fix" / "amp.brd"
+        path.parent.mkdir()
+        for number, elsewhere in enumerate(({"name": "amp mini"}, {"folderPath": "Variants"})):
+            with self.subTest(elsewhere):
+                folder = f"Boards {number}"
+                design = hub_designs.put(self.home / "cloud", "amp", folder=folder, board=self.write_board())
+                self.ask("open_by_urn", urn=design.id)
+                self.ask("show_2d_board")
+                variant = self.id_in_front()
+                self.ask("export_eagle_source", documentName=variant, outputPath=str(path))
+                self.ask("save_to_cloud", documentId=variant, **elsewhere)
+                path.write_text(path.read_text().replace("22k", "47k"))
+                self.ask("open_board", filePath=str(path))
+                self.assertIsNotNone(open_documents.identified(self.app, variant))
+                taken = self.refused("save_to_cloud", documentId=self.id_in_front())
+                self.assertEqual(taken["candidates"][0]["folder"], folder)
+                self.ask("close_all_documents", force=True)
+                for tab in open_documents.open_tabs(self.app):
+                    tab.close(False)
 
     def test_a_copy_of_unsaved_work_is_from_its_design(self):
         design = hub_designs.put(self.home / "cloud", "amp", board=self.write_board())

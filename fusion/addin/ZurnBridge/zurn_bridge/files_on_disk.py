@@ -80,7 +80,12 @@ def note_written(document, path):
 
 
 def was_written_to(document, path):
-    return _known.written.get(path) == identity(document)
+    """What was saved as another design since isn't the one that was written there."""
+    known, file_id = _known.in_cloud.get(path), None
+    with contextlib.suppress(RuntimeError):  # a new file has no id until it is uploaded
+        file_id = document.isSaved and file_of(document).id
+    is_another = known and file_id and known.id != file_id
+    return _known.written.get(path) == identity(document) and not is_another
 
 
 def likely_export(document):
