@@ -26,7 +26,7 @@ from sch_library import named, pin_side, transform
 from sch_order_numbers import goes_with_part, numbers_lost, order_numbers, ratings_of, replaces_quantity
 from sch_products import attributes_after, bought_as, dropped, give, meant_value, value_command
 from sch_reading import sfail
-from sch_room import GRID, Room
+from sch_room import GRID, REACH, Room
 from sch_sheet import gates_placed, pin_name
 from sch_sheet_reads import frame_of
 from sch_shorts import Groups, is_given_name
@@ -269,13 +269,16 @@ def _point(edit, device, gate, args, words):
 def _free_spot(edit, box, pins):
     """Where a symbol with that outline touches nothing.
 
-    That is near the sheet's lower left corner, or beside a frame that is full.
+    That is near the sheet's lower left corner, or to the right of what is full there.
     """
     frame, room = frame_of(edit.before, edit.sheet), Room(edit.sheet)
     left, bottom, right, top = frame["rect"] if frame else (0, 0, math.inf, math.inf)
     spot = room.free_spot(box, pins, _inward(left, bottom), (left, bottom, right, top))
-    if spot is None and frame:
-        spot = room.free_spot(box, pins, _inward(right - box[0], bottom - box[1]), (right, bottom, math.inf, math.inf))
+    beyond = right if frame else left + REACH
+    x = beyond - box[0]
+    while spot is None and x < _FARTHEST - REACH:
+        spot = room.free_spot(box, pins, _inward(x, bottom - box[1]), (beyond, bottom, math.inf, math.inf))
+        x += REACH
     if spot is None:
         sfail("no_room", "No free place was found on the sheet: pass x and y, or another sheet")
     return spot

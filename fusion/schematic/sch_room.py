@@ -19,7 +19,8 @@ OUTWARD = {"left": (-1, 0), "right": (1, 0), "top": (0, 1), "bottom": (0, -1)}  
 _CLEAR = 0.5  # mm between a symbol and a text, whose width is only estimated, or a wire
 _REFERENCE = "/1.A4"  # what a label with a cross-reference shows behind the net's name
 _SMALLEST_FRAME = 100  # mm; one that is empty is told from a logo by its size
-_REACH = 60  # grid steps from the place that was asked for to the farthest one tried
+_STEPS = 60  # of two grid units, from the place that was asked for to the farthest one tried
+REACH = _STEPS * 2 * GRID
 _FOR_A_LABEL = 20.32  # mm out of an open pin: a short wire, and a name of some ten letters
 
 
@@ -182,7 +183,7 @@ class Room:
         needed = [grown(box, GRID), *label_places(pins)]
         around = bounds([corner for one in needed for corner in (one[:2], one[2:])])
         kept = label_places([pin for pin in self._pins if not pin["net"] and not self._sheet.symbol_net(pin)])
-        steps = [2 * GRID * step for step in range(-_REACH, _REACH + 1)]
+        steps = [2 * GRID * step for step in range(-_STEPS, _STEPS + 1)]
         for by in sorted(((dx, dy) for dx in steps for dy in steps), key=lambda by: math.hypot(*by)):
             spot = shifted(near, by)
             left, bottom, right, top = _moved(around, spot)
