@@ -261,6 +261,12 @@ class Parts(PartsTest):
         self.open("small.sch", SCHEMATIC.replace('x2="280" y2="216"', 'x2="15" y2="15"'))
         self.assertGreater(self.verb("sch_place_part", library="parts", symbol="R")["atMil"][0] * 0.0254, 15)
 
+    def test_a_sheet_without_a_frame_has_room_beyond_what_is_full(self):
+        frame = SCHEMATIC[SCHEMATIC.index("<frame "):].partition(">")[0] + ">"
+        text = 'x="10.16" y="101.6" size="2.54"'
+        self.open("full.sch", SCHEMATIC.replace(frame, "").replace(text, 'x="400" y="0" size="400" rot="R90"'))
+        self.assertGreater(self.verb("sch_place_part", library="parts", symbol="R")["atMil"][0] * 0.0254, 400)
+
     def test_a_frame_may_lie_far_from_the_origin(self):
         """With room in it, and without."""
         for size, left in ('x2="280" y2="216"', -700), ('x2="15" y2="15"', -685):
