@@ -6,6 +6,7 @@ In Fusion a design's project, schematic, 2D board and 3D board are documents of 
 from design_documents import design_to_read
 from files_on_disk import opened_from
 from meant_by_name import not_called_so, verbs_design
+from meant_without_name import refuse_if_another_is_meant
 from open_documents import KINDS, file_of, identity, plain_name
 from refusals import Refused
 
@@ -32,6 +33,7 @@ def asked_design(app, args, design_of=design_to_read):
     front = app.activeDocument
     if not front:
         raise Refused("no_document", "No document is open")
+    refuse_if_another_is_meant(app, front)
     raise Refused("not_an_electronics_design", f"{plain_name(front)} is no schematic, board or electronics design")
 
 

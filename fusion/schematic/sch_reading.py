@@ -10,6 +10,7 @@ from design_documents import design_to_read
 from eagle_copy import eagle_copy
 from eagle_form import parse
 from meant_by_name import not_called_so, verbs_design
+from meant_without_name import refuse_if_another_is_meant
 from open_design import asked_name, told
 from open_documents import SCHEMATIC, plain_name
 from refusals import Refused
@@ -41,6 +42,8 @@ def sch_doc(app, args):
         sfail("no_document", "No document is open: open the electronics design first")
     found = design_to_read(app, anchor).get(SCHEMATIC)
     if not found:
+        if not expected:
+            refuse_if_another_is_meant(app, anchor)
         sfail(
             "no_schematic",
             f"{plain_name(anchor)} has no schematic open beside it: open the electronics design (its project document)",

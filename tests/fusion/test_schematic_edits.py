@@ -37,7 +37,7 @@ class OneEdit(EditTest):
         self.assertEqual(self.app.activeDocument.name, "parts")
         self.open_by_hand("his.sch", self.source)
         self.session.activate(self.session.documents[-2])
-        self.assertEqual(self.run_verb("sch_text", **text)["errorCode"], "no_schematic")
+        self.assertEqual(self.run_verb("sch_text", **text)["errorCode"], "document_not_named")
 
     def test_a_schematic_of_somebody_else_is_only_edited_by_its_name(self):
         """Who has clicked on his tab since the caller's last edit."""

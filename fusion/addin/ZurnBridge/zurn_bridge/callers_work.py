@@ -16,7 +16,7 @@ import os
 
 from .clock import now
 from .design_documents import design_of, is_electronics, place_of
-from .files_on_disk import opened_from
+from .files_on_disk import full_path, opened_from
 from .kept_in_fusion import kept_in_fusion
 from .open_documents import KINDS, MODEL, file_of, identity, kind_of, loosely, open_tabs, plain_name
 
@@ -128,12 +128,15 @@ def note_coming(run_id, has_ended):
 def note_missing(app, asked, is_open=False):
     """The caller wanted a design opened, by name or path, and that failed: without a name he means none of the others.
 
-    Nor does he mean a namesake of that file which is open by now, unless `is_open` tells that this is the one.
+    Nor does he mean a namesake of that file which is open by now, unless `is_open` tells that this is the one, or it is
+    from the same folder.
     """
     _keep(_Note(_hour(), _noted.caller, None, asked, "", DESIGN, [], None, None, is_missing=True))
     folder, _, file = asked.replace("\\", "/").rpartition("/")
     name = os.path.splitext(file)[0]
-    if folder and not is_open and any(loosely(plain_name(tab)) == loosely(name) for tab in open_tabs(app)):
+    named = [tab for tab in open_tabs(app) if loosely(plain_name(tab)) == loosely(name)]
+    others = [tab for tab in named if os.path.dirname(opened_from(tab) or "") != full_path(folder)]
+    if folder and not is_open and others:
         _forget(lambda earlier: earlier.word == name)
         _keep(_Note(_hour(), _noted.caller, name, name, name, DESIGN, [], None, None))
 

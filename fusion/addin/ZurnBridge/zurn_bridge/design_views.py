@@ -9,6 +9,7 @@ from .design_documents import design_of, design_to_read, half_to_change, is_view
 from .files_on_disk import opened_from
 from .front_tab import bring_forward, wait_until
 from .meant_by_name import verbs_design
+from .meant_without_name import refuse_if_another_is_meant
 from .open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, file_of, open_tabs, plain_name, product_type
 from .replies import CommandFailed, Refused
 
@@ -31,6 +32,8 @@ def anchor(app, args):
         return document
     if name:
         documents.find(app, name)  # refuses a name that no document has
+    else:
+        refuse_if_another_is_meant(app, app.activeDocument)
     what = f"'{name}' is no electronics design" if name else "No electronics design is in front"
     raise CommandFailed(
         f"{what}: open or create an electronics design first.",

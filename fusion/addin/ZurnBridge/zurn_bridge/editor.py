@@ -5,6 +5,7 @@ import re
 
 from . import documents
 from .editor_commands import quoted
+from .meant_without_name import refuse_if_another_is_meant
 from .open_documents import BOARD, ELECTRONICS, LIBRARIES, SCHEMATIC, product_type
 from .replies import CommandFailed
 
@@ -33,6 +34,7 @@ def run(app, line, confirm=None):
 def require_editor(app):
     kind = product_type(app.activeDocument)
     if kind not in ELECTRONICS and kind not in LIBRARIES:
+        refuse_if_another_is_meant(app, app.activeDocument)
         raise CommandFailed(
             f"Not in electronics editor (current: {documents.workspace(app)}).",
             "not_in_electronics_editor",
