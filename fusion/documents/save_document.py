@@ -16,9 +16,10 @@ import json
 
 from cloud_places import path_of
 from callers_work import DESIGN
-from design_documents import design_of
+from design_documents import design_of, is_electronics
 from files_on_disk import cloud_file
 from front_tab import wait_until
+from meant_by_name import find_document, not_called_so
 from meant_without_name import works_on
 from open_design import asked_design, asked_name
 from open_documents import (
@@ -38,6 +39,10 @@ UPLOAD_SECONDS = 60
 
 def handle(app, args, action):
     try:
+        name = None if args.get("edited") else asked_name(args)
+        meant = name and find_document(app, name)  # which may be a library or an enclosure of the caller's
+        if meant and not is_electronics(app, meant):
+            raise Refused("wrong_document", f"No open design is named {name}", **not_called_so(app, identity(meant)))
         design = asked_design(app, args, design_of)
         with works_on(app, used_document(app), asked_name(args), DESIGN):
             edited = args.get("edited")

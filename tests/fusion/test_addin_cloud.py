@@ -306,6 +306,19 @@ class Cloud(CommandsTest):
                 for tab in open_documents.open_tabs(self.app):
                     tab.close(False)
 
+    def test_a_designs_name_means_its_drawing_in_front_and_its_newest_version(self):
+        design = hub_designs.put(self.home / "cloud", "amp", board=self.write_board())
+        self.ask("open_by_urn", urn=design.id)
+        for show in ("show_schematic", "show_2d_board"):
+            shown = self.ask(show)["documentId"]
+            self.ask("electron_run", command="TEXT 'x' (10 10);", expectDocument="amp", fromCaller=True)
+            self.assertTrue(open_documents.identified(self.app, shown).isModified)
+        self.ask("save_to_cloud", documentId=shown)
+        self.ask("close_document", name="amp", save=True)
+        for version, is_told in ((1, True), (2, False)):
+            answer = self.run_command("open_design", name="amp", versionNumber=version)
+            self.assertEqual("You named version" in str(answer.get("warnings")), is_told, answer)
+
     def test_a_copy_of_unsaved_work_is_from_its_design(self):
         design = hub_designs.put(self.home / "cloud", "amp", board=self.write_board())
         self.ask("open_by_urn", urn=design.id)

@@ -175,16 +175,16 @@ def last_called(name, kind, is_exact):
 
 def place_of_closed(app, name):
     """Folder and name of what the caller has last called so, if it isn't open any more; else None."""
-    noted = _called_so(name)
+    noted = called_so(name)
     return noted[0].place if noted and not documents_of(app, noted[0]) else None
 
 
 def is_open(app, name):
     """Whether anything that the caller has last called so is open, whatever Fusion calls it."""
-    return any(documents_of(app, note) for note in _called_so(name))
+    return any(documents_of(app, note) for note in called_so(name))
 
 
-def _called_so(name):
+def called_so(name):
     """The last notes of the caller under this name, of a design first, and one for each kind."""
     return list(filter(None, (last_called(name, kind, True) for kind in (DESIGN, LIBRARY, KINDS[MODEL]))))
 

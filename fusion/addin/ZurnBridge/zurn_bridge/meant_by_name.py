@@ -6,7 +6,7 @@ refused, whichever is in front: that counts only for a caller who names nothing.
 
 import re
 
-from .callers_work import DESIGN, caller_is_one, documents_of, kind, last_called, note_word
+from .callers_work import DESIGN, called_so, caller_is_one, documents_of, kind, last_called, note_word
 from .design_documents import design_of, is_electronics
 from .files_on_disk import opened_from, stem_of
 from .meant_without_name import told_apart, told_closed
@@ -114,15 +114,15 @@ def _is_called_otherwise(document, word):
     return is_its_id or word == document.name or is_its_file
 
 
-def _of_one_design(app, name, may_be=lambda document: True, only_libraries=False):
+def _of_one_design(app, name, may_be=None, only_libraries=False):
     """The open documents that the caller means by a name, of those that `may_be` meant; all are of one design."""
     name = name.strip()
-    documents = [document for document in open_tabs(app) if may_be(document)]
+    documents = [document for document in open_tabs(app) if may_be is None or may_be(document)]
     if with_id := [document for document in documents if identity(document) == name]:
         return with_id
     documents = [document for document in documents if not is_put_aside(document)]
     found = _without_rivals(app, name, _called(documents, name))
-    found = _callers_own(app, name, documents, found, only_libraries) or found
+    found = _callers_own(app, name, documents, found, may_be is None, only_libraries) or found
     if not found:
         return []
     design = design_of(app, found[0]).values()
@@ -155,7 +155,7 @@ def _without_rivals(app, name, found):
     return others
 
 
-def _callers_own(app, name, documents, found, only_libraries):
+def _callers_own(app, name, documents, found, is_any_kind, only_libraries):
     """Those of `documents` that he has called so before; none when he hasn't. `found` are called so now.
 
     Refuses where the name fits another design by now, which he can't know, and where several agents may be the caller:
@@ -166,15 +166,17 @@ def _callers_own(app, name, documents, found, only_libraries):
     if found_kind != DESIGN and not only_libraries:  # which is no rival of a design that he has called so
         design = last_called(name, DESIGN, is_exact)
         noted = design if design and (not noted or documents_of(app, design)) else noted
+    if not noted and found and is_any_kind:  # his library or enclosure of that name
+        noted = next(iter(called_so(name)), None)
     if not noted:
         return []
     still_open = documents_of(app, noted)
     design = design_of(app, still_open[0]).values() if still_open else []
     names = {loosely(name), loosely(noted.first_name)}  # not what it was saved as since
-    called_so = [document for document in design if loosely(plain_name(document)) in names]
-    own = [document for document in documents if document in called_so]
+    called = [document for document in design if loosely(plain_name(document)) in names]
+    own = [document for document in documents if document in called]
     others = [document for document in found if document not in own]
-    if called_so and not own and noted.kind != found_kind:  # the verb is for what the design doesn't have
+    if called and not own and noted.kind != found_kind:  # the verb is for what the design doesn't have
         return []
     if others and not own:
         candidates = [told_apart(app, one) for one in documents if one in design or one in others]

@@ -111,15 +111,15 @@ def electron_run(app, args):
 def with_drawing_named(app, args, line):
     """The arguments. A design's name stands for both its drawings: what only one of them knows tells which is meant.
 
-    Who only looks gets the board, unless one of them is in front.
+    Else it is the one in front. Who only looks gets the board without one.
     """
     name, changes = arguments.text(args, "expectDocument", default=None), editor.changes_design(line)
     if not name or product_type(identified(app, name)) in EDITORS or not (found := verbs_design(app, name)):
         return args
     design, kind = design_of(app, found), editor.only_drawing_for(line)
-    if not (kind or changes):
+    if not kind:
         shown = [one for one in EDITORS if design.get(one) == app.activeDocument]
-        kind = next(filter(design.get, (*shown, BOARD, SCHEMATIC)), None)
+        kind = next(filter(design.get, shown if changes else (*shown, BOARD, SCHEMATIC)), None)
     if not kind:
         return args
     view = design_views.view(app, {"name": name}, kind, to_change=changes)

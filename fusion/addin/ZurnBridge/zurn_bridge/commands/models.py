@@ -167,9 +167,11 @@ def take_screenshot(app, args):
     """A design's name means its view in front, else its board."""
     name = arguments.text(args, "expectDocument", default=None)
     found = name and not identified(app, name) and verbs_design(app, name)
-    design = design_of(app, found) if found else {}
-    if design and app.activeDocument not in design.values():
-        args = {**args, "expectDocument": identity(design.get(BOARD) or design.get(SCHEMATIC) or found)}
+    if found:
+        design = design_of(app, found)
+        shown = [design[kind] for kind in (SCHEMATIC, BOARD, MODEL) if design.get(kind) == app.activeDocument]
+        view = next(iter(shown), None) or design.get(BOARD) or design.get(SCHEMATIC) or found
+        args = {**args, "expectDocument": identity(view)}
     with documents.named_in_front(app, args):
         return picture_of_front(app, args)
 

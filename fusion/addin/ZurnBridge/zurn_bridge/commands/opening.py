@@ -109,13 +109,15 @@ def open_by_urn(app, args):
 def told_version(answer, files, args):
     """Fusion opens a file's newest version; who has named another one learns that.
 
-    A name may mean each of its design's `files`, and these have versions of their own.
+    A design's `files` have versions of their own: its newest is that of the drawing that was saved most often.
     """
     version = cloud.asked_version(arguments.text(args, "urn", "fileId", default=""))
     if version is None:
         version = arguments.number(args, "versionNumber", None)
-    if version is not None and version not in [file.latestVersionNumber for file in files]:
-        told, file = answer.answer if isinstance(answer, AnswerFirst) else answer, files[-1]
+    drawings = [file for file in files if file.fileExtension != "fprj"]  # a project's file seldom gets another version
+    file = max(drawings or files, key=lambda one: one.latestVersionNumber)
+    if version not in (None, file.latestVersionNumber):
+        told = answer.answer if isinstance(answer, AnswerFirst) else answer
         told["warnings"] = [OTHER_VERSION.format(file.name, file.latestVersionNumber, int(version), file.id)]
     return answer
 
