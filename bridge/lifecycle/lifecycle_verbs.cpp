@@ -1,6 +1,7 @@
 // Verbs on Fusion as a process: is it ready, start it, stop it, restart it for the add-in.
 
 #include "bridge/verbs.h"
+#include "core/base/ignored_arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
@@ -23,6 +24,10 @@ constexpr const char* kNoAnswerHint =
     "fusion_restart_for_addin {save:true} asks and restarts. If Fusion is not running, fusion_start.";
 constexpr const char* kLoadedHint = "It is loaded in this Fusion, which works on something heavy, or is stuck.";
 
+constexpr const char* kEndsFusion =
+    "fusion_close ends Fusion, and {} may have named a document, so nothing was closed.";
+constexpr const char* kClosesOneHint = "fusion_close_document closes one. fusion_stop ends Fusion.";
+
 Json readiness(const Json& args, HandlerContext& context) {
   return owned_by_sidecar(context.settings_dir(), "readinessOwner") ? compare_readiness(context, args)
                                                                     : handle_readiness(context);
@@ -31,6 +36,8 @@ Json readiness(const Json& args, HandlerContext& context) {
 Json start(const Json&, HandlerContext& context) { return handle_start(context); }
 
 Json close(const Json& args, HandlerContext& context) {
+  if (const IgnoredArguments* ignored = ignored_arguments(); ignored && !ignored->first_text().empty())
+    return failure("bad_args", fill(kEndsFusion, {ignored->first_text()}), kClosesOneHint);
   Json reply = handle_stop(args, context);
   reply.set("aliasOf", "fusion_stop");
   return reply;

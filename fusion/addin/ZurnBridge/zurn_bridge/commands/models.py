@@ -21,9 +21,9 @@ import adsk.core
 import adsk.fusion
 
 from .. import arguments, clock, design_views, documents, editor, safe_opening
-from ..design_documents import design_of
+from ..design_documents import design_of, is_electronics
 from ..editor_commands import quoted
-from ..meant_by_name import verbs_design
+from ..meant_by_name import find_document, verbs_design
 from ..meant_without_name import handed_out, refuse_if_another_is_meant
 from ..open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, identified, identity, plain_name, product_type
 from ..replies import CommandFailed, success
@@ -166,8 +166,8 @@ def millimetres(point):
 def take_screenshot(app, args):
     """A design's name means its view in front, else its board."""
     name = arguments.text(args, "expectDocument", default=None)
-    found = name and not identified(app, name) and verbs_design(app, name)
-    if found:
+    found = name and not identified(app, name) and find_document(app, name)
+    if found and is_electronics(app, found):
         design = design_of(app, found)
         shown = [design[kind] for kind in (SCHEMATIC, BOARD, MODEL) if design.get(kind) == app.activeDocument]
         view = next(iter(shown), None) or design.get(BOARD) or design.get(SCHEMATIC) or found
