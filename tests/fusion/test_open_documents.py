@@ -263,6 +263,25 @@ class Names(OpenDocumentsTest):
         self.assertEqual((refusal["errorCode"], refusal["closed"]["name"]), ("document_not_named", "amp"))
         self.assertIn("fusion_open_design", self.refused("set_design_rules", documentName="amp")["_hint"])
 
+    def test_the_callers_library_is_meant_beside_a_persons_board_of_that_name(self):
+        self.caller = "A"
+        self.open_by_hand("amp.brd", BOARD_FILE)
+        board = self.in_front()
+        self.open("amp.lbr", LIBRARY_FILE)
+        library = self.in_front()
+        self.ask("activate_document", name=library)
+        steps = (
+            ("take_screenshot", {"outputPath": f"{self.home}/shown.png"}),
+            ("electron_run", {"command": "WINDOW FIT;"}),
+            ("save_to_cloud", {"folderPath": "Libraries"}),
+        )
+        for command, args in steps:
+            self.run_command(command, expectDocument="amp", **args)
+            self.assertFalse(open_documents.identified(self.app, board).isSaved, command)
+        self.assertTrue(open_documents.identified(self.app, library).isSaved)
+        self.ask("close_document", name="amp", fromCaller=True)
+        self.assertEqual(self.refused("close_document", name="amp", fromCaller=True)["errorCode"], AMBIGUOUS)
+
     def test_whose_library_was_closed_doesnt_mean_the_board_in_front(self):
         self.open("parts.lbr", LIBRARY_FILE)
         library = self.in_front()

@@ -17,10 +17,10 @@ import contextlib
 
 from .. import arguments, clock, design_views, documents, editor, unsaved_work
 from ..editor_commands import quoted
-from ..design_documents import design_of, shows_a_board
+from ..design_documents import design_of, is_electronics, shows_a_board
 from ..front_tab import bring_forward, in_front
 from ..callers_work import note_work
-from ..meant_by_name import verbs_design
+from ..meant_by_name import find_document
 from ..meant_without_name import works_in_front
 from ..open_documents import (
     BOARD,
@@ -114,8 +114,10 @@ def with_drawing_named(app, args, line):
     Else it is the one in front. Who only looks gets the board without one.
     """
     name, changes = arguments.text(args, "expectDocument", default=None), editor.changes_design(line)
-    if not name or product_type(identified(app, name)) in EDITORS or not (found := verbs_design(app, name)):
+    if not name or product_type(identified(app, name)) in EDITORS or not (found := find_document(app, name)):
         return args
+    if not is_electronics(app, found):  # his library, whoever has a design of that name open
+        return {**args, "expectDocument": identity(found)}
     design, kind = design_of(app, found), editor.only_drawing_for(line)
     if not kind:
         shown = [one for one in EDITORS if design.get(one) == app.activeDocument]
