@@ -227,7 +227,7 @@ void read_marks(BomRecord& record) {
   if (is_called_unfitted(record)) record.dnp = true;
 }
 
-/// See said_of_parts().
+/// See said_of_parts() in bom.cpp.
 void read_noted_bill(BomRecord& record) {
   const auto noted = std::ranges::find(record.params, kNotedBill, &Attributes::value_type::first);
   if (noted == record.params.end()) return;

@@ -39,20 +39,18 @@ UPLOAD_SECONDS = 60
 
 def handle(app, args, action):
     try:
-        name = None if args.get("edited") else asked_name(args)
+        name = None if args.get("edited") else asked_name(args)  # else the verb names it by its id, and not the caller
         meant = name and find_document(app, name)  # which may be a library or an enclosure of the caller's
         if meant and not is_electronics(app, meant):
             raise Refused("wrong_document", f"No open design is named {name}", **not_called_so(app, identity(meant)))
         design = asked_design(app, args, design_of)
         with works_on(app, used_document(app), asked_name(args), DESIGN):
-            edited = args.get("edited")
-            asked = None if edited else asked_name(args)  # the verb names it by its id, and not the caller
-            return save_design(app, design, args.get("comment") or DEFAULT_COMMENT, asked, edited)
+            return save_design(app, design, args.get("comment") or DEFAULT_COMMENT, name, args.get("edited"))
     except Refused as refused:
         return refused.answer
 
 
-def save_design(app, design, comment, asked=None, edited=None):
+def save_design(app, design, comment, asked, edited):
     """`design` is {kind: document}, of which the caller may have `asked` for one by its id."""
     view = design.get("model")
     is_view = view and not view.isSaved and len(design) > 1  # Fusion makes a 3D board when somebody shows it

@@ -223,9 +223,9 @@ def _attributes_due(lib, part, device, value, wanted, args):
         known = ", ".join(sorted(before)) or "none"
         sfail("bad_args", f"{part.get('name')} has no {', '.join(missing)} to keep (its attributes: {known})")
     kept, numbers = {name: before[name] for name in wanted}, args.get("numbers")
-    if not isinstance(numbers, dict):
-        numbers = {}
-    given = kept | _bought_by({name.upper(): text_of(text) for name, text in numbers.items()})
+    if numbers and not isinstance(numbers, dict):
+        sfail("bad_args", 'numbers is {name: number}, such as {"LCSC": "C25804"}')
+    given = kept | _bought_by({name.upper(): text_of(text) for name, text in (numbers or {}).items()})
     own, product = attributes_of(part), device.product
     is_same = device.is_copy_of(lib, part) and is_product(part, product)
     is_same = is_same and product.attributes == lib.product_attributes(part)

@@ -92,7 +92,7 @@ def given_up_by_caller(app, documents):
 
 
 def is_others(documents):
-    """Whether somebody else has worked on any of them last."""
+    """Whether somebody else has worked on any of them, too."""
     ids = [identity(document) for document in documents]
     return any(note.word is None and note.caller != _noted.caller and _has_any(note, ids) for note in _noted.notes)
 
@@ -242,9 +242,9 @@ def _own_notes():
     return [note for note in _noted.notes if note.caller == _noted.caller]
 
 
-def _forget(is_over):
+def _forget(is_meant):
     """Of what is noted of the caller whose step runs."""
-    _noted.notes[:] = [note for note in _noted.notes if note.caller != _noted.caller or not is_over(note)]
+    _noted.notes[:] = [note for note in _noted.notes if note.caller != _noted.caller or not is_meant(note)]
 
 
 def _is_called_so_still(note):

@@ -162,10 +162,7 @@ def _callers_own(app, name, documents, found, is_any_kind, only_libraries):
     then nobody knows whose the one is. A library or an enclosure that he has never called so is such another one, too.
     """
     found_kind, is_exact = kind(app, found[0]) if found else DESIGN, bool(found) and plain_name(found[0]) == name
-    noted = last_called(name, found_kind, is_exact)
-    if found_kind != DESIGN and not only_libraries:  # which is no rival of a design that he has called so
-        design = last_called(name, DESIGN, is_exact)
-        noted = design if design and (not noted or documents_of(app, design)) else noted
+    noted = _note_meant(app, name, found_kind, is_exact, only_libraries)
     if not noted and found and is_any_kind:  # his library or enclosure of that name
         noted = next(iter(called_so(name)), None)
     if not noted:
@@ -185,6 +182,13 @@ def _callers_own(app, name, documents, found, is_any_kind, only_libraries):
     if any(kind(app, one) == noted.kind for one in others) and not caller_is_one():
         raise _ambiguous(app, name, [document for document in documents if document in own + others])
     return own
+
+
+def _note_meant(app, name, found_kind, is_exact, only_libraries):
+    """His last note under that name, for something of that kind; a library or an enclosure is no rival of a design."""
+    noted = last_called(name, found_kind, is_exact)
+    design = None if found_kind == DESIGN or only_libraries else last_called(name, DESIGN, is_exact)
+    return design if design and (not noted or documents_of(app, design)) else noted
 
 
 def _ambiguous(app, name, found):

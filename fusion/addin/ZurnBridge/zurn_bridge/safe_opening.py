@@ -8,8 +8,8 @@ somebody else opened one at the same time, and blankId, the same of an empty des
                   it the document stays open
     file          from which it is opened. No drawing is opened while a document of that file has changes that it
                   lacks; verbs change libraries as files, and open them beside a copy in which somebody works
-    calledAs      as for the commands that open documents
-    replaces      true: the file was just written anew, and opens all the same (see commands/earlier_copies.py)
+    beside        true: it opens all the same
+    replaces      true: the same, since the file was just written anew (see commands/earlier_copies.py)
 """
 
 import contextlib

@@ -3,6 +3,11 @@
 Fusion marks a document as changed from its first moment, and never says who changed it. So what the program opens or
 makes is noted with its content in that very step, and what is saved before a step works in it. Whoever closes one has
 it compared. A name proves nothing, and what can't be compared is work.
+
+    holds_work         closing it would lose something
+    has_own_changes    and its file on the disk lacks that, too
+    differs_from_file  its file on the disk lacks something, which may be saved in the cloud
+    is_written         some file on the disk has all of it
 """
 
 import contextlib

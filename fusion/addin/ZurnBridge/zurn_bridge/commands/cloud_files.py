@@ -147,25 +147,24 @@ def save_to_cloud(app, args):
     old_file = next(filter(None, map(file_of, design)), None)
     name, folder, new = place_to_save(app, args, design, old_file)
     moves = old_file and (old_file.name, old_file.parentFolder.id) != (name, folder.id)
-    if not (is_file(document, name, folder) and any(one.isModified for one in design)):
+    is_there = is_file(document, name, folder)
+    if not (is_there and any(one.isModified for one in design)):
         refuse_if_namesake_is_meant(app, args, design)
     if moves:
         refuse_to_take(app, args, design, f"saved as '{name}': the user is at work in it, and would go on in that.")
     covered = {identity(one): covered_by_saving(one) for one in design if is_file(one, name, folder)}
-    older = [one for one in design if one != document and one.isModified and covered.get(identity(one))]
-    if is_file(document, name, folder) and not (args.get("nextVersionOf") or identity(document) in args.values()):
-        has_more = any(one.isModified and one not in older for one in design)
-        for one in (document, *([] if has_more else older)):
-            refuse_to_cover_newer(one)
+    behind = [one for one in design if one != document and one.isModified and covered.get(identity(one))]
+    if is_there and not (args.get("nextVersionOf") or identity(document) in args.values()):
+        refuse_if_behind(design, behind)
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     warnings += filter(None, [covered_from_disk(app, one, name, folder) for one in design])
     ahead = [one for one in design if opened_from(one) and unsaved_work.differs_from_file(app, one)]
     with given_up_by_caller(app, design):
-        save_design(document, [one for one in design if one not in older], name, folder, description)
+        save_design(document, [one for one in design if one not in behind], name, folder, description)
         for view in filter(is_view, design_of(app, document).values()):
             with unsaved_work.own_step(app, view):
                 view.name = name  # else it would be taken for the first design
-    covered.update({identity(one): kept_from_covering(one) for one in older if one.isModified})
+    covered.update({identity(one): kept_from_covering(one) for one in behind if one.isModified})
     earlier = replace_versions(app, design, (folder.id, name))
     for one in design_views.rest_of_circuit(app, document):  # a corrected half that had belonged to an earlier version
         if not (one.isSaved or newer_than_disk(app, one)):
@@ -187,6 +186,13 @@ def save_to_cloud(app, args):
         places = [f"{cloud_places.whole_path(folder)}/{name}", cloud_places.path_of(old_file)]
         more["_hint"] = MOVED.format(*(places if name == old_file.name else (name, old_file.name)))
     return success(saved, documentName=plain_name(document), documentId=identity(document), **more)
+
+
+def refuse_if_behind(design, behind):
+    """Of a design that is saved in place: `behind` are its changed other halves whose files have a newer version."""
+    has_more = any(one.isModified and one not in behind for one in design)
+    for one in (design[0], *([] if has_more else behind)):
+        refuse_to_cover_newer(one)
 
 
 def about_earlier_versions(app, documents):
@@ -230,7 +236,7 @@ def place_to_save(app, args, design, old_file):
     earlier = arguments.text(args, "nextVersionOf", default=None)
     if earlier:
         return *place_of_earlier(app, args, design[0], cloud.file_by_id(app, earlier)), {}
-    name = asked_name(args, old_file) or cloud.own_name(usual_name(app, design))
+    name = asked_name(args, old_file) or cloud.own_name(usual_name(design))
     new = {}
     known = (cloud_file(app, one) or file_that_held(app, likely_export(one)) for one in design)
     file = old_file or next(filter(None, known), None)
@@ -245,7 +251,7 @@ def place_to_save(app, args, design, old_file):
     return name, folder, new
 
 
-def usual_name(app, design):
+def usual_name(design):
     """Fusion calls an imported design "Untitled", and has "_" for a file's blanks: its caller calls it by its files."""
     name, called = plain_name(design[0]), first_word(design) or ""
     if name.startswith("Untitled") and (file := next(filter(None, map(opened_from, design)), None)):

@@ -109,19 +109,22 @@ def replace(app, document, path):
             continue
         if loosely(plain_name(earlier)) == loosely(Path(path).stem):
             rename(app, design)
-        staying.append({"documentId": identity(earlier), "name": plain_name(earlier)})
-    file = cloud_file(app, document)
-    if file and is_latest:
-        versions = replace_versions(app, [document], (file.parentFolder.id, file.name))
-        changed = [one for one in versions if unsaved_work.has_own_changes(app, one, path)]
-        rows = [{"documentId": identity(one), "name": plain_name(one)} for one in changed]
-        staying += [row for row in rows if row not in staying]
-    elif file:  # the open one has a version that came after the file
-        there = [one for one in documents.of_kind(app, product_type(document)) if one.isSaved and one != document]
-        newer = [one for one in there if place_of(one) == (file.parentFolder.id, file.name)]
-        staying += [{"documentId": identity(one), "name": plain_name(one)} for one in newer]
+        staying.append(earlier)
+    staying += [one for one in versions_with_more(app, document, path, is_latest) if one not in staying]
     bring_forward(app, document)
-    return staying, warnings
+    return [{"documentId": identity(one), "name": plain_name(one)} for one in staying], warnings
+
+
+def versions_with_more(app, document, path, is_latest):
+    """Open versions of the cloud file that it corrects, with changes that it lacks. Those without any give way."""
+    if not (file := cloud_file(app, document)):
+        return []
+    place = file.parentFolder.id, file.name
+    if is_latest:
+        staying = replace_versions(app, [document], place)
+        return [one for one in staying if unsaved_work.has_own_changes(app, one, path)]
+    others = [one for one in documents.of_kind(app, product_type(document)) if one.isSaved and one != document]
+    return [one for one in others if place_of(one) == place]
 
 
 def replace_versions(app, design, place):

@@ -141,8 +141,8 @@ def other_editor(app, document):
     others = [design[kind] for kind in (SCHEMATIC, BOARD) if kind in design and design[kind] != document]
     if not others:
         return None
-    own, other = kind_of(document), kind_of(others[0])
-    return f"The {own} was in front and got this. For the {other}, pass documentId \"{identity(others[0])}\"."
+    ways = [f'For the {kind_of(one)}, pass documentId "{identity(one)}".' for one in others]
+    return " ".join([f"The {kind_of(document)} was in front and got this.", *ways])
 
 
 def show_editor(app, args):

@@ -24,7 +24,7 @@ import os
 
 from .. import arguments, callers_work, closing, cloud, cloud_places, documents, drawing_files, safe_opening
 from ..design_documents import (
-    design_of as documents_of_design,
+    design_of,
     design_to_read,
     is_electronics,
     join,
@@ -84,7 +84,7 @@ def open_electronics_file(app, path, args):
     if known:
         bring_forward(app, known)
         return success(documents.state(app))
-    opens = {"productType": kind, "whose": "caller", "file": file, "beside": beside, "calledAs": args.get("calledAs")}
+    opens = {"productType": kind, "whose": "caller", "file": file, "beside": beside}
     with safe_opening.opening(app, kind and opens) as opened:
         app.executeTextCommand(f"{drawing_files.OPENING}{path}")
     if "blankId" in opened:
@@ -102,7 +102,7 @@ def open_electronics_file(app, path, args):
 def open_by_urn(app, args):
     urn = arguments.text(args, "urn", "fileId")
     file = cloud.file_by_id(app, urn)
-    answer = open_files(app, design_of(file) if args.get("intent") == "electronics" else [file])
+    answer = open_files(app, files_that_open(file) if args.get("intent") == "electronics" else [file])
     return told_version(answer, [file], args)
 
 
@@ -122,7 +122,7 @@ def told_version(answer, files, args):
     return answer
 
 
-def design_of(file):
+def files_that_open(file):
     """The files that open the design of a schematic, board or 3D model; the file itself without one, or with a twin.
 
     Its project knows only one of the twins.
@@ -160,7 +160,7 @@ def open_files(app, files, **more):
 
 def refuse_older_version(app, opened):
     """Fusion brings forward the version that is open, though another document was saved to that file since."""
-    for document in documents_of_design(app, opened).values():
+    for document in design_of(app, opened).values():
         version = product_type(document) in DRAWINGS.values() and newer_version(document)
         if version:
             error = f"'{plain_name(document)}' is open, which is older than the file's newest version, {version}."
@@ -172,7 +172,7 @@ def open_cloud_file(app, args):
     if args.get("fileId") or args.get("urn") or file_id.startswith("urn:"):  # also in place of its name
         file = cloud.file_by_id(app, file_id)
         # A 3D model of the same name may be another thing.
-        files = design_of(file) if file.fileExtension in cloud.ELECTRONICS_DESIGNS else [file]
+        files = files_that_open(file) if file.fileExtension in cloud.ELECTRONICS_DESIGNS else [file]
         return told_version(open_meant(app, files, args), [file], args)
     args = with_place(args)
     name = arguments.text(args, "fileName", "name").strip()
