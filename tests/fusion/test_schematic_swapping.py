@@ -26,6 +26,11 @@ class Replacing(PartsTest):
         self.assertEqual((answer["pinsJoined"], answer["lostConnections"]), (joined, []))
         self.assertEqual(self.net("R2.1"), "MID")
 
+    def test_a_resistor_without_a_value_of_its_own_keeps_the_old_ones(self):
+        path = self.library("house.lbr", ('"R" prefix="R" uservalue="yes"', '"RES" prefix="R"'))
+        self.verb("sch_swap_part", library=path, symbol="RES", designator="R2")
+        self.assertEqual((self.part("R2")["library"], self.part("R2")["comment"]), ("house", "22k"))
+
     def test_another_variant_of_the_same_component(self):
         both = LIBRARY.replace("</devices>", f"{SMALLER}</devices>", 1)
         both = both.replace("</packages>", f"{PACKAGE}</packages>", 1)
