@@ -154,9 +154,13 @@ class Product(NamedTuple):
 
         They do for a "100nF 25V" where the product is for 50 V.
         """
-        own = {name: text for name, text in (attributes or {}).items() if not self._bears(ratings_of({name: text}))}
+        own = self.not_borne(attributes or {})
         left = re.sub(r"(?:\b1/)?[^\s/,;]+", lambda word: "" if self._bears(word[0]) else word[0], value)
         return self.is_meant_by(value, own) or bool(left.strip()) and self.is_meant_by(left.strip(), own)
+
+    def not_borne(self, attributes):
+        """Those that it doesn't meet by a rating of its own."""
+        return {name: text for name, text in attributes.items() if not self._bears(ratings_of({name: text}))}
 
     def _bears(self, text):
         """Whether that says ratings that it has, or more than has."""
@@ -452,7 +456,7 @@ def bought_otherwise(lib, part):
     that tells none.
     """
     product, numbers, value = _product_of(lib, part), order_numbers(lib.attributes(part)), lib.given_value(part)
-    typed = {name: text for name, text in attributes_of(part).items() if name != "VALUE"}
+    typed = product.not_borne({name: text for name, text in attributes_of(part).items() if name != "VALUE"})
     if numbers_lost(product.attributes, typed, product.names).items() & numbers.items():
         ratings = ratings_of(product.attributes)
         return f"{product.bought_value or product.full_name} {ratings}" if ratings else product.full_name
