@@ -27,9 +27,13 @@ std::vector<double> pad_spread(const Land& land) {
 }  // namespace
 
 std::string chip_size(std::string_view footprint) {
+  // RESC0603X30 and 0603M are 0.6 by 0.3 mm, a 0201: where a name is metric, the pads tell.
+  static const re2::RE2 metric(R"((?i)^[A-Z]{3}C\d{4}X|\d{4}M(?:[^A-Z]|$))");
+  const re2::StringPiece name(footprint.data(), footprint.size());
+  if (re2::RE2::PartialMatch(name, metric)) return {};
   static const re2::RE2 size(R"((?:^|\D)(01005|0201|0402|0603|0805|1206|1210|1812|2010|2512)(?:\D|$))");
   std::string found;
-  re2::RE2::PartialMatch(re2::StringPiece(footprint.data(), footprint.size()), size, &found);
+  re2::RE2::PartialMatch(name, size, &found);
   return found;
 }
 
