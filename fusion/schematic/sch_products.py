@@ -497,10 +497,13 @@ def takes_any_value(deviceset):
 
     A TPS63900 is bought by its name, also where a library lets it have values. CONN_10X2 and LED0603 only tell a form.
     """
-    if deviceset is None or deviceset.get("uservalue") != "yes" or "*" in deviceset.get("name"):
+    if deviceset is None or "*" in deviceset.get("name"):
+        return False
+    prefix = deviceset.get("prefix", "").upper()
+    if deviceset.get("uservalue") != "yes" and prefix not in ("R", "L", "C"):  # not all libraries say it of these
         return False
     is_type = re.search(r"[A-Z]((?!0\d0\d)\d\d|-\d(?![A-Z\d]))", deviceset.get("name").upper())
-    return deviceset.get("prefix", "").upper() in _NAMED_BY_FORM or not is_type
+    return prefix in _NAMED_BY_FORM or not is_type
 
 
 def dropped(has, due):

@@ -157,8 +157,7 @@ def _value_that_stays(lib, part, device, args):
     is_products_own = old is not None and value in ("", old.value)
     if old is None or not device.is_copy_of(lib, part) or not new.stands_for(old, False):
         quantity = _quantity_for(device.deviceset, lib, part)
-        takes_quantity = device.is_generic or new.is_blank and new.prefix in ("R", "L", "C")
-        if quantity and not new.value and (takes_quantity or new.is_called(quantity)):
+        if quantity and not new.value and (device.is_generic or new.is_called(quantity)):
             return quantity
         is_purpose = not is_products_own and not may_name_product(value) and not value[:1].isdigit()
         return value if device.is_generic and is_purpose else ""
