@@ -203,8 +203,11 @@ TEST_F(FusionWithoutAddin, AsksTheUserAboutWhatWasNeverSavedAndIsRestarted) {
 
   const Json older = fusion.control("state")["notices"].items().back()["id"];
   const std::filesystem::path record = program.settings_dir() / "addin_restart_toast.json";
-  // The notice is on the desktop before it is on the record.
-  EXPECT_TRUE(eventually([&] { return read_json_file(record).value_or(Json())["id"] == older; }));
+  // The notice is on the desktop before it is on the record, and the one before is still to be taken off it.
+  EXPECT_TRUE(eventually([&] {
+    const Json noted = read_json_file(record).value_or(Json());
+    return noted["id"] == older && noted["standing"].members().size() == 1;
+  }));
   std::filesystem::remove(record);  // as if that were long ago
   const std::size_t before = notices();
   EXPECT_EQ(ask()["errorCode"], Json("addin_restart_required"));

@@ -7,7 +7,9 @@
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
+#include "core/system/files.h"
 #include "os-win/os_host.h"
+#include "tests/support/eventually.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -84,7 +86,10 @@ TEST(addin_restart_info, AsksTheUserOnceAndDoesAsTheySay) {
   sleep_secs(1);
   EXPECT_TRUE(user_owns_restart(context));
 
-  std::filesystem::remove(program.settings_dir() / "addin_restart_toast.json");  // as if that were long ago
+  const std::filesystem::path record = program.settings_dir() / "addin_restart_toast.json";
+  // Else what takes the answered notice off the record would write the rest of it anew.
+  EXPECT_TRUE(eventually([&] { return (*read_json_file(record))["standing"].empty(); }));
+  std::filesystem::remove(record);  // as if that were long ago
   EXPECT_TRUE(ask()["toast"]["delivered"].is_true());
   desktop.control("answer_notice", Json::object({{"button", "Save and restart"}}));
   EXPECT_TRUE(ledger_line(program, "restart_choice_result")["success"].is_true());
