@@ -241,8 +241,8 @@ class Cloud(CommandsTest):
         self.open("amp.lbr", LIBRARY_FILE)
         self.ask("activate_document", name=self.id_in_front())
         refusal = self.refused("save_to_cloud", documentName="amp", folderPath="Libraries")
-        self.assertEqual([one["kind"] for one in refusal["candidates"]], ["library", "board"])
-        self.ask("save_to_cloud", documentId=refusal["candidates"][0]["documentId"], folderPath="Libraries")
+        self.assertEqual([one["kind"] for one in refusal["candidates"]], ["board", "library"])
+        self.ask("save_to_cloud", documentId=refusal["candidates"][1]["documentId"], folderPath="Libraries")
 
     def write_board(self):
         (self.home / "amp.brd").write_text(BOARD_FILE)

@@ -18,7 +18,7 @@ from .clock import now
 from .design_documents import design_of, is_electronics, place_of
 from .files_on_disk import full_path, opened_from
 from .kept_in_fusion import kept_in_fusion
-from .open_documents import KINDS, MODEL, file_of, identity, kind_of, loosely, open_tabs, plain_name
+from .open_documents import file_of, identity, kind_of, loosely, open_tabs, plain_name
 
 DESIGN, LIBRARY = "design", "library"
 _MOST_NOTES = 500
@@ -161,32 +161,16 @@ def last_work(app, document, only=None):
     return own[-1] if own else None
 
 
-def last_called(name, kind, is_exact):
-    """The last note of a document of that kind under this name: what the caller has said, or of his work its own.
+def last_called(name, kinds=None, is_exact=True):
+    """The last note under this name of a document of these kinds, if any are given: the caller's word, or his work.
 
     A similar name counts unless a document is called exactly so, as `is_exact` tells. What he has closed himself, or
     saved under another name, counts only where nothing else is noted.
     """
-    own = sorted((note for note in _own_notes() if note.kind == kind), key=_is_called_so_still)
+    own = sorted((note for note in _own_notes() if not kinds or note.kind in kinds), key=_is_called_so_still)
     exactly = [note for note in own if name == (note.word or note.name)]
     similar = [note for note in own if not is_exact and loosely(name) == loosely(note.word or note.name)]
     return next(reversed(exactly or similar), None)
-
-
-def place_of_closed(app, name):
-    """Folder and name of what the caller has last called so, if it isn't open any more; else None."""
-    noted = called_so(name)
-    return noted[0].place if noted and not documents_of(app, noted[0]) else None
-
-
-def is_open(app, name):
-    """Whether anything that the caller has last called so is open, whatever Fusion calls it."""
-    return any(documents_of(app, note) for note in called_so(name))
-
-
-def called_so(name):
-    """The last notes of the caller under this name, of a design first, and one for each kind."""
-    return list(filter(None, (last_called(name, kind, True) for kind in (DESIGN, LIBRARY, KINDS[MODEL]))))
 
 
 def documents_of(app, note):

@@ -6,12 +6,13 @@ refused, whichever is in front: that counts only for a caller who names nothing.
 
 import re
 
-from .callers_work import DESIGN, called_so, caller_is_one, documents_of, kind, last_called, note_word
+from .callers_work import DESIGN, caller_is_one, documents_of, kind, last_called, note_word
 from .design_documents import design_of, is_electronics
 from .files_on_disk import opened_from, stem_of
 from .meant_without_name import told_apart, told_closed
 from .open_documents import (
-    LIBRARIES,
+    ELECTRONICS,
+    KINDS,
     MODEL,
     PROJECT,
     file_of,
@@ -38,15 +39,13 @@ def verbs_design(app, name=None, or_model=False, or_only=None):
     none is in front. With `or_model` a 3D design by itself is one, too. With a library or something else in front, the
     only open document of the product type `or_only` is meant.
     """
-
-    def may_be(document):
-        return is_electronics(app, document) or or_model and product_type(document) == MODEL
+    kinds = (DESIGN, KINDS[MODEL]) if or_model else (DESIGN,)
 
     def find(asked):
         if asked:
-            return next(iter(_of_one_design(app, asked, may_be)), None)
+            return next(iter(_of_one_design(app, asked, kinds)), None)
         front = app.activeDocument
-        if front and may_be(front):
+        if front and kind(app, front) in kinds:
             return front
         others = [tab for tab in open_tabs(app) if product_type(tab) == or_only]
         return others[0] if len(others) == 1 else None
@@ -54,32 +53,36 @@ def verbs_design(app, name=None, or_model=False, or_only=None):
     return same_in_all_steps(app, name, find)
 
 
-def find_document(app, name, kind=None):
-    """The open document that a caller wants to see; only one of the product type `kind`, if there is any. Or None."""
-    of_kind = _of_one_design(app, name, lambda document: product_type(document) == kind, kind in LIBRARIES)
-    found = of_kind or _of_one_design(app, name)
+def find_document(app, name, of_type=None):
+    """The open document that a caller wants to see; only one of the product type `of_type`, if there is any. Or None."""
+    found = _of_types(app, name, [of_type]) if of_type else []
+    found = found or _of_one_design(app, name)
     return app.activeDocument if app.activeDocument in found else next(iter(found), None)
 
 
-def verbs_document(app, name, kinds=None):
+def verbs_document(app, name, types=None):
     """The document of that name, and of one of these product types, on which the verb works. None without one.
 
     It is the one that the verb's first step found (verb_steps.py). A design's documents share its name: then the one in
     front is meant, if it is one of them.
     """
 
-    def may_be(document):
-        return not kinds or product_type(document) in kinds
-
     def find(asked):
-        found = _of_one_design(app, asked, may_be, bool(kinds) and set(kinds) <= set(LIBRARIES))
-        if not found and (others := _of_one_design(app, asked)):  # such as the project that was opened
-            found = list(filter(may_be, design_of(app, others[0]).values()))
+        found = _of_types(app, asked, types) if types else _of_one_design(app, asked)
         if len(found) > 1 and app.activeDocument not in found:
             raise _ambiguous(app, asked, found)
         return app.activeDocument if app.activeDocument in found else next(iter(found), None)
 
     return same_in_all_steps(app, name, find)
+
+
+def _of_types(app, name, types):
+    """Of the design that the name means, also by its project, the documents of these product types."""
+    kinds = {DESIGN if one in ELECTRONICS else KINDS.get(one) for one in types}
+    kinds |= {DESIGN} if MODEL in types else set()  # whose 3D board it may be
+    found = _of_one_design(app, name, kinds)
+    design = design_of(app, found[0]).values() if found else []
+    return [one for one in found if product_type(one) in types] or [one for one in design if product_type(one) in types]
 
 
 def find_to_close(app, name):
@@ -100,7 +103,7 @@ def not_called_so(app, name):
             return {**named, "_hint": _OTHER_KIND.format(plain_name(tab), kind_of(tab))}
     candidates = [told_apart(app, tab) for tab in tabs if _is_called_otherwise(tab, str(name).strip())]
     if not candidates:
-        closed = last_called(str(name).strip(), DESIGN, True)
+        closed = last_called(str(name).strip())
         return {**named, **told_closed(closed, "Pass a name that openDocuments lists.")}
     return {**named, "candidates": candidates, "_hint": _HINT}
 
@@ -114,21 +117,20 @@ def _is_called_otherwise(document, word):
     return is_its_id or word == document.name or is_its_file
 
 
-def _of_one_design(app, name, may_be=None, only_libraries=False):
-    """The open documents that the caller means by a name, of those that `may_be` meant; all are of one design."""
+def _of_one_design(app, name, kinds=None):
+    """The open documents that the caller means by a name; all are of one design, or of one library or enclosure.
+
+    What he has called so last counts, of whatever kind. A verb that only knows some `kinds` passes over the others.
+    """
     name = name.strip()
-    documents = [document for document in open_tabs(app) if may_be is None or may_be(document)]
+    documents = [tab for tab in open_tabs(app) if not kinds or kind(app, tab) in kinds]
     if with_id := [document for document in documents if identity(document) == name]:
         return with_id
-    documents = [document for document in documents if not is_put_aside(document)]
-    found = _without_rivals(app, name, _called(documents, name))
-    found = _callers_own(app, name, documents, found, may_be is None, only_libraries) or found
-    if not found:
-        return []
-    design = design_of(app, found[0]).values()
-    if any(document not in design for document in found):
-        raise _ambiguous(app, name, found)
-    note_word(app, found[0], name)
+    called = _called([document for document in documents if not is_put_aside(document)], name)
+    noted = last_called(name, kinds, bool(called) and plain_name(called[0]) == name)
+    found = _callers_own(app, name, noted, called) if noted else _without_rivals(app, name, called)
+    if found:
+        note_word(app, found[0], name)
     return found
 
 
@@ -137,58 +139,33 @@ def _called(documents, name):
     return exactly or [document for document in documents if loosely(plain_name(document)) == loosely(name)]
 
 
-def _without_rivals(app, name, found):
-    """Libraries and 3D designs give way to a design, unless the caller has called only them so."""
-    designs = [document for document in found if is_electronics(app, document)]
-    others = [document for document in found if document not in designs]
-    if not (designs and others):
-        return found
-
-    def are_his(documents):
-        noted = [last_called(name, kind(app, one), plain_name(one) == name) for one in documents]
-        return any(note and not note.is_over for note in noted)
-
-    if not are_his(others) or are_his(designs):
-        return designs
-    if not caller_is_one():
+def _without_rivals(app, name, called):
+    """Of what nobody has `called` so before, a library or an enclosure is no rival of a design."""
+    found = [document for document in called if is_electronics(app, document)] or called
+    design = design_of(app, found[0]).values() if found else []
+    if any(document not in design for document in found):
         raise _ambiguous(app, name, found)
-    return others
+    return found
 
 
-def _callers_own(app, name, documents, found, is_any_kind, only_libraries):
-    """Those of `documents` that he has called so before; none when he hasn't. `found` are called so now.
+def _callers_own(app, name, noted, called):
+    """What is still open of the `noted` design, under the name that he knows.
 
-    Refuses where the name fits another design by now, which he can't know, and where several agents may be the caller:
-    then nobody knows whose the one is. A library or an enclosure that he has never called so is such another one, too.
+    Refuses where only others are `called` so by now, which he can't know, and where several agents may be the caller:
+    then nobody knows whose the one is.
     """
-    found_kind, is_exact = kind(app, found[0]) if found else DESIGN, bool(found) and plain_name(found[0]) == name
-    noted = _note_meant(app, name, found_kind, is_exact, only_libraries)
-    if not noted and found and is_any_kind:  # his library or enclosure of that name
-        noted = next(iter(called_so(name)), None)
-    if not noted:
-        return []
     still_open = documents_of(app, noted)
     design = design_of(app, still_open[0]).values() if still_open else []
     names = {loosely(name), loosely(noted.first_name)}  # not what it was saved as since
-    called = [document for document in design if loosely(plain_name(document)) in names]
-    own = [document for document in documents if document in called]
-    others = [document for document in found if document not in own]
-    if called and not own and noted.kind != found_kind:  # the verb is for what the design doesn't have
-        return []
+    own = [one for one in design if loosely(plain_name(one)) in names and not is_put_aside(one)]
+    others = [document for document in called if document not in own]
     if others and not own:
-        candidates = [told_apart(app, one) for one in documents if one in design or one in others]
+        candidates = [told_apart(app, one) for one in open_tabs(app) if one in design or one in others]
         closed = told_closed(None if still_open else noted, _HINT)
         raise Refused("ambiguous_document", _ANOTHER.format(name), candidates=candidates, **closed)
-    if any(kind(app, one) == noted.kind for one in others) and not caller_is_one():
-        raise _ambiguous(app, name, [document for document in documents if document in own + others])
+    if not caller_is_one() and any(kind(app, one) in (DESIGN, noted.kind) for one in others):
+        raise _ambiguous(app, name, [document for document in open_tabs(app) if document in own + others])
     return own
-
-
-def _note_meant(app, name, found_kind, is_exact, only_libraries):
-    """His last note under that name, for something of that kind; a library or an enclosure is no rival of a design."""
-    noted = last_called(name, found_kind, is_exact)
-    design = None if found_kind == DESIGN or only_libraries else last_called(name, DESIGN, is_exact)
-    return design if design and (not noted or documents_of(app, design)) else noted
 
 
 def _ambiguous(app, name, found):

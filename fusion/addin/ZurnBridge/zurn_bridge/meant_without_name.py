@@ -61,7 +61,7 @@ def other_one_meant(app, document, only=None):
 
 def _last_called_so(app, document):
     """The note of what the caller has called by the document's name, or None."""
-    noted = last_called(plain_name(document), kind(app, document), True)
+    noted = last_called(plain_name(document), [kind(app, document)])
     is_known = noted and (noted.place or documents_of(app, noted))  # "Untitled" is the next new one
     return noted if is_known else None
 

@@ -29,8 +29,8 @@ import re
 
 from .. import arguments, cloud, cloud_places, design_views, documents, opened_by_verbs, unsaved_work
 from ..argument_values import text_in
-from ..callers_work import first_word, given_up_by_caller, last_work, note_work
-from ..design_documents import design_of, is_electronics, is_view
+from ..callers_work import first_word, given_up_by_caller, note_work
+from ..design_documents import design_of, is_view
 from ..files_on_disk import (
     cloud_file,
     file_that_held,
@@ -58,7 +58,6 @@ from ..open_documents import (
     product_type,
     refuse_to_cover_newer,
 )
-from ..refusals import several_fit
 from ..replies import CommandFailed, Refused, success
 from ..users_tab import refuse_to_take
 from .earlier_copies import replace_versions
@@ -76,7 +75,6 @@ SECOND_FILE = "Fusion has made another file of that name: the earlier one ({}) s
 NAMESAKE = (
     "This is a new design. '{}' in {} stays as it is: to make this its next version, save again with nextVersionOf {}."
 )
-ID = "Nothing was saved. Pass the documentId of the one that you mean."
 MOVED = "The open document is '{}' now: what is changed next belongs to that. '{}' stays as it was saved last."
 
 # What answers call the thing, in their rows.
@@ -148,8 +146,6 @@ def save_to_cloud(app, args):
     name, folder, new = place_to_save(app, args, design, old_file)
     moves = old_file and (old_file.name, old_file.parentFolder.id) != (name, folder.id)
     is_there = is_file(document, name, folder)
-    if not (is_there and any(one.isModified for one in design)):
-        refuse_if_namesake_is_meant(app, args, design)
     if moves:
         refuse_to_take(app, args, design, f"saved as '{name}': the user is at work in it, and would go on in that.")
     covered = {identity(one): covered_by_saving(one) for one in design if is_file(one, name, folder)}
@@ -327,15 +323,6 @@ def refuse_namesake(app, document, name):
             candidates=[told_apart(app, one) for one in (*named, document)],
             _hint="Pass the documentId of the one that you mean. `name` is the name under which that is saved.",
         )
-
-
-def refuse_if_namesake_is_meant(app, args, design):
-    """A design comes before a library or an enclosure of its name, but he may have worked on that one last."""
-    named = [tab for tab in open_tabs(app) if loosely(plain_name(tab)) == loosely(plain_name(design[0]))]
-    others = [tab for tab in named if is_electronics(app, design[0]) and not is_electronics(app, tab)]
-    latest = [tab for tab in others if (work := last_work(app, tab)) and identity(tab) in work.documents]
-    if latest and not any(identity(one) in args.values() for one in design):
-        raise several_fit("document", plain_name(design[0]), [told_apart(app, one) for one in (*latest, design[0])], ID)
 
 
 def joined_kinds(document):

@@ -196,8 +196,10 @@ def open_by_name(app, name, args):
     never called so, where the cloud has a design of that name.
     """
     named = [tab for tab in open_tabs(app) if name in (plain_name(tab), identity(tab))]
-    is_his = callers_work.is_open(app, name) or any(identity(tab) == name or is_electronics(app, tab) for tab in named)
-    closed = callers_work.place_of_closed(app, name)
+    noted = callers_work.last_called(name)
+    is_open = noted is not None and bool(callers_work.documents_of(app, noted))
+    is_his = is_open or any(identity(tab) == name or is_electronics(app, tab) for tab in named)
+    closed = noted.place if noted and not is_open else None
     files, complete = ([], True) if is_his and not closed else files_of(app, args)
     if closed:
         files = [file for file in files if (file.parentFolder.id, file.name) == closed] or files
