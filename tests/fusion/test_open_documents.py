@@ -282,6 +282,28 @@ class Names(OpenDocumentsTest):
         self.ask("close_document", name="amp", fromCaller=True)
         self.assertEqual(self.refused("close_document", name="amp", fromCaller=True)["errorCode"], AMBIGUOUS)
 
+    def test_the_last_one_that_he_has_called_so_counts_of_whatever_kind(self):
+        """A verb that only knows designs passes over the others."""
+        opens = {
+            "board": lambda: self.open_from("old", "amp.brd", BOARD_FILE),
+            "library": lambda: self.open_from("old", "amp.lbr", LIBRARY_FILE),
+        }
+        cases = (
+            ("A", ("board", "library"), "library"),
+            ("A", ("library", "board"), "board"),
+            ("", ("board", "library"), AMBIGUOUS),  # may be two agents
+            ("", ("library", "board"), "board"),
+        )
+        for self.caller, order, meant in cases:
+            with self.subTest(caller=self.caller, order=order):
+                callers_work._noted.notes.clear()
+                ids = {kind: open_documents.identity(opens[kind]()) for kind in order}
+                answer = self.run_command("save_to_cloud", documentName="amp", folderPath=f"{self.caller} {order}")
+                self.assertEqual(answer.get("documentId", answer.get("errorCode")), ids.get(meant, meant))
+                self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], ids["board"])
+                for document in ids.values():
+                    self.ask("close_document", documentId=document, save=False, fromCaller=True)
+
     def test_whose_library_was_closed_doesnt_mean_the_board_in_front(self):
         self.open("parts.lbr", LIBRARY_FILE)
         library = self.in_front()
