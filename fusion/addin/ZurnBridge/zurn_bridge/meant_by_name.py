@@ -54,7 +54,7 @@ def verbs_design(app, name=None, or_model=False, or_only=None):
 
 
 def find_document(app, name, of_type=None):
-    """The open document that a caller wants to see; only one of the product type `of_type`, if there is any. Or None."""
+    """The open document that a caller wants to see, or None; one of the product type `of_type`, if there is any."""
     found = _of_types(app, name, [of_type]) if of_type else []
     found = found or _of_one_design(app, name)
     return app.activeDocument if app.activeDocument in found else next(iter(found), None)
