@@ -53,6 +53,7 @@ constexpr const char* kInvalidHint =
 constexpr const char* kNotOpenedHint =
     "The open did not complete AND the document never became active. On slow/software-rendered machines opens can take "
     "60s+; this call already waited + verified by state. Check fusion_check_dialogs for a blocking modal, then retry.";
+constexpr const char* kStaysOpen = "'{}' ({}) stays open: it has changes that what was opened now lacks.";
 constexpr const char* kOpenedHint =
     "ALWAYS VERIFY VIA SCREENSHOT: a .lbr can fail to open with Fusion's \"has errors and cannot be opened\" message "
     "while the call still returns success, since that error is an OWNED POPUP. Take desktop_screenshot_window of "
@@ -159,6 +160,18 @@ Json::Array close_stale_copies(HandlerContext& context, const std::string& path)
   return open;
 }
 
+/// Which copies of that file, among the documents that were `open`, somebody has changed.
+Json::Array changes_elsewhere(HandlerContext& context, const Json::Array& open, const std::string& path) {
+  const auto is_copy = [&](const Json& document) { return is_copy_of(document, path); };
+  if (std::ranges::none_of(open, is_copy)) return {};  // comparing takes time
+  Json::Array told;
+  const Json answer = context.addin("document_info", Json::object({{"compare", true}}));
+  for (const Json& document : answer["data"]["openDocuments"].items())
+    if (is_copy(document) && is_among(open, document) && document["holdsWork"].is_true())
+      told.push_back(fill(kStaysOpen, {document["name"].as_text(), document["documentId"].as_text()}));
+  return told;
+}
+
 /// For the name of a temporary file: the milliseconds of the last weeks, in eight digits or more.
 std::string time_stamp() {
   std::string stamp = std::to_string(static_cast<std::uint32_t>(static_cast<std::uint64_t>(now_secs() * 1000)));
@@ -246,8 +259,7 @@ struct Opening {
   }
 };
 
-/// Opens the library and does what `args` ask for beyond that; notes it in `data`.
-/// What the answer tells of it.
+/// Opens the library and does what `args` ask for beyond that. What the answer tells of it.
 Json open_in_fusion(HandlerContext& context, const LibraryFile& library, const std::string& staged_path,
                     const Json& args) {
   const ActivityBanner banner(context, "Opening library " + library.name,
@@ -264,7 +276,11 @@ Json open_in_fusion(HandlerContext& context, const LibraryFile& library, const s
   }
   if (args["verify"].is_true()) data.set("verification", opening.verify(symbol));
   data.set("results", opening.steps);
-  return data;
+  data.set("postOpenScreenshot", screenshot_with_dialogs(context, 2));
+  Json told = Json::object({{"data", data}});
+  if (const Json::Array changes = changes_elsewhere(context, opening.open_before, library.path); !changes.empty())
+    told.set("warnings", changes);
+  return told;
 }
 
 /// Notes the library that was opened last, by whatever verb. Captures take it when their caller names none.
@@ -282,14 +298,12 @@ Json open_library(const Json& args, HandlerContext& context) {
   if (!staged) return failure("stage_failed", staged.problem);
 
   const EditorTurn turn;
-  Json data = open_in_fusion(context, library, staged.path, args);
+  const Json told = open_in_fusion(context, library, staged.path, args);
   note_opened_library(context, library.path);
   const Json coverage = bom_metadata_coverage(library.path);
-  data.set("postOpenScreenshot", screenshot_with_dialogs(context, 2));
-  return success({{"output", "Opened library: " + library.file_name()},
-                  {"partMetadata", coverage},
-                  {"data", data},
-                  {"_hint", kOpenedHint}});
+  return success(
+             {{"output", "Opened library: " + library.file_name()}, {"partMetadata", coverage}, {"_hint", kOpenedHint}})
+      .merge(told);
 }
 
 }  // namespace

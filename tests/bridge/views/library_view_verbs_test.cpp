@@ -75,6 +75,16 @@ TEST(open_lbr, OpensALibraryOnOneOfItsSymbols) {
   EXPECT_EQ((*read_json_file(desk.program.settings_dir() / "open_library.json"))["libraryPath"], Json(path));
 }
 
+TEST(open_lbr, TellsWhichCopyStaysOpenWithChanges) {
+  const Desk desk;
+  const std::string path = desk.write("parts.lbr", library());
+  const Json first = desk.run("open_lbr", {{"path", path}, {"symbolName", "OPAMP"}});
+  EXPECT_FALSE(first.contains("warnings")) << first;
+  desk.fusion.control("user_edits", Json::object({{"name", "parts"}}));
+  const Json again = desk.run("open_lbr", {{"path", path}});
+  EXPECT_TRUE(contains(again["warnings"][0].as_text(), first["data"]["documentId"].as_text())) << again;
+}
+
 TEST(library_views, AskTheLibraryInFrontWhenNoneWasNamed) {
   const Desk desk;
   desk.run("open_lbr", {{"path", desk.write("Op Amps.lbr", library())}});
