@@ -300,10 +300,10 @@ Json open_library(const Json& args, HandlerContext& context) {
   const EditorTurn turn;
   const Json told = open_in_fusion(context, library, staged.path, args);
   note_opened_library(context, library.path);
-  const Json coverage = bom_metadata_coverage(library.path);
-  return success(
-             {{"output", "Opened library: " + library.file_name()}, {"partMetadata", coverage}, {"_hint", kOpenedHint}})
-      .merge(told);
+  Json reply = success({{"output", "Opened library: " + library.file_name()},
+                        {"partMetadata", bom_metadata_coverage(library.path)},
+                        {"_hint", kOpenedHint}});
+  return reply.merge(told);
 }
 
 }  // namespace
