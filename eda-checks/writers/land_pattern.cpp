@@ -20,6 +20,8 @@ constexpr const char* kProblemHint =
     "leftPins+rightPins, pitch, span (pad centre to pad centre across), padLength, padWidth}; quad {pins | "
     "pinsPerSideX+pinsPerSideY, pitch, span, spanY?, padLength, padWidth}; bga {rows, cols, pitch, ballPad, missing?}; "
     "plus exposedPad {w, h} and body {w, l, height?}.";
+constexpr const char* kMadeAnew =
+    ". If this footprint was written, take it away first with fusion_remove_footprint, before a component uses it";
 
 constexpr double kShortestSilk = 0.2;
 constexpr double kDotRadius = 0.15;
@@ -150,18 +152,32 @@ std::string size_problem(const std::optional<Box>& body, const SilkStyle& silk, 
   return {};
 }
 
-/// A datasheet's pitch for a SOT-23 goes from a lead to the one between it and the next, on the other side; the two on
-/// one side are twice as far apart. Those are then some two thirds of the span apart or more, and half of it with the
-/// pitch itself.
-std::string sot_warning(const Json& args, const std::string& family) {
+/// What is likely another part than the one meant, though it was asked for.
+Json sot_warnings(const Json& args) {
   const double left = exact_number(args, "leftPins", 0), right = exact_number(args, "rightPins", 0);
-  const double pitch = exact_number(args, "pitch", 0);
-  const bool has_lead_between = family == "sot" && std::min(left, right) == 1 && std::max(left, right) == 2;
-  if (!has_lead_between || pitch > 0.55 * exact_number(args, "span", 0)) return {};
-  return fill(
-      "The two pads on one side are {} mm apart. A SOT-23's two leads are twice its datasheet's pitch apart: "
-      "pass pitch {} if this is such a part",
-      {plain_number_text(pitch), plain_number_text(round_mm(2 * pitch))});
+  const double pitch = exact_number(args, "pitch", 0), fewer = std::min(left, right), more = std::max(left, right);
+  Json warnings = Json::array();
+  // A datasheet's pitch for a SOT-23 goes from a lead to the one between it and the next, on the other side; the two on
+  // one side are twice as far apart. Those are then some two thirds of the span apart or more, and half of it with the
+  // pitch itself.
+  if (fewer == 1 && more == 2 && pitch <= 0.55 * exact_number(args, "span", 0)) {
+    warnings.push_back(
+        fill("The two pads on one side are {} mm apart. A SOT-23's two leads are twice its datasheet's pitch apart: "
+             "pass pitch {} if this is such a part{}",
+             {plain_number_text(pitch), plain_number_text(round_mm(2 * pitch)), kMadeAnew}));
+  }
+  if (0 < left && left < right) {
+    warnings.push_back(
+        fill("Pad 1 is on the side with fewer pads. On SOT packages the numbers begin on the other one, so that a "
+             "SOT-23's lone lead is 3: pass leftPins {} and rightPins {} if this is such a part{}",
+             {plain_number_text(right), plain_number_text(left), kMadeAnew}));
+  }
+  if (fewer == 0 && more == 2 && exact_object(args, "exposedPad").is_object()) {
+    warnings.push_back(
+        "The two leads are 1 and 2. A DPAK's are 1 and 3: if this is such a part, give the pads its datasheet's "
+        "numbers with fusion_edit_footprint {renumber: {map: {old: new}}}, before a component uses them");
+  }
+  return warnings;
 }
 
 Json problem_answer(const std::string& problem) {
@@ -229,8 +245,8 @@ Json engine_footprint_from_land_pattern(const CheckInput& input) {
                               {"body", args["body"]},
                               {"padTable", pad_table},
                               {"_hint", kHint}});
-  if (const std::string warning = sot_warning(args, family); !warning.empty())
-    answer.set("warnings", Json::array({warning}));
+  if (const Json warnings = family == "sot" ? sot_warnings(args) : Json::array(); !warnings.empty())
+    answer.set("warnings", warnings);
   return answer;
 }
 

@@ -79,23 +79,31 @@ TEST(footprint_from_land_pattern, DrawsSilkFabAndCourtyard) {
   EXPECT_EQ(answer["description"].as_text(), "R two, 2 pads (from the datasheet land pattern)");
 }
 
-TEST(footprint_from_land_pattern, WarnsWhenASot23HasItsDatasheetsPitch) {
-  struct PitchCase {
+TEST(footprint_from_land_pattern, WarnsOfLeadsThatSotPackagesHaveElsewhere) {
+  struct SotCase {
     const char* name;
     int left, right;
     double pitch, span;
-    const char* pass;  // what the warning proposes
+    std::vector<const char*> pass;  // what the warnings propose
   };
-  const PitchCase cases[] = {
-      {"a SOT-23 as datasheets number it", 2, 1, 0.95, 2.0, "pass pitch 1.9 "},
-      {"a SOT-23 with its leads' distance", 2, 1, 1.9, 2.4, ""},
-      {"a SOT-323", 2, 1, 0.65, 1.9, "pass pitch 1.3 "},
-      {"a SOT-323 with its leads' distance", 2, 1, 1.3, 2.1, ""},
-      {"a DFN1006-3, whose pads stand that close", 2, 1, 0.65, 0.7, ""},
-      {"the other way round", 1, 2, 0.95, 2.0, "pass pitch 1.9 "},
-      {"a SOT-23-5", 3, 2, 0.95, 2.6, ""},
+  const SotCase cases[] = {
+      {"a SOT-23 as datasheets number it", 2, 1, 0.95, 2.0, {"pitch 1.9"}},
+      {"a SOT-23 with its leads' distance", 2, 1, 1.9, 2.4, {}},
+      {"a SOT-323", 2, 1, 0.65, 1.9, {"pitch 1.3"}},
+      {"a SOT-323 with its leads' distance", 2, 1, 1.3, 2.1, {}},
+      {"a DFN1006-3, whose pads stand that close", 2, 1, 0.65, 0.7, {}},
+      {"the other way round", 1, 2, 0.95, 2.0, {"pitch 1.9 ", "leftPins 2 and rightPins 1"}},
+      {"its leads' distance the other way round", 1, 2, 1.9, 2.0, {"leftPins 2 and rightPins 1"}},
+      {"a SOT-23-5", 3, 2, 0.95, 2.6, {}},
+      {"a SOT-23-5 the other way round", 2, 3, 0.95, 2.6, {"leftPins 3 and rightPins 2"}},
+      {"a DPAK, which has its tab as exposedPad",
+       2,
+       0,
+       4.6,
+       6,
+       {"fusion_edit_footprint {renumber: {map: {old: new}}}"}},
   };
-  for (const PitchCase& c : cases) {
+  for (const SotCase& c : cases) {
     const Json args = Json::object({{"name", "Q"},
                                     {"family", "sot"},
                                     {"leftPins", c.left},
@@ -103,11 +111,12 @@ TEST(footprint_from_land_pattern, WarnsWhenASot23HasItsDatasheetsPitch) {
                                     {"pitch", c.pitch},
                                     {"span", c.span},
                                     {"padLength", 1},
-                                    {"padWidth", 0.6}});
+                                    {"padWidth", 0.6},
+                                    {"exposedPad", c.right == 0 ? json("{'w': 6, 'h': 6, 'x': 3}") : Json()}});
     const Json answer = run("footprint_from_land_pattern", Json::object({{"args", args}}));
-    const bool warned = answer.contains("warnings");
-    EXPECT_EQ(warned, *c.pass != 0) << c.name;
-    if (warned) EXPECT_TRUE(contains(answer["warnings"][0].as_text(), c.pass)) << answer["warnings"];
+    ASSERT_EQ(answer["warnings"].size(), c.pass.size()) << c.name;
+    for (std::size_t i = 0; i < c.pass.size(); ++i)
+      EXPECT_TRUE(contains(answer["warnings"][i].as_text(), c.pass[i])) << answer["warnings"];
   }
 }
 
