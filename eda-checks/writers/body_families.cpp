@@ -205,8 +205,10 @@ Solids header(const Json& d) {
 
 const std::vector<BodyFamily>& body_family_table() {
   const auto mm = [](std::initializer_list<Json::Member> dimensions) { return Json::object(dimensions); };
+  const std::vector<std::pair<std::string_view, std::string_view>> length_width_height = {
+      {"L", "D"}, {"W", "E"}, {"H", "A"}, {"T", "A"}};
   static const std::vector<BodyFamily> families = {
-      {"chip", {}, mm({{"D", 1.6}, {"E", 0.8}, {"A", 0.45}, {"L", 0.3}}), chip},
+      {"chip", {}, mm({{"D", 1.6}, {"E", 0.8}, {"A", 0.45}, {"L", 0.3}}), chip, 1, length_width_height},
       {"soic",
        {},
        mm({{"pins", 8},
@@ -279,8 +281,13 @@ const std::vector<BodyFamily>& body_family_table() {
        mm({{"rows", 4}, {"cols", 4}, {"D", 4.0}, {"E", 4.0}, {"A", 1.2}, {"A1", 0.25}, {"b", 0.4}, {"e", 0.8}}),
        bga},
       {"melf", {"minimelf"}, mm({{"D", 3.5}, {"E", 1.4}, {"L", 0.45}}), melf},
-      {"ecap", {"electrolytic", "can"}, mm({{"D", 6.3}, {"A", 5.4}, {"E", 6.6}}), electrolytic_can},
-      {"crystal", {}, mm({{"D", 3.2}, {"E", 2.5}, {"A", 0.8}, {"b", 1.2}, {"L", 1.0}}), crystal},
+      {"ecap", {"electrolytic", "can"}, mm({{"D", 6.3}, {"A", 5.4}, {"E", 6.6}}), electrolytic_can, 1, {{"L", "A"}}},
+      {"crystal",
+       {},
+       mm({{"D", 3.2}, {"E", 2.5}, {"A", 0.8}, {"b", 1.2}, {"L", 1.0}}),
+       crystal,
+       1,
+       length_width_height},
       {"header",
        {},
        mm({{"pins", 4}, {"rows", 1}, {"e", 2.54}, {"A", 2.5}, {"L", 3.0}, {"L1", 6.0}, {"b", 0.64}}),

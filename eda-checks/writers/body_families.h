@@ -5,6 +5,7 @@
 #pragma once
 
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "core/base/json.h"
@@ -21,6 +22,8 @@ struct BodyFamily {
   std::vector<BodySolid> (*solids)(const Json& dimensions);
   /// Its leads come in groups of so many, one on each side.
   int pins_step = 1;
+  /// What many datasheets of such parts call a dimension, and its letter here.
+  std::vector<std::pair<std::string_view, std::string_view>> other_letters;
 };
 
 const std::vector<BodyFamily>& body_family_table();

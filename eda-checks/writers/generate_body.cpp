@@ -56,10 +56,32 @@ void ignore_dimension(const BodyFamily& family, const Json& given, std::string_v
   ignore_argument(key, given[key]);
 }
 
+/// Where a datasheet tells length, width and height as L, W and H, that L is no terminal's.
+Json in_own_letters(const BodyFamily& family, const Json& given) {
+  Json own = Json::object();
+  for (const auto& [key, value] : given.members()) {
+    const auto other = std::ranges::find(family.other_letters, key, [](const auto& letters) { return letters.first; });
+    const bool is_own = other == family.other_letters.end() || !given[other->second].is_null() ||
+                        (family.dimensions.contains(key) && given["W"].is_null());
+    own.set(is_own ? std::string_view(key) : other->second, value);
+  }
+  return own;
+}
+
+/// Parts without pins have a terminal at each end. What the caller doesn't tell of it shrinks with a small part.
+void fit_terminals(const BodyFamily& family, const Json& given, Json& dimensions) {
+  const double length = dimensions["D"].as_double(), terminal = dimensions["L"].as_double();
+  if (dimensions.contains("pins") || 2 * terminal < length) return;
+  if (given["L"].is_null()) {
+    if (terminal > 0) dimensions.set("L", round_mm(terminal * length / family.dimensions["D"].as_double()));
+  } else if (2 * terminal > length) {
+    throw BadArgument("L", given["L"], "a terminal's length, at most half of the part's length D");
+  }
+}
+
 /// The family's usual dimensions with the caller's numbers over them.
-Json merged_dimensions(const BodyFamily& family, const Json& args) {
+Json merged_dimensions(const BodyFamily& family, const Json& given) {
   Json dimensions = family.dimensions;
-  const Json& given = exact_object(args, "dimensionsMm");
   try {
     for (const auto& [key, value] : given.members()) {
       if (value.is_null()) continue;
@@ -68,6 +90,7 @@ Json merged_dimensions(const BodyFamily& family, const Json& args) {
       else
         ignore_dimension(family, given, key);
     }
+    fit_terminals(family, given, dimensions);
   } catch (const BadArgument& fault) {
     throw fault.within("dimensionsMm");
   }
@@ -105,7 +128,8 @@ Json engine_generate_body(const CheckInput& input) {
   const Json& args = input.args();
   const BodyFamily* family = find_body_family(text_arg(args, "family"));
   if (!family) return unknown_family(args["family"]);
-  const Json dimensions = merged_dimensions(*family, args);
+  const Json given = in_own_letters(*family, exact_object(args, "dimensionsMm"));
+  const Json dimensions = merged_dimensions(*family, given);
   const std::string marking = marking_text(args);
   if (const std::string excess = find_excess(dimensions, marking); !excess.empty())
     return engine_fail("bad_args", excess);
@@ -126,7 +150,7 @@ Json engine_generate_body(const CheckInput& input) {
   return Json::object({{"success", true},
                        {"text", body_step_text(name, solids)},
                        {"family", family->name},
-                       {"dimensionsMm", told_dimensions(dimensions, args["dimensionsMm"])},
+                       {"dimensionsMm", told_dimensions(dimensions, given)},
                        {"solids", solids.size()},
                        {"bboxMm", Json::object({{"x", round_mm(box.x1 - box.x0)},
                                                 {"y", round_mm(box.y1 - box.y0)},

@@ -156,6 +156,21 @@ TEST(generate_body, TellsWhichDimensionsItUsed) {
   EXPECT_EQ(ignored.names(), (std::vector<std::string>{"dimensionsMm.pins", "dimensionsMm.A2"}));
 }
 
+TEST(generate_body, TakesTheLettersOfADatasheet) {
+  struct {
+    const char *family, *given, *used;
+  } cases[] = {
+      {"chip", "{'L': 3.2, 'W': 1.6, 'H': 1.2}", "{D:3.2,E:1.6,A:1.2,L:0.3}"},
+      {"chip", "{'L': 0.5, 'T': 1.2}", "{D:1.6,E:0.8,A:1.2,L:0.5}"},
+      {"chip", "{'D': 3.2, 'W': 1.6, 'L': 0.5}", "{D:3.2,E:1.6,A:0.45,L:0.5}"},
+      {"chip", "{'D': 0.4, 'E': 0.2}", "{D:0.4,E:0.2,A:0.45,L:0.075}"},  // else it would be all metal
+      {"crystal", "{'L': 2.0, 'W': 1.6, 'H': 0.5}", "{D:2.0,E:1.6,A:0.5,b:1.2,L:0.625}"},
+      {"ecap", "{'D': 8, 'L': 10.2}", "{D:8,A:10.2,E:6.6}"},
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(plain(body(fill("{'family': '{}', 'dimensionsMm': {}}", {c.family, c.given}))["dimensionsMm"]), c.used);
+}
+
 TEST(generate_body, RefusesDimensionsThatTheBodyWouldNotHave) {
   const std::pair<const char*, const char*> cases[] = {
       {"{'family': 'soic', 'dimensionsMm': {'pin': 14}}", "dimensionsMm.pin isn't known here. Did you mean pins?"},
@@ -163,6 +178,8 @@ TEST(generate_body, RefusesDimensionsThatTheBodyWouldNotHave) {
       {"{'family': 'soic', 'dimensionsMm': {'pins': 7.5}}",
        "dimensionsMm.pins must be a whole number of 0 or more, not 7.5"},
       {"{'family': 'chip', 'dimensionsMm': {'A': -1}}", "dimensionsMm.A must be 0 or more, not -1"},
+      {"{'family': 'melf', 'dimensionsMm': {'D': 1.4, 'L': 3.5}}",
+       "dimensionsMm.L must be a terminal's length, at most half of the part's length D, not 3.5"},
   };
   for (const auto& [args, error] : cases) EXPECT_EQ(body(args)["error"].as_text(), error);
 }
