@@ -5,6 +5,7 @@
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "designs/board_xml.h"
+#include "lbr/component.h"
 #include "lbr/error.h"
 #include "lbr/product.h"
 
@@ -44,11 +45,14 @@ std::vector<PinPads> connects_of(const LbrElement& device, std::string_view gate
   return connects;
 }
 
-/// The first gate that the device wires to pads; the first one at all when it wires none.
+/// The first gate that the device wires to pads, its supply pins' last; the first one at all when it wires none.
 const LbrElement* find_gate(const LbrElement& deviceset, const LbrElement& device) {
   const LbrElements& gates = lbr_contents(deviceset, "gates");
-  for (const LbrElement& gate : gates)
-    if (gate.tag == "gate" && !connects_of(device, lbr_name(gate)).empty()) return &gate;
+  for (const bool on_request : {false, true})
+    for (const LbrElement& gate : gates)
+      if (gate.tag == "gate" && lbr_comes_on_request(gate) == on_request &&
+          !connects_of(device, lbr_name(gate)).empty())
+        return &gate;
   return lbr_find_child(gates, "gate");
 }
 

@@ -89,11 +89,12 @@ std::vector<LbrPinmapEntry> lbr_read_pinmap(std::string_view text) {
   std::vector<LbrPinmapEntry> pinmap;
   for (const std::string& item : split(text, ";")) {
     const std::size_t colon = item.find(':');
-    const std::size_t point = colon == std::string::npos ? colon : item.find('.', colon);
-    if (point == std::string::npos) continue;
-    const std::string_view all = item;
-    pinmap.push_back({lbr_pinmap_name(all.substr(0, colon)), lbr_pinmap_name(all.substr(colon + 1, point - colon - 1)),
-                      lbr_pinmap_name(all.substr(point + 1))});
+    if (colon == std::string::npos) continue;
+    const std::string_view all = item, joined = all.substr(colon + 1);
+    const std::size_t point = joined.find('.');
+    const bool has_gate = point != std::string_view::npos;
+    pinmap.push_back({lbr_pinmap_name(all.substr(0, colon)), has_gate ? lbr_pinmap_name(joined.substr(0, point)) : "",
+                      lbr_pinmap_name(has_gate ? joined.substr(point + 1) : joined)});
   }
   return pinmap;
 }
@@ -104,6 +105,8 @@ std::string lbr_pinmap_name(std::string_view written) {
     name = replace_all(name, code, character);
   return name;
 }
+
+bool lbr_comes_on_request(const LbrElement& gate) { return lbr_attr_text(gate.attributes, "addlevel") == "request"; }
 
 std::vector<std::pair<std::string, std::string>> lbr_component_pins(const LbrElement& library,
                                                                     const LbrElement& component) {

@@ -46,10 +46,13 @@ std::vector<LbrPinmapEntry> lbr_existing_pinmap(const LbrElement& component);
 /// A pin map as callers and the attribute have it, such as "8:P.V+;1:G$1.OUTA": pad, gate and pin of each. What
 /// separates them is written %3B, %3A and %2E within a name.
 std::string lbr_pinmap_text(const std::vector<LbrPinmapEntry>& pinmap);
-/// Items that lack one of the three are left out.
+/// An item may lack the gate. Without a colon it is left out.
 std::vector<LbrPinmapEntry> lbr_read_pinmap(std::string_view text);
 /// A name in such a text as it was before.
 std::string lbr_pinmap_name(std::string_view written);
+
+/// Whether that gate is only placed when it is asked for, as the supply pins of an op amp.
+bool lbr_comes_on_request(const LbrElement& gate);
 
 /// The component's pins by gate.
 std::vector<std::pair<std::string, std::string>> lbr_component_pins(const LbrElement& library,

@@ -133,7 +133,7 @@ ListedPins read_pins(const LbrElement& library, const LbrElement& component) {
   for (const LbrElement& gate : lbr_contents(component, "gates")) {
     const std::string* name = gate.tag == "gate" ? lbr_attr(gate.attributes, "symbol") : nullptr;
     const LbrElement* symbol = name ? lbr_find_named(lbr_contents(library, "symbols"), "symbol", *name) : nullptr;
-    if (symbol) pins.add(gate, lbr_attr_text(gate.attributes, "addlevel") == "request" ? 0 : ++parts, *symbol, pinmap);
+    if (symbol) pins.add(gate, lbr_comes_on_request(gate) ? 0 : ++parts, *symbol, pinmap);
   }
   return pins;
 }

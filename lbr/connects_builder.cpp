@@ -190,15 +190,26 @@ LbrError unknown_joining(const LbrElement& component, const LbrElement& package,
       {lbr_name(package), lbr_name(component), join(likely, ", ")}));
 }
 
+/// The pin that an item means. Its gate may be left out where no other one has a pin of that name.
+Pin pin_meant(const std::vector<Pin>& pins, const LbrPinmapEntry& entry, const std::string& component) {
+  if (const Pin whole(entry.gate, entry.pin); std::ranges::find(pins, whole) != pins.end()) return whole;
+  const std::string name = entry.gate.empty() ? entry.pin : fill("{}.{}", {entry.gate, entry.pin});
+  const auto count = std::ranges::count(pins, name, &Pin::second);
+  if (count == 0) throw LbrError::refused(fill("pinmap: {} has no pin {}", {component, name}));
+  const Pin& first = *std::ranges::find(pins, name, &Pin::second);
+  if (count == 1) return first;
+  throw LbrError::refused(
+      fill("pinmap: several gates of {} have a pin {}: write {}.{} or another", {component, name, first.first, name}));
+}
+
 /// The caller's map, which has to name every pin of the component and pads that there are.
 std::vector<LbrPinmapEntry> read_given(const LbrElement& library, const LbrElement& component,
                                        const LbrElement& package, const std::string& text) {
-  const std::vector<LbrPinmapEntry> pinmap = lbr_read_pinmap(text);
+  std::vector<LbrPinmapEntry> pinmap = lbr_read_pinmap(text);
   const std::vector<Pin> pins = lbr_component_pins(library, component);
   const std::set<std::string> pads = pad_set(package);
-  for (const LbrPinmapEntry& entry : pinmap) {
-    if (std::ranges::find(pins, Pin(entry.gate, entry.pin)) == pins.end())
-      throw LbrError::refused(fill("pinmap: {} has no pin {}.{}", {lbr_name(component), entry.gate, entry.pin}));
+  for (LbrPinmapEntry& entry : pinmap) {
+    std::tie(entry.gate, entry.pin) = pin_meant(pins, entry, lbr_name(component));
     if (!pads.contains(entry.pad))
       throw LbrError::refused(fill("pinmap: {} has no pad {}", {lbr_name(package), entry.pad}));
   }

@@ -60,6 +60,15 @@ TEST(deviceset_parts, FollowTheChosenDevice) {
   EXPECT_EQ(deviceset_parts(kLibrary, "TP").prefix, "U");
 }
 
+TEST(deviceset_parts, HaveTheGateThatIsntOnlySupplyPins) {
+  std::string library;
+  lbr_write_element(kLibrary, library, true);
+  library = replace_all(library, R"(<gate name="A" symbol="HALF")", R"(<gate name="P0" symbol="POWER")");
+  library = replace_all(library, R"(<gate name="P" symbol="POWER")", R"(<gate name="A" symbol="HALF")");
+  library = replace_all(library, R"(<gate name="P0")", R"(<gate name="P" addlevel="request")");
+  EXPECT_EQ(deviceset_parts(lbr_parse(library), "A&B").gate, "A");
+}
+
 TEST(deviceset_parts, SayWhatIsMissing) {
   EXPECT_EQ(refusal([] { deviceset_parts(kLibrary, "R0603"); }), "deviceset 'R0603' not found in the library");
   EXPECT_EQ(refusal([] { deviceset_parts(kLibrary, "A&B", "-C"); }), "deviceset 'A&B' has no device named '-C'");

@@ -132,6 +132,7 @@ TEST(lbr_join_footprint, ProposesMapsAndTakesTheRightOne) {
   EXPECT_EQ(refusal(lbr_to_xml(root), [](LbrElement& each) { lbr_set_model(each, "FET", "TO220"); }),
             "TO220 has no pad 4");
   EXPECT_EQ(join("2:A.D;1:A.G;3:A.S"), "1G 2D 3S");
+  EXPECT_EQ(join("2:D;1:G;3:A.S"), "1G 2D 3S");
   EXPECT_EQ(join("2:A.D;1:A.G"), "pinmap: no pad for A.S (pad:gate.pin;...)");
   EXPECT_EQ(join("2:A.D;1:A.G;7:A.S"), "pinmap: TO220 has no pad 7");
   EXPECT_EQ(join("2:A.D;1:A.G;3:A.X"), "pinmap: FET has no pin A.X");

@@ -28,7 +28,8 @@ def add(editor, words):
     if part is not None and not _other_gate(editor, part.get("name"), gate):
         raise CommandError(f"Part {name} already exists")
     gates = device.deviceset.findall("gates/gate")
-    chosen = next((one for one in gates if one.get("name") == gate), None) if gate else gates[0]
+    unasked = [one for one in gates if one.get("addlevel") != "request"]  # a guess
+    chosen = next((one for one in gates if one.get("name") == gate), None) if gate else [*unasked, *gates][0]
     if chosen is None:
         raise CommandError(f"{reference} has no gate {gate}")
     editor.change()
