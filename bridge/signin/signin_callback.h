@@ -1,5 +1,5 @@
 // Where the browser comes back to when the user has approved the sign-in: a page on
-// a loopback port, which gets the tokens and is gone ten minutes later at the latest.
+// a loopback port, which gets the tokens. It goes ten minutes after the consent was last opened.
 #pragma once
 
 #include <memory>
