@@ -202,7 +202,8 @@ class Device:
 
     @property
     def gates(self):
-        return self.deviceset.findall("gates/gate")
+        """Those that come only on request, as the supply pins of an op amp, are the last."""
+        return sorted(self.deviceset.findall("gates/gate"), key=lambda gate: gate.get("addlevel") == "request")
 
     @property
     def reference(self):

@@ -59,9 +59,9 @@ def sch_place_part(edit, args):
     name = wanted if adds_gate else _designator(lib.parts, wanted, device.deviceset.get("prefix") or "U")
     turn = _turn(args)
     point = _point(edit, device, gate, args, {">NAME": name, ">VALUE": value or device.product.value})
-    # Without a gate, Fusion begins with the first; with which, where that comes only on request, isn't known.
-    is_begun_with = gate == device.gates[0].get("name") and not _comes_on_request(device.gates[0])
-    typed_gate = gate if adds_gate or not is_begun_with else None
+    # Without a gate, Fusion begins with the first. Whether it does with one that comes only on request isn't known.
+    is_first = gate == device.gates[0].get("name") == device.deviceset.find("gates/gate").get("name")
+    typed_gate = gate if adds_gate or not is_first else None
     edit.commands = [_add_command(device, name, typed_gate, turn, point)]
     if adds_gate:
         value = value or placed.get("value", "")
@@ -353,10 +353,7 @@ def check_designator(name):
 
 
 def _gate(device, args, placed):
-    """The one that `partId` or `gate` names; of a listed part the first one of it that isn't placed.
-
-    Else the part's first, but for those that come only on request, as the supply pins of an op amp.
-    """
+    """The one that `partId` or `gate` names, else the first; of a listed part the first one of it that isn't placed."""
     if not device.gates:
         sfail("not_supported", f"{device.name} has no symbol to place: add one to it in its library")
     part_id = args.get("partId")
@@ -365,16 +362,11 @@ def _gate(device, args, placed):
         if args.get("gate") in names:
             return args["gate"]
         listed = [row["gate"] for row in _listed_gates(args) if row["gate"] in names]
-        unasked = [gate.get("name") for gate in device.gates if not _comes_on_request(gate)]
-        return next((gate for gate in listed if gate not in placed), [*unasked, *names][0])
+        return next((gate for gate in listed if gate not in placed), names[0])
     number = whole_number_in(part_id)
     if number is None or not 1 <= number <= len(device.gates):
         sfail("bad_args", f"partId {part_id}: {device.name} has {len(device.gates)} gate(s)")
     return device.gates[number - 1].get("name")
-
-
-def _comes_on_request(gate):
-    return gate.get("addlevel") == "request"
 
 
 def _add_command(device, name, gate, turn, point):

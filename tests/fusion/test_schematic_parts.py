@@ -60,14 +60,14 @@ class Placing(PartsTest):
         self.verb("sch_connect", connections=[{"designator": "U7", "pin": "V+", "net": "VCC"}])
         self.assertEqual(self.refusal("sch_place_part", **amplifier, partId=2), "designator_taken")
 
-    def test_supply_pins_that_come_first_are_placed_on_request(self):
+    def test_gates_that_come_on_request_are_the_last(self):
         gates = '<gate name="P" symbol="R" addlevel="request" x="0" y="0"/><gate name="A" symbol="R" x="0" y="0"/>'
         device = '<device name="" package="R0603"><technologies><technology name=""/></technologies></device>'
         component = f'<deviceset name="OPA" prefix="U"><gates>{gates}</gates><devices>{device}</devices></deviceset>'
         library = self.library("opa.lbr", ("<devicesets>", f"<devicesets>{component}"))
         amplifier = {"libraryPath": library, "symbol": "OPA", "designator": "U7"}
-        self.assertEqual(self.verb("sch_place_part", **amplifier)["gatesToPlace"], [{"partId": 1, "gate": "P"}])
-        self.verb("sch_place_part", **amplifier, partId=1)
+        self.assertEqual(self.verb("sch_place_part", **amplifier)["gatesToPlace"], [{"partId": 2, "gate": "P"}])
+        self.verb("sch_place_part", **amplifier, partId=2)
         self.assertEqual([gate["gate"] for gate in self.part("U7")["gates"]], ["A", "P"])
 
     def test_a_deleted_part_comes_back_as_it_was_listed(self):
