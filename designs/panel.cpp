@@ -27,8 +27,6 @@ constexpr std::string_view kIdentifier = "logical_identifier";
 constexpr double kEdgeTolerance = 0.05;  // mm
 // The add-in's panel_mark.py reads them.
 constexpr std::string_view kMark = "ZURN_PANEL", kCopyOf = "ZURN_COPY_OF";
-// eda-checks/fabrication/bom_records.cpp reads it.
-constexpr std::string_view kNotedBill = "ZURN_BILL";
 
 struct Shift {
   double x, y;
@@ -74,25 +72,15 @@ void rename(LbrElement& element, std::string_view key, const std::string& name) 
   if (lbr_attr(element.attributes, key)) lbr_element_set(element, key, name);
 }
 
-LbrElement* attribute(LbrElements& attributes, std::string_view name) {
-  const auto found = std::ranges::find_if(
-      attributes, [&](const LbrElement& one) { return one.tag == "attribute" && lbr_name(one) == name; });
-  return found == attributes.end() ? nullptr : &*found;
+/// A panel may be a board for another one, whose notes take the place of its own.
+void remove_noted(LbrElement& owner, std::string_view name) {
+  owner.children.remove_if([&](const LbrElement& one) { return one.tag == "attribute" && lbr_name(one) == name; });
 }
 
 /// In an attribute that isn't printed: what is printed of the part stays as the board has it.
-void note_bill(LbrElement& part, const Json& bill) {
-  if (bill.is_null()) return;
-  LbrElement* noted = attribute(part.children, kNotedBill);  // in a panel of panels
-  if (!noted) noted = &part.children.emplace_front(hidden_attribute(part, kNotedBill));
-  Json all = parse_json(lbr_attr_text(noted->attributes, "value")).value_or(Json::object());
-  lbr_element_set(*noted, "value", json_text(all.merge(bill)));
-}
-
-/// Among the attributes of the board.
-void note(LbrElements& attributes, std::string_view name, const std::string& value) {
-  attributes.insert(attributes.begin(),
-                    lbr_element_with_attrs("attribute", {{"name", std::string(name)}, {"value", value}}));
+void note(LbrElement& part, std::string_view name, const std::string& text) {
+  remove_noted(part, name);
+  lbr_element_set(part.children.emplace_front(hidden_attribute(part, name)), "value", text);
 }
 
 /// The board's drawing, taken out of it, and put back as often as asked.
@@ -128,9 +116,7 @@ class BoardCopies {
         rename(placed, kIdentifier, part_identifiers_.panel_copy_name(copy, *identifier));
       if (copy == 0) continue;
       remove_attribute(placed, "uuid");
-      if (attribute(placed.children, kCopyOf)) continue;
-      placed.children.push_front(hidden_attribute(placed, kCopyOf));
-      lbr_element_set(placed.children.front(), "value", lbr_name(part));
+      note(placed, kCopyOf, lbr_name(part));
     }
     for (const LbrElement& net : nets_) {
       LbrElement& signal = signals_.emplace_back(shifted(net, shift));
@@ -379,21 +365,6 @@ Json copy_pitch(const Json& plan) {
   return Json::array({plan["boardMm"][0].as_double() + gap, plan["boardMm"][1].as_double() + gap});
 }
 
-/// From the board to its first copy. `panel` is what the plan copies, if that was a panel already.
-Json first_shift(const Json& plan, const Json& panel) {
-  const auto along = [&](int axis) {
-    return plan["copyShift"][0][axis].as_double() + panel["firstShift"][axis].as_double();
-  };
-  return Json::array({along(0), along(1)});
-}
-
-/// How a panel that is copied as a whole has its own copies; null for a board.
-Json copied_grid(const Json& panel) {
-  if (panel.is_null()) return {};
-  return Json::object(
-      {{"rows", panel["rows"]}, {"cols", panel["cols"]}, {"pitchMm", panel["pitchMm"]}, {"copied", panel["copied"]}});
-}
-
 /// What the panel's drawing doesn't show.
 void mark_panel(LbrElement& board, const Json& plan, const BuiltPanel& built, const Json& of) {
   Json broken = Json::array();
@@ -405,16 +376,12 @@ void mark_panel(LbrElement& board, const Json& plan, const BuiltPanel& built, co
     attributes = &*board.children.insert(after == board.children.end() ? after : std::next(after),
                                          lbr_element_new("attributes"));
   }
-  // A panel of panels is one of the first board, whose parts its copies name as their originals.
-  LbrElement* earlier = attribute(attributes->children, kMark);
-  const Json panel = earlier ? parse_json(lbr_attr_text(earlier->attributes, "value")).value_or(Json()) : Json();
-  const Json mark = Json::object({{"of", earlier ? panel["of"] : of},
+  const Json mark = Json::object({{"of", of},
                                   {"rows", plan["rows"]},
                                   {"cols", plan["cols"]},
                                   {"separation", plan["separation"]["kind"]},
-                                  {"firstShift", first_shift(plan, panel)},
+                                  {"firstShift", plan["copyShift"][0]},
                                   {"pitchMm", copy_pitch(plan)},
-                                  {"copied", copied_grid(panel)},
                                   {"rules", broken},
                                   {"warnings", plan["warnings"]},
                                   {"outlineLeftOut", built.outline_left_out},
@@ -422,15 +389,14 @@ void mark_panel(LbrElement& board, const Json& plan, const BuiltPanel& built, co
                                   {"beyondBoard", Json::Array(built.beyond_board.begin(), built.beyond_board.end())},
                                   {"partsOnNextCopy", built.parts_on_next_copy},
                                   {"gapNeeded", built.gap_needed}});
-  if (earlier)
-    lbr_element_set(*earlier, "value", json_text(mark));
-  else
-    note(attributes->children, kMark, json_text(mark));
+  remove_noted(*attributes, kMark);
+  attributes->children.push_front(
+      lbr_element_with_attrs("attribute", {{"name", std::string(kMark)}, {"value", json_text(mark)}}));
 }
 
 }  // namespace
 
-BuiltPanel build_panel(LbrElement& document, const Json& plan, const Json& of, const Json& bill) {
+BuiltPanel build_panel(LbrElement& document, const Json& plan, const Json& of, const Json& parts) {
   const std::vector<Shift> shifts = copy_shifts(plan);
   LbrElement& board = board_of(document);
   board.children.remove_if([](const LbrElement& child) { return child.tag == "boardshape"; });
@@ -439,7 +405,10 @@ BuiltPanel build_panel(LbrElement& document, const Json& plan, const Json& of, c
   find_parts_on_next_copy(board, plan, edge, built);
   keep_pours_on_board(board, edge);
   built.beyond_board = beyond_board(board, edge);
-  for (LbrElement& part : board_section(board, "elements").children) note_bill(part, bill[lbr_name(part)]);
+  for (LbrElement& part : board_section(board, "elements").children) {
+    remove_noted(part, kCopyOf);
+    if (const Json* told = parts.find(lbr_name(part))) note(part, kToldPart, json_text(*told));
+  }
   const bool are_cut = plan["separation"]["kind"] != Json("none");
   BoardCopies copies(board, are_cut);
   for (std::size_t i = 0; i < shifts.size(); ++i) copies.place(i, shifts[i]);

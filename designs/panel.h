@@ -12,6 +12,9 @@
 
 namespace designs {
 
+/// The hidden attribute in which a panel's part notes what its board's schematic told of it.
+inline constexpr std::string_view kToldPart = "ZURN_PART";
+
 struct BuiltPanel {
   std::size_t copies = 0;
   std::size_t parts = 0;
@@ -30,7 +33,7 @@ struct BuiltPanel {
 /// Turns the board document into the panel. The first copy keeps the board's names; in
 /// copy k every part and net carries "_k". Throws LbrError when the plan can't be built.
 /// The panel's file notes of what it is made, for whoever orders it: `of` tells the board, which may be corrected by
-/// then, and each copied part its original. `bill` {part: what its bill says} is noted by the parts that it names.
-BuiltPanel build_panel(lbr::LbrElement& document, const Json& plan, const Json& of = {}, const Json& bill = {});
+/// then, and each copied part its original. `parts` {part: what its schematic tells} is noted by those that it names.
+BuiltPanel build_panel(lbr::LbrElement& document, const Json& plan, const Json& of = {}, const Json& parts = {});
 
 }  // namespace designs

@@ -143,7 +143,7 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
   if (!plan["success"].is_true() || args["dryRun"].is_true()) return plan;
   const Json board = read_open_board(plan, context);
   const std::string path = panel_path(args, board, plan, context);
-  const auto [built, text] = make_panel(board, plan, unlike_its_board(look));
+  const auto [built, text] = make_panel(board, plan, told_by_schematic(look));
   const Json backup = write_panel(path, text, board, context);
 
   Json reply = plan;

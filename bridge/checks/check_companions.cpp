@@ -12,7 +12,6 @@
 #include "bridge/common/design_parts.h"
 #include "bridge/common/refusal.h"
 #include "bridge/packages3d/board_bodies.h"
-#include "bridge/schematic/design_bill.h"
 #include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/fabrication/board_faults.h"

@@ -21,7 +21,7 @@ struct DesignLook {
   std::shared_ptr<const DesignLook> of{};
 
   /// The one that may have a schematic.
-  const DesignLook& drawn() const { return of ? *of : *this; }
+  const DesignLook& drawn() const { return of ? of->drawn() : *this; }
   bool has_no_schematic() const { return drawn().schematic["errorCode"] == Json("no_schematic"); }
   /// A panel of a board that isn't open.
   bool lacks_its_board() const { return !of && !board["board"]["panel"]["of"].is_null(); }
@@ -30,10 +30,9 @@ struct DesignLook {
 /// Both halves of the design that `expect_document` names. `first` is what Fusion does with the board before: {after:
 /// "pour"} pours it, {after: "drc", limit} runs the rule check, which pours it as well.
 DesignLook look_at_design(HandlerContext& context, const Json& expect_document, const Json& first = Json::object());
-/// For checks of the board alone.
-DesignLook look_at_board(HandlerContext& context, const Json& expect_document);
-/// Once its pours are computed, as they would be for Gerbers: stored ones are shorted by the vias placed since.
-DesignLook look_at_poured_board(HandlerContext& context, const Json& expect_document);
+/// For checks of the board alone. `poured`: once its pours are computed, as they would be for Gerbers, since stored
+/// ones are shorted by the vias placed since.
+DesignLook look_at_board(HandlerContext& context, const Json& expect_document, bool poured = false);
 
 /// What the board module answers a verb. Its components are marked by what the board itself says.
 /// Of a panel, the verb's answer tells when it is older than its board.

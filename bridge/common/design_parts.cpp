@@ -9,24 +9,29 @@
 
 #include "bridge/common/design_look.h"
 #include "bridge/common/refusal.h"
+#include "core/base/arguments.h"
 #include "core/base/json_copy.h"
 #include "core/base/text.h"
-#include "eda-checks/fabrication/bom_records.h"
+#include "designs/panel.h"
+#include "eda-checks/engine.h"
 #include "eda-checks/fabrication/panel_faults.h"
 
 namespace {
 
-Json pin_pad_row(const Json& pin, const std::string& pad) {
-  return Json::object(
-      {{"number", pad}, {"name", pin["name"]}, {"electrical", pin["electrical"]}, {"gate", pin["gate"]}});
-}
+constexpr const char* kWithoutSchematic =
+    "The bill was made without a schematic. What only that tells, such as an order number, isn't in it: ";
+constexpr const char* kWithoutPanelsBoard =
+    "The bill goes by what the panel's own parts say. What their schematic says by now isn't in it: ";
 
-Json pin_pad_rows(const Json& component) {
+/// One for each pad that a pin is joined to.
+Json pin_rows(const Json& component) {
   Json rows = Json::array();
   for (const Json& pin : component["pins"].items()) {
-    const std::vector<std::string> pads = split_words(pin["number"].as_text());
-    for (const std::string& pad : pads) rows.push_back(pin_pad_row(pin, pad));
-    if (pads.empty()) rows.push_back(pin_pad_row(pin, ""));
+    std::vector<std::string> pads = split_words(pin["number"].as_text());
+    if (pads.empty()) pads.emplace_back();
+    for (const std::string& pad : pads)
+      rows.push_back(Json::object(
+          {{"number", pad}, {"name", pin["name"]}, {"electrical", pin["electrical"]}, {"gate", pin["gate"]}}));
   }
   return rows;
 }
@@ -54,61 +59,6 @@ bool has_pads(const Json& component) {
                              [](const Json& pin) { return !trim(pin["number"].as_text()).empty(); });
 }
 
-class CopiedNames {
- public:
-  explicit CopiedNames(const Json& panel) : copies_(eda::copies_on(panel["panel"])) {
-    const Json& originals = panel["panel"]["copies"];
-    for (const Json& part : panel["parts"].items()) {
-      const std::string& name = part["designator"].as_text();
-      names_[originals[name].is_text() ? originals[name].as_text() : name].push_back(name);
-    }
-  }
-
-  /// The rows once for each copy of the part that they name under `key`, or are.
-  Json multiplied(const Json& rows, std::string_view key = {}) const {
-    Json::Array all;
-    for (const Json& row : rows.items()) {
-      const std::string& part = key.empty() ? row.as_text() : row[key].as_text();
-      for (const std::string& name : names_of(part)) {
-        if (key.empty())
-          all.emplace_back(name);
-        else
-          all.emplace_back(row).set(key, name);
-      }
-    }
-    return all;
-  }
-
- private:
-  std::vector<std::string> names_of(const std::string& part) const {
-    if (const auto found = names_.find(part); found != names_.end()) return found->second;
-    std::vector<std::string> names = {part};  // it is bought with the board, and isn't on it
-    for (std::int64_t copy = 2; copy <= copies_; ++copy) names.push_back(part + "_" + std::to_string(copy));
-    return names;
-  }
-
-  std::map<std::string, std::vector<std::string>> names_;  // by the part on the board
-  std::int64_t copies_;
-};
-
-/// `panel` has the panel's own `parts`, and what it notes of its board.
-DesignParts times_copies(DesignParts of_board, const Json& panel) {
-  const CopiedNames names(panel);
-  const auto multiply = [&](Json& in, std::string_view list, std::string_view key = {}) {
-    if (Json* rows = in.find(list)) *rows = names.multiplied(*rows, key);
-  };
-  multiply(of_board.schematic, "components", "designator");
-  multiply(of_board.schematic, "moduleParts");
-  for (Json& variant : of_board.schematic.member("variants").mutable_items()) {
-    multiply(variant, "notFitted");
-    multiply(variant, "alternates", "designator");
-  }
-  Json board = panel;
-  board.set("parts", names.multiplied(of_board.board["parts"], "designator"));
-  of_board.board = std::move(board);
-  return of_board;
-}
-
 /// The variant that the caller names, else the design's current one; null when there is none.
 Json chosen_variant(const std::optional<std::string>& name, const Json& variants) {
   const auto found = std::ranges::find_if(variants.items(), [&](const Json& variant) {
@@ -121,14 +71,36 @@ Json chosen_variant(const std::optional<std::string>& name, const Json& variants
   throw Refusal{failure("unknown_variant", "No variant " + *name, {}, {{"variants", names}})};
 }
 
-std::vector<eda::BomRecord> records_of(const DesignParts& parts) {
-  std::vector<eda::BomRecord> records = eda::bom_records(part_rows(parts).items(), {}).records;
-  eda::apply_variant(variant_input({}, parts), records);
-  return records;
-}
-
 bool leaves_out(const Json& variant, const Json& designator) {
   return std::ranges::find(variant["notFitted"].items(), designator) != variant["notFitted"].items().end();
+}
+
+// The bill
+
+Json board_lines(const Json& lines) {
+  Json rows = Json::array();
+  for (const Json& line : lines.items()) {
+    Json& row = rows.mutable_items().emplace_back(Json::object());
+    copy_known(line, {"quantity", "designators", "value"}, row);
+    row.set("package", line["footprint"]);
+    copy_known(line, {"purchase", "mpn", "manufacturer", "mouser", "digikey", "lcsc"}, row);
+  }
+  return rows;
+}
+
+Json left_out(const Json& checks) {
+  Json designators = checks["dnp"];
+  for (const Json& designator : checks["excludedKinds"].items()) designators.push_back(designator);
+  return designators;
+}
+
+Json bill_of(const DesignLook& look, const eda::BomRecords& parts, const Json& args) {
+  Json bill = eda::bill_of_materials(parts, static_cast<std::size_t>(count_arg(args, "boards", 1)));
+  Json& checks = bill.member("checks");
+  checks = eda::said_once(std::move(checks), look.board["board"]["panel"]["copies"]);
+  forget_drawn_parts(look.drawn().schematic, checks.member("boardNotOnSheet"));
+  bill.set("engine", eda::kEngineStamp);
+  return bill;
 }
 
 }  // namespace
@@ -142,7 +114,7 @@ Json components_to_bom_rows(const Json& schematic) {
                                  {"value", component["value"]},
                                  {"libRef", component["libReference"]},
                                  {"description", description(params)},
-                                 {"pins", pin_pad_rows(component)},
+                                 {"pins", pin_rows(component)},
                                  {"params", param_rows(params)}}));
     copy_known(component, {"package", "product", "library", "numbersFor", "numbersGivenFor"},
                rows.mutable_items().back());
@@ -158,48 +130,81 @@ void forget_drawn_parts(const Json& schematic, Json& board_only) {
   std::erase_if(board_only.mutable_items(), [&](const Json& ref) { return drawn.contains(ref.as_text()); });
 }
 
-DesignParts parts_of(const DesignLook& look) {
-  DesignParts parts{Json::object(), Json::object()};
-  copy_known(look.schematic, {"success", "error", "components", "moduleParts", "variants"}, parts.schematic);
-  copy_known(look.board["board"], {"parts", "panel"}, parts.board);
-  return look.of && look.of->board["success"].is_true() ? times_copies(parts_of(*look.of), parts.board) : parts;
+eda::BomRecords parts_of(const DesignLook& look, const std::optional<std::string>& variant) {
+  const Json& board = look.board["board"];
+  return look.of && look.of->board["success"].is_true() ? eda::parts_of_copies(parts_of(*look.of, variant), board)
+                                                        : parts_of(look.schematic, board, variant);
 }
 
-Json part_rows(const DesignParts& parts) {
-  Json rows = components_to_bom_rows(parts.schematic);
-  const Json current = chosen_variant({}, parts.schematic["variants"]);
-  for (const Json& part : parts.board["parts"].items()) {
-    Json& row = rows.mutable_items().emplace_back(part);
-    row.set("boardOnly", true);
+eda::BomRecords parts_of(const Json& schematic, const Json& board, const std::optional<std::string>& name) {
+  Json rows = components_to_bom_rows(schematic), variant = chosen_variant({}, schematic["variants"]);
+  for (Json part : board["parts"].items()) {
+    const Json& designator = part["designator"];
+    if (Json told = parse_json(part["params"][designs::kToldPart].as_text()).value_or(Json()); told.is_object()) {
+      part.member("params").erase(designs::kToldPart);
+      told.set("designator", designator);
+      if (Json* alternate = told.find("inVariant")) {
+        alternate->set("designator", designator);
+        variant.member("alternates").push_back(*alternate);
+      }
+      rows.push_back(std::move(told));
+    } else if (part["populated"].is_false() && !schematic["components"].is_array()) {
+      part.set("dnp", true);  // a copy of the variant that was chosen once: the schematic knows the one of today
+    }
     // A board alone doesn't know what a part without a value is.
-    if (part["value"].as_text().empty()) row.set("value", part["footprint"]);
-    // What the current variant leaves out has this mark as well, and another variant may fit it.
-    if (part["populated"].is_false() && !leaves_out(current, part["designator"]))
-      row.member("params").set("POPULATE", "no");
+    if (part["value"].as_text().empty()) part.set("value", part["footprint"]);
+    part.set("boardOnly", true);
+    rows.push_back(std::move(part));
   }
-  return rows;
+  eda::BomRecords parts = eda::bom_records(rows.items(), board);
+  eda::apply_variant(name ? chosen_variant(name, schematic["variants"]) : variant, parts);
+  return parts;
 }
 
-Json variant_input(const std::optional<std::string>& name, const DesignParts& parts) {
-  const Json variant = chosen_variant(name, parts.schematic["variants"]);
-  Json alternates = Json::array();
-  for (const Json& alternate : variant["alternates"].items()) {
-    const Json& part = alternate[alternate.contains("product") ? "product" : "value"];
-    if (part.is_null()) continue;
-    Json& row = alternates.mutable_items().emplace_back(Json::object({{"part", part}}));
-    copy_known(alternate, {"designator", "attributes"}, row);
+Json told_by_schematic(const DesignLook& look) {
+  const Json& schematic = look.drawn().schematic;
+  const Json variant = chosen_variant({}, schematic["variants"]);
+  std::map<std::string, Json> rows;
+  for (Json row : components_to_bom_rows(schematic).items()) {
+    const Json designator = row["designator"];
+    row.erase("pins");
+    if (leaves_out(variant, designator)) row.set("dnp", true);
+    for (const Json& alternate : variant["alternates"].items())
+      if (alternate["designator"] == designator) row.set("inVariant", alternate);
+    rows[designator.as_text()] = std::move(row);
   }
-  return Json::object({{"name", variant["name"]}, {"notFitted", variant["notFitted"]}, {"alternates", alternates}});
+  Json told = Json::object();
+  for (const Json& part : look.board["board"]["parts"].items()) {
+    const Json &name = part["designator"], &original = look.board["board"]["panel"]["copies"][name.as_text()];
+    const auto row = rows.find((original.is_text() ? original : name).as_text());
+    if (row != rows.end()) told.set(name.as_text(), row->second);
+  }
+  return told;
 }
 
-void mark_parts(const DesignParts& parts, Json& board) { eda::mark_components(records_of(parts), board); }
+Json design_bill(const DesignLook& look, const Json& args) {
+  for (const Json* half : {&look.board, &look.drawn().schematic})
+    if (!(*half)["success"].is_true()) return *half;
+  return bill_of(look, parts_of(look, arg_str(args, "variant")), args);
+}
 
-Json unlike_its_board(const DesignLook& look) {
-  const DesignParts board{Json::object(), Json::object({{"parts", look.board["board"]["parts"]}})};
-  const Json by_bill = eda::said_of_parts(records_of(parts_of(look)));
-  Json unlike = Json::object();
-  for (const auto& [part, said] : eda::said_of_parts(records_of(board)).members())
-    for (const auto& [name, by_part] : by_bill[part].members())
-      if (said[name] != by_part) unlike.member(part).set(name, by_part);
-  return unlike;
+Json board_bill(const DesignLook& look) {
+  if (!look.board["success"].is_true()) return look.board;
+  eda::BomRecords parts = parts_of(look);
+  std::erase_if(parts.records, [](const eda::BomRecord& part) { return !part.placement; });
+  const Json bill = bill_of(look, parts, {});
+
+  Json reply = board_keys(look);
+  reply.set("lines", board_lines(bill["lines"]));
+  reply.set("lineCount", bill["lineCount"]);
+  reply.set("excluded", left_out(bill["checks"]));
+  copy_known(bill["checks"],
+             {"inconsistent", "staleNumbers", "numbersDiffer", "unclearMarks", "marksOfBoardAlone", "withoutPaste",
+              "bareCopper", "byHand"},
+             reply);
+  if (const Json& sheets = look.drawn().schematic; sheets["success"].is_false())
+    reply.set("warning",
+              (look.lacks_its_board() ? kWithoutPanelsBoard : kWithoutSchematic) + sheets["error"].as_text());
+  reply.set("files", bill["files"]);
+  return reply;
 }

@@ -1,11 +1,13 @@
-// The parts of a design as the check engine and bills of materials read them. Those of a panel are its board's, each as
-// often as the board is copied.
+// The parts of a design as the check engine reads them, and the bill that it makes of them
+// (eda-checks/fabrication/bom.cpp says which are one line). Those of a panel are its board's, each as often as the
+// board is copied.
 #pragma once
 
 #include <optional>
 #include <string>
 
 #include "core/base/json.h"
+#include "eda-checks/fabrication/bom_records.h"
 
 struct DesignLook;
 
@@ -17,22 +19,16 @@ Json components_to_bom_rows(const Json& schematic);
 /// all the same: parts without pads, such as a logo, and parts inside a module.
 void forget_drawn_parts(const Json& schematic, Json& board_only);
 
-struct DesignParts {
-  Json schematic, board;
-};
-DesignParts parts_of(const DesignLook& look);
+/// In the assembly variant of that name, else in the design's current one. Throws Refusal for an unknown name.
+eda::BomRecords parts_of(const DesignLook& look, const std::optional<std::string>& variant = {});
+/// The same of the two answers of which a look is made. `schematic` may be null.
+eda::BomRecords parts_of(const Json& schematic, const Json& board, const std::optional<std::string>& variant = {});
 
-/// As the check engine's "bom" takes them: the sheets' parts, then the board's. The engine joins those of one
-/// designator, and takes the name that comes first.
-Json part_rows(const DesignParts& parts);
+/// {part: what its schematic says of it now}, which a panel notes for when its board is closed.
+Json told_by_schematic(const DesignLook& look);
 
-/// The same for the variant of that name, else the design's current one. Throws Refusal for an unknown name.
-Json variant_input(const std::optional<std::string>& name, const DesignParts& parts);
-
-/// What the bill says of the board's parts, where that isn't what the board says by itself:
-/// {designator: as eda::said_of_parts() has it}.
-Json unlike_its_board(const DesignLook& look);
-
-/// Writes into a board model who is bought and who is placed in the current variant (see
-/// eda-checks/fabrication/bom_records.h). All lists of parts read it there.
-void mark_parts(const DesignParts& parts, Json& board);
+/// The check engine's answer, with the texts of its `files` [{name, text}], which bridge/exports/bill_of_materials.h
+/// writes. `args`: `variant`, the current one without it, and `boards`. Throws Refusal for an unknown variant.
+Json design_bill(const DesignLook& look, const Json& args);
+/// The bill of what is on the board, also when no schematic is open beside it.
+Json board_bill(const DesignLook& look);

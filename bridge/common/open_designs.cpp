@@ -34,8 +34,8 @@ Json write_design_file(HandlerContext& context, const Json& args, std::string_vi
   const std::string folder = whole["outputDir"].as_text(), name = safe_file_stem(design["documentName"].as_text());
   Json answer = files.let_write({fill("{}/{}{}", {folder, name, ending})}, [&] { return write(whole); });
   if (board["success"].is_true()) return answer;  // whoever has looked at the board tells the rest
-  const Json& told = answer["data"].is_object() ? answer["data"] : answer;
-  warn_of_old_panel(context, Json::object({{"documentId", design["documentId"]}, {"panelOf", told["panelOf"]}}));
+  const Json& of = (answer["data"].is_object() ? answer["data"] : answer)["panelOf"];
+  warn_of_old_panel(context, of, board_of_panel(context, design["documentId"], of, true));
   if (const std::vector<std::string> others = files.others_in(folder); !others.empty())
     answer.set("folderWarning", "The folder also holds files of another design: " + join(others, ", "));
   return answer;

@@ -5,27 +5,12 @@
 #include "core/channels/scripts.h"
 #include "core/context.h"
 
-namespace {
-
-/// Of the panel with that id. `drawing` is told only where it is asked for.
-Json find_board(HandlerContext& context, const Json& panel, Json of, bool with_drawing) {
+Json board_of_panel(HandlerContext& context, const Json& panel, Json of, bool with_drawing) {
   if (!of["design"].is_text()) return {};
   const std::string& design = of["design"].as_text();
   of.set("designs", Json::array({design, latest_design(context, design)}));
   const Json request = Json::object({{"expectDocument", panel}, {"of", of}, {"withDrawing", with_drawing}});
   return live_module_call(context, "board_of_panel", request)["board"];
-}
-
-}  // namespace
-
-Json board_of_panel(HandlerContext& context, const Json& panel) {
-  return find_board(context, panel["documentId"], panel["panel"]["of"], false);
-}
-
-std::string why_no_schematic(const Json& panel, const Json& refusal) {
-  const Json& name = panel["panel"]["of"]["documentName"];
-  return name.is_text() ? fill("{}, of which this is a panel, isn't open", {name.as_text()})
-                        : refusal["error"].as_text();
 }
 
 std::string why_panel_is_old(const Json& of, const Json& board) {
@@ -36,9 +21,4 @@ std::string why_panel_is_old(const Json& of, const Json& board) {
 void warn_of_old_panel(HandlerContext& context, const Json& of, const Json& board) {
   if (const std::string why = why_panel_is_old(of, board); !why.empty())
     context.on_its_way.panel_warning = fill("{} {}", {why, kPanelAnewHint});
-}
-
-void warn_of_old_panel(HandlerContext& context, const Json& answer) {
-  const Json& of = answer["panelOf"];
-  warn_of_old_panel(context, of, find_board(context, answer["documentId"], of, true));
 }

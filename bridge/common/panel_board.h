@@ -9,11 +9,10 @@
 
 class HandlerContext;
 
-/// {documentName, documentId} of the open board that the panel was made of. Null while that isn't open, and for a board
-/// that is no panel. `panel` is what the board module answered for it, with its `documentId` and `panel`.
-Json board_of_panel(HandlerContext& context, const Json& panel);
-/// Why a board has no schematic to read: a panel's is its board's, which isn't open. `refusal` says it of others.
-std::string why_no_schematic(const Json& panel, const Json& refusal);
+/// {documentName, documentId, drawing} of the open board that the panel with this `documentId` was made of; the drawing
+/// only where it is asked for. Null while that isn't open, and for a board that is no panel. `of` is how the panel
+/// knows it.
+Json board_of_panel(HandlerContext& context, const Json& panel, Json of, bool with_drawing = false);
 
 /// Says that the board was changed since; empty while nobody knows of that. `of` is the board as the panel was made of
 /// it, and `board` what it is now, each with its `drawing`.
@@ -21,5 +20,3 @@ std::string why_panel_is_old(const Json& of, const Json& board);
 inline constexpr std::string_view kPanelAnewHint = "fusion_panelize makes the panel anew.";
 /// Has the verb's answer say it, as `panelWarning`.
 void warn_of_old_panel(HandlerContext& context, const Json& of, const Json& board);
-/// The same where nobody has looked at the board: `answer` told of a panel by its `documentId` and `panelOf`.
-void warn_of_old_panel(HandlerContext& context, const Json& answer);

@@ -4,8 +4,8 @@
 
 #include "bridge/common/design_files.h"
 #include "bridge/common/design_look.h"
+#include "bridge/common/design_parts.h"
 #include "bridge/common/refusal.h"
-#include "bridge/schematic/design_bill.h"
 #include "core/base/arguments.h"
 #include "core/base/json_copy.h"
 #include "core/base/members.h"

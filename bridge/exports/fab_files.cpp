@@ -1,13 +1,45 @@
 #include "bridge/exports/fab_files.h"
 
+#include <re2/re2.h>
+
+#include <algorithm>
+
 #include "bridge/common/design_files.h"
 #include "bridge/common/design_look.h"
 #include "bridge/common/open_designs.h"
+#include "bridge/common/output_folders.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/order_faults.h"
 #include "core/base/members.h"
+#include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
+#include "core/system/files.h"
+
+namespace fs = std::filesystem;
+
+FolderContent content_of(const std::string& folder, std::string_view own) {
+  std::error_code error, ignored;
+  fs::create_directories(folder, ignored);
+  fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, error);
+  if (error) throw Refusal{write_failed(folder, error.message())};
+  const RE2 own_names{std::string(own)};
+  const bool has_folders = contains(own, "/");
+  FolderContent content;
+  for (; !error && entry != end(entry); entry.increment(error)) {
+    if (!has_folders) entry.disable_recursion_pending();
+    if (has_folders && entry->is_directory(ignored)) continue;
+    const std::string name = path_text(entry->path().lexically_relative(folder));
+    content.files.push_back(name);
+    if (entry->is_regular_file(ignored) && RE2::FullMatch(name, own_names))
+      content.own.push_back(entry->path());
+    else if (!name.ends_with(".bak"))
+      content.others.push_back(name);
+  }
+  std::ranges::sort(content.files);
+  std::ranges::sort(content.others);
+  return content;
+}
 
 Json FabFiles::request_for(const std::string& folder) const {
   return Json::object({{"expectDocument", document}, {"outputDir", folder}});

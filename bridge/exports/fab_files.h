@@ -1,15 +1,26 @@
 // The files of a board that is made, as an order and a manufacturing set write them.
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/base/json.h"
 
 class HandlerContext;
 struct BoardFaults;
 struct DesignLook;
+
+/// What lies in the folder of an order or a set, by names below it.
+struct FolderContent {
+  std::vector<std::string> files, others;  // others stay, but for copies of what the user wrote into the own ones
+  std::vector<std::filesystem::path> own;
+};
+/// `own` is how files of an order, or a set, are called; only one that names folders looks into them. Makes the folder
+/// where it is missing. Throws Refusal when it can't be read.
+FolderContent content_of(const std::string& folder, std::string_view own);
 
 /// Every step runs, whatever became of the one before. Each names the board: the user may have brought another one to
 /// the front since the look.

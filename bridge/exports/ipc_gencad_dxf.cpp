@@ -120,7 +120,7 @@ Json dxf_files(const DesignLook& look, const Json& args, HandlerContext& context
     }
   };
   if (!layers.engine.empty()) {
-    const DesignLook poured = look_at_poured_board(context, args["expectDocument"]);
+    const DesignLook poured = look_at_board(context, args["expectDocument"], true);
     require_board(poured);
     engine_result = run_engine("export_dxf", Json::object({{"board", poured.board["board"]},
                                                            {"pours", poured.board["pours"]},

@@ -48,56 +48,9 @@ constexpr std::string_view kNoBoardHint =
     "The board could not be read, so nothing was cleaned away: files may list an earlier set. Open the board and name "
     "it in expectDocument.";
 
-/// The files of a set: where they lie and how their names end.
-struct SetFile {
-  std::string_view folder, ending;
-};
-constexpr SetFile kSetFiles[] = {
-    {"gerber", "-gerbers.zip"},
-    {"assembly", "-pos-front.csv"},
-    {"assembly", "-pos-back.csv"},
-    {"assembly", "-cpl-jlcpcb.csv"},
-    {"bom", "bom.csv"},
-    {"bom", "bom-jlcpcb.csv"},
-    {"bom", "cpl-jlcpcb.csv"},
-    {"bom", "bom-mouser.csv"},
-    {"bom", "bom-digikey.csv"},
-    {"odb", ".odb.tgz"},
-    {"ipc2581", ".xml"},
-};
-
-/// Takes away what an earlier set of the design left. Everything else stays.
-void clean(const fs::path& folder, DesignFiles& files) {
-  std::error_code ignored;
-  std::vector<fs::path> old;
-  for (const SetFile& file : kSetFiles)
-    for (const fs::directory_entry& entry : fs::directory_iterator(folder / file.folder, ignored))
-      if (entry.is_regular_file(ignored) && path_text(entry.path().filename()).ends_with(file.ending))
-        old.push_back(entry.path());
-  files.clear(old);
-}
-
-std::vector<std::string> files_below(const fs::path& folder) {
-  std::vector<std::string> files;
-  std::error_code error;
-  for (fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, error), end;
-       !error && entry != end; entry.increment(error)) {
-    std::error_code ignored;
-    if (!entry->is_directory(ignored)) files.push_back(path_text(entry->path().lexically_relative(folder)));
-  }
-  std::ranges::sort(files);
-  return files;
-}
-
-/// Such as an earlier order, which may be of the board before its last correction.
-std::vector<std::string> not_of_set(std::vector<std::string> files) {
-  std::erase_if(files, [](const std::string& file) {
-    return file.ends_with(".bak") || std::ranges::any_of(kSetFiles, [&](const SetFile& own) {
-             return file.starts_with(fill("{}/", {own.folder})) && file.ends_with(own.ending);
-           });
-  });
-  return files;
-}
+constexpr std::string_view kSetFiles =
+    R"(gerber/.*-gerbers\.zip|assembly/.*-(?:pos-front|pos-back|cpl-jlcpcb)\.csv|)"
+    R"(bom/(?:bom|bom-jlcpcb|cpl-jlcpcb|bom-mouser|bom-digikey)\.csv|odb/.*\.odb\.tgz|ipc2581/.*\.xml)";
 
 std::vector<std::string> parts_without_number(const Json& lines) {
   std::vector<std::string> parts;
@@ -162,10 +115,8 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
   const std::string name = text_member(board, "documentName", text_arg(args, "expectDocument", "board"));
   const std::string folder = design_files.folder(args, "zurn-manufacturing/" + not_a_device(file_word(name)));
   // An earlier set goes only when there is a board to make the new one of.
-  if (has_board && !args["clean"].is_false()) clean(folder, design_files);
-  std::error_code error;
-  fs::create_directories(folder, error);
-  if (error) return write_failed(folder, error.message());
+  const FolderContent content = content_of(folder, kSetFiles);
+  if (has_board && !args["clean"].is_false()) design_files.clear(content.own);
 
   const Json document = has_board ? board["documentId"] : args["expectDocument"];
   BoardFaults found, failed;
@@ -193,16 +144,15 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
   }
   set.check_for_changes();
 
-  const std::vector<std::string> files = files_below(folder);
-  if (const std::vector<std::string> others = not_of_set(files); !others.empty())
-    found.notes.push_back("The folder also holds what is not of this set: " + eda::some_of(others, ", "));
+  if (!content.others.empty())  // such as an order of the board before its last correction
+    found.notes.push_back("The folder also holds what is not of this set: " + eda::some_of(content.others, ", "));
   const bool complete = failed.issues.empty();
   Json reply = Json::object({{"success", complete},
                              {"mutated", tidied["moved"].as_int() > 0},
                              {"documentName", board["documentName"]},
                              {"documentId", board["documentId"]},
                              {"outputDir", folder},
-                             {"files", files},
+                             {"files", content_of(folder, kSetFiles).files},
                              {"steps", steps},
                              {"issues", failed.issues},
                              {"boardIssues", found.issues},
@@ -220,6 +170,6 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
 
 VerbTable manufacturing_verbs() {
   return {{.name = "bom", .handler = handle_bom, .turn = Turn::reads},
-          {.name = "export_manufacturing", .handler = export_manufacturing, .turn = Turn::keeps},
+          {.name = "export_manufacturing", .handler = refuses<export_manufacturing>, .turn = Turn::keeps},
           {.name = "export_pos", .handler = handle_export_pos, .turn = Turn::reads}};
 }

@@ -18,6 +18,7 @@
 #include "core/desktop/open_documents.h"
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/fabrication/board_faults.h"
+#include "eda-checks/fabrication/bom_records.h"
 #include "eda-checks/fabrication/panel_faults.h"
 #include "eda-checks/review/circuit_faults.h"
 
@@ -111,6 +112,7 @@ void add_panel_change(const Json::Array& open, const DesignLook& look, BoardFaul
   }
   const Json& now = look.of->board;
   add_newer_files(open, *look.of, found);
+  add_panel_change(open, *look.of, found);  // which may be a panel itself
   if (now["success"].is_false()) found.add_failed("panel", now);
   if (made_of["design"].as_text().starts_with("unsaved:") && now["design"] != made_of["design"])
     found.notes.push_back(fill(kSavedAsAnother, {name, now["documentName"].as_text()}));
@@ -120,19 +122,15 @@ void add_panel_change(const Json::Array& open, const DesignLook& look, BoardFaul
     found.add(eda::copy_faults(look.board["board"], now["board"]));
 }
 
-/// "minTrack 0.1 mm against JLCPCB's 0.127 mm"; a number of layers has no unit.
-std::string limit_text(const Json& finding) {
-  constexpr std::string_view kPattern = "{} {} against JLCPCB's {}";
-  const std::string limit = text_member(finding, "limit", "?");
-  if (finding.contains("boardMm"))
-    return fill(kPattern, {limit, json_text(finding["boardMm"]) + " mm", json_text(finding["limitMm"]) + " mm"});
-  const auto text = [](const Json& value) { return value.is_text() ? value.as_text() : json_text(value); };
-  return fill(kPattern, {limit, text(finding["board"]), text(finding["limit_"])});
-}
-
-/// With where the limit comes from, and for what it holds: only a person can judge whether it does here.
+/// "minTrack 0.1 mm against JLCPCB's 0.127 mm", with where the limit comes from, and for what it holds: only a person
+/// can judge whether it does here. A number of layers has no unit.
 Json limit_issue(const Json& finding) {
-  Json issue = Json::object({{"from", "fab_check"}, {"what", limit_text(finding)}, {"at", finding["at"]}});
+  const bool is_length = finding.contains("boardMm");
+  const std::string board = eda::member_text(finding[is_length ? "boardMm" : "board"]);
+  const std::string limit = eda::member_text(finding[is_length ? "limitMm" : "limit_"]), unit = is_length ? " mm" : "";
+  const std::string what =
+      fill("{} {}{} against JLCPCB's {}{}", {text_member(finding, "limit", "?"), board, unit, limit, unit});
+  Json issue = Json::object({{"from", "fab_check"}, {"what", what}, {"at", finding["at"]}});
   copy_known(finding, {"condition", "source"}, issue);
   return issue;
 }
@@ -186,6 +184,8 @@ void BoardFaults::add_bill(const Json& bill) {
   for (const char* left_out : {"excluded", "dnp", "excludedKinds"})
     for (const std::string& part : text_items(checks[left_out])) unfitted.push_back(part);
   if (!unfitted.empty()) notes.push_back("Not fitted: " + join(unfitted, ", "));
+  if (const Json& parts = checks["byHand"]; !parts.empty())
+    notes.push_back("Bought, and soldered by hand: " + join(text_items(parts), ", "));
   if (const Json& copper = checks["bareCopper"]; !copper.empty())
     notes.push_back(fill(kBareCopper, {join(text_items(copper), ", ")}));
 }

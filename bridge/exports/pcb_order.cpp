@@ -58,35 +58,7 @@ std::string folder_stem(const std::string& document) {
   return join(words, " ");
 }
 
-bool of_an_earlier_order(const fs::directory_entry& entry) {
-  const std::string name = path_text(entry.path().filename());
-  return entry.is_regular_file() &&
-         (name == "bom.csv" || name == "bom-jlcpcb.csv" || name == "cpl-jlcpcb.csv" || name.ends_with("-gerbers.zip"));
-}
-
-/// What lies in an order's folder.
-struct FolderContent {
-  std::vector<fs::path> earlier_order;
-  std::vector<std::string> others;  // which stay, but for copies of what the user wrote into an earlier order's files
-};
-
-/// Makes the folder where it is missing.
-FolderContent content_of(const std::string& folder) {
-  FolderContent content;
-  try {
-    fs::create_directories(folder);
-    for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
-      if (of_an_earlier_order(entry))
-        content.earlier_order.push_back(entry.path());
-      else if (entry.path().extension() != ".bak")
-        content.others.push_back(path_text(entry.path().filename()));
-    }
-  } catch (const fs::filesystem_error& error) {
-    throw Refusal{write_failed(folder, error.code().message())};
-  }
-  std::ranges::sort(content.others);
-  return content;
-}
+constexpr std::string_view kOrderFiles = R"(bom\.csv|bom-jlcpcb\.csv|cpl-jlcpcb\.csv|.*-gerbers\.zip)";
 
 // What is wrong
 
@@ -199,7 +171,7 @@ Json order(const Json& args, HandlerContext& context) {
   const std::optional<double> copper_oz = arg_number(args, "copperOz");  // refuses before an earlier order is cleared
   const std::string asked_folder = arg_path(args, "outputDir") ? export_output_dir(context, args, "") : "";
   const bool is_new = entry_kind(asked_folder) == EntryKind::missing;
-  if (!asked_folder.empty()) content_of(asked_folder);  // refuses before the rule check
+  if (!asked_folder.empty()) content_of(asked_folder, kOrderFiles);  // refuses before the rule check
   const DesignLook look = look_for_order(context, args["expectDocument"]);
   const Json& board = look.board;
   if (!board["success"].is_true()) {
@@ -209,8 +181,8 @@ Json order(const Json& args, HandlerContext& context) {
   const std::string document = text_member(board, "documentName", "board");
   DesignFiles design_files(context, board);
   const std::string folder = design_files.folder(args, "JLCPCB order " + folder_stem(document));
-  const FolderContent content = content_of(folder);
-  design_files.clear(content.earlier_order);
+  const FolderContent content = content_of(folder, kOrderFiles);
+  design_files.clear(content.own);
 
   BoardFaults found;
   if (const std::string warning = std::exchange(context.on_its_way.version_warning, {}); !warning.empty())

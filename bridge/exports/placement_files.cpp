@@ -22,29 +22,19 @@ constexpr std::string_view kHint =
     "Positions are each part's origin in the board frame, the way Fusion places it; JLCPCB checks rotations against "
     "its own library on upload. JLCPCB's list has the middle of each part's pads instead, which the machine goes to.";
 
-struct Placement {
-  std::string ref, value, footprint;
-  double x = 0, y = 0, rotation = 0;
-  bool at_bottom = false;
-  bool has_surface_pad = false;
-  eda::Point middle;  // of its pads
-  bool fitted = true, placed = true;
-};
-
-enum class Layout { csv, ascii };
-
 struct Side {
   std::string_view name;
   bool at_bottom;
 };
 constexpr Side kFront{"front", false}, kBack{"back", true};
 
-Layout layout_arg(const Json& args) {
+/// "csv" or "ascii".
+std::string format_arg(const Json& args) {
   const std::string format = arg_str(args, "format").value_or("csv");
   if (format == "gerber") refuse("not_supported", "Fusion writes no Gerber position (X3) file: format csv or ascii");
   if (format != "csv" && format != "ascii")
     refuse("bad_args", fill("format is csv, ascii or gerber, not {}", {format}));
-  return format == "csv" ? Layout::csv : Layout::ascii;
+  return format;
 }
 
 std::vector<Side> sides_arg(const Json& args) {
@@ -56,25 +46,22 @@ std::vector<Side> sides_arg(const Json& args) {
 
 // Rows
 
-/// The parts that have pads, by name.
-std::vector<Placement> placements(const Json& board) {
-  std::unordered_set<std::string> with_pads, with_surface_pads;
-  for (const Json& pad : board["pads"].items()) {
-    with_pads.insert(pad["ref"].as_text());
-    if (pad["drill"].as_double() == 0) with_surface_pads.insert(pad["ref"].as_text());
-  }
-  const eda::PartMiddles middles(board);
-  std::vector<Placement> rows;
-  for (const Json& part : board["components"].items()) {
-    const std::string& ref = part["ref"].as_text();
-    if (!with_pads.contains(ref)) continue;
-    rows.push_back({ref, part[part.contains("fittedValue") ? "fittedValue" : "value"].as_text(),
-                    part["pattern"].as_text(), part["x"].as_double(), part["y"].as_double(),
-                    part["rotation"].as_double(), part["side"] == Json("bottom"), with_surface_pads.contains(ref),
-                    middles.of(part), !part["fitted"].is_false(), !part["placed"].is_false()});
-  }
-  std::ranges::stable_sort(rows, {}, &Placement::ref);
-  return rows;
+using Parts = std::vector<const Json*>;  // of the board model
+
+bool is_at_bottom(const Json* part) { return (*part)["side"] == Json("bottom"); }
+bool is_unfitted(const Json* part) { return (*part)["fitted"].is_false(); }
+bool is_unplaced(const Json* part) { return (*part)["placed"].is_false(); }
+
+/// Those with pads, by name.
+Parts parts_with_pads(const Json& board, bool on_surface_alone) {
+  std::unordered_set<std::string> with_pads;
+  for (const Json& pad : board["pads"].items())
+    if (!on_surface_alone || pad["drill"].as_double() == 0) with_pads.insert(pad["ref"].as_text());
+  Parts parts;
+  for (const Json& part : board["components"].items())
+    if (with_pads.contains(part["ref"].as_text())) parts.push_back(&part);
+  std::ranges::stable_sort(parts, {}, [](const Json* part) { return (*part)["ref"].as_text(); });
+  return parts;
 }
 
 // Files
@@ -91,43 +78,39 @@ std::string padded(std::string text, std::size_t width, bool right = false) {
   return text;
 }
 
-struct SideFile {
-  Side side;
-  bool inches;
-  std::string_view unit = inches ? "in" : "mm";
-
-  std::string length(double mm) const { return fixed_text(inches ? mm * (1 / 25.4) : mm, 4); }
-  std::string_view side_word() const { return side.at_bottom ? "bottom" : "top"; }
-
-  std::string csv(const std::vector<Placement>& rows) const {
-    std::string text = fill("Ref,Val,Package,PosX({}),PosY({}),Rot,Side\n", {unit, unit});
-    for (const Placement& row : rows)
-      if (row.at_bottom == side.at_bottom)
-        text +=
-            fill("{},{},{},{},{},{},{}\n", {quoted_cell(row.ref), quoted_cell(row.value), quoted_cell(row.footprint),
-                                            length(row.x), length(row.y), fixed_text(row.rotation, 2), side_word()});
-    return text;
+std::string side_list(const Parts& parts, const Side& side, bool csv, bool inches) {
+  const std::string unit = inches ? "in" : "mm";
+  const auto length = [&](const Json& mm) { return fixed_text(mm.as_double() * (inches ? 1 / 25.4 : 1), 4); };
+  std::string text = csv ? fill("Ref,Val,Package,PosX({}),PosY({}),Rot,Side\n", {unit, unit})
+                         : fill("### Footprint positions, {}, {}\n", {unit, side.name}) +
+                               "# Ref     Val              Package                PosX       PosY       Rot  Side\n";
+  for (const Json* part : parts) {
+    if (is_at_bottom(part) != side.at_bottom) continue;
+    const Json& row = *part;
+    const std::string &ref = row["ref"].as_text(), &footprint = row["pattern"].as_text();
+    const std::string& value = row[row.contains("fittedValue") ? "fittedValue" : "value"].as_text();
+    const std::string x = length(row["x"]), y = length(row["y"]), turn = fixed_text(row["rotation"].as_double(), 2);
+    const std::string_view side_word = side.at_bottom ? "bottom" : "top";
+    text += csv ? fill("{},{},{},{},{},{},{}\n",
+                       {quoted_cell(ref), quoted_cell(value), quoted_cell(footprint), x, y, turn, side_word})
+                : fill("{} {} {} {} {} {}  {}\n",
+                       {padded(ref, 9), padded(value, 16), padded(footprint, 22), padded(x, 10, true),
+                        padded(y, 10, true), padded(turn, 6, true), side_word});
   }
-
-  std::string ascii(const std::vector<Placement>& rows) const {
-    std::string text = fill("### Footprint positions, {}, {}\n", {unit, side.name}) +
-                       "# Ref     Val              Package                PosX       PosY       Rot  Side\n";
-    for (const Placement& row : rows)
-      if (row.at_bottom == side.at_bottom)
-        text += fill("{} {} {} {} {} {}  {}\n", {padded(row.ref, 9), padded(row.value, 16), padded(row.footprint, 22),
-                                                 padded(length(row.x), 10, true), padded(length(row.y), 10, true),
-                                                 padded(fixed_text(row.rotation, 2), 6, true), side_word()});
-    return text + "## End\n";
-  }
-};
+  return csv ? text : text + "## End\n";
+}
 
 /// In whole degrees, as callers know this file. An order's list has thousandths:
 /// eda-checks/fabrication/order_files.cpp.
-std::string jlcpcb_list(const std::vector<Placement>& rows) {
+std::string jlcpcb_list(const Parts& parts, const Json& board) {
+  const eda::PartMiddles middles(board);
   std::string text = "Designator,Mid X,Mid Y,Layer,Rotation\n";
-  for (const Placement& row : rows)
-    text += fill("{},{}mm,{}mm,{},{}\n", {csv_cell(row.ref), fixed_text(row.middle.x, 4), fixed_text(row.middle.y, 4),
-                                          row.at_bottom ? "Bottom" : "Top", fixed_text(row.rotation, 0)});
+  for (const Json* part : parts) {
+    const eda::Point middle = middles.of(*part);
+    text += fill("{},{}mm,{}mm,{},{}\n",
+                 {csv_cell((*part)["ref"].as_text()), fixed_text(middle.x, 4), fixed_text(middle.y, 4),
+                  is_at_bottom(part) ? "Bottom" : "Top", fixed_text((*part)["rotation"].as_double(), 0)});
+  }
   return text;
 }
 
@@ -138,18 +121,17 @@ Json export_pos(const Json& args, HandlerContext& context) {
 }  // namespace
 
 Json write_placements(const DesignLook& look, const Json& args, HandlerContext& context) {
-  const Layout layout = layout_arg(args);
+  const std::string format = format_arg(args);
+  const bool csv = format == "csv";
   const Json& board = look.board;
   if (!board["success"].is_true()) return board;
-  std::vector<Placement> rows = placements(board["board"]);
   Json left_out = Json::array();
   const bool with_unfitted = args["excludeDnp"].is_false();
-  if (!with_unfitted) {
-    for (const Placement& row : rows)
-      if (!row.fitted) left_out.push_back(row.ref);
-    std::erase_if(rows, [](const Placement& row) { return !row.fitted; });
-  }
-  if (args["smdOnly"].is_true()) std::erase_if(rows, [](const Placement& row) { return !row.has_surface_pad; });
+  if (!with_unfitted)
+    for (const Json* part : parts_with_pads(board["board"], false))
+      if (is_unfitted(part)) left_out.push_back((*part)["ref"]);
+  Parts listed = parts_with_pads(board["board"], args["smdOnly"].is_true());
+  if (!with_unfitted) std::erase_if(listed, is_unfitted);
 
   const std::string name = file_word(text_member(board, "documentName", "board"));
   DesignFiles design_files(context, board);
@@ -161,14 +143,12 @@ Json write_placements(const DesignLook& look, const Json& args, HandlerContext& 
     files.push_back(path);
   };
   for (const Side& side : sides_arg(args)) {
-    const SideFile file{side, inches};
-    const bool csv = layout == Layout::csv;
-    write(fill("{}-pos-{}.{}", {stem, side.name, csv ? "csv" : "txt"}), csv ? file.csv(rows) : file.ascii(rows));
-    parts.set(side.name, std::ranges::count(rows, side.at_bottom, &Placement::at_bottom));
+    write(fill("{}-pos-{}.{}", {stem, side.name, csv ? "csv" : "txt"}), side_list(listed, side, csv, inches));
+    parts.set(side.name, std::ranges::count(listed, side.at_bottom, is_at_bottom));
   }
   if (word_arg(args, "fab", {"jlcpcb"}) == "jlcpcb") {
-    if (!with_unfitted) std::erase_if(rows, [](const Placement& row) { return !row.placed; });
-    write(stem + "-cpl-jlcpcb.csv", jlcpcb_list(rows));
+    if (!with_unfitted) std::erase_if(listed, is_unplaced);
+    write(stem + "-cpl-jlcpcb.csv", jlcpcb_list(listed, board["board"]));
   }
   Json reply = success({{"mutated", false},
                         {"documentName", board["documentName"]},
@@ -176,7 +156,7 @@ Json write_placements(const DesignLook& look, const Json& args, HandlerContext& 
                         {"files", files},
                         {"parts", parts},
                         {"units", inches ? "in" : "mm"},
-                        {"format", layout == Layout::csv ? "csv" : "ascii"},
+                        {"format", format},
                         {"dnpLeftOut", left_out},
                         {"_hint", kHint}});
   design_files.tell(reply);

@@ -112,7 +112,7 @@ Json module_verb(const Json& args, HandlerContext& context) {
   const Json panel = reply["errorCode"] == Json("no_schematic") ? asked_panel(context, args) : Json();
   if (panel.is_null()) return reply;
   const std::string& name = panel["panel"]["of"]["documentName"].as_text();
-  const Json board = board_of_panel(context, panel);
+  const Json board = board_of_panel(context, panel["documentId"], panel["panel"]["of"]);
   reply.set("error", fill("{} is a panel: its parts are those of {}, and of its schematic",
                           {panel["documentName"].as_text(), name}));
   reply.set("_hint", board.is_null()
@@ -125,7 +125,8 @@ Json module_verb(const Json& args, HandlerContext& context) {
 Json read_design(HandlerContext& context, std::string_view verb, Json& args) {
   Json reply = run_sch_verb(context, verb, args);
   if (reply["errorCode"] != Json("no_schematic")) return reply;
-  const Json board = board_of_panel(context, asked_panel(context, args));
+  const Json panel = asked_panel(context, args);
+  const Json board = board_of_panel(context, panel["documentId"], panel["panel"]["of"]);
   if (board.is_null()) return reply;
   for (const char* name : {"documentId", "documentName"}) args.erase(name);
   args.set("expectDocument", board["documentId"]);

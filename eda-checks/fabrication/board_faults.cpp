@@ -91,8 +91,8 @@ constexpr FaultKind kUnsoldered{
     "yes). What is soldered by hand, or only pressed on, has the attribute EXCLUDE_FROM_POS with the value yes."};
 constexpr FaultKind kUnclearMark{
     "bom", Severity::warning, "Bought and placed, though the attribute {} says \"{}\": {}",
-    "What isn't to be fitted has the attribute DNP with the value yes (fusion_sheet_params), and what is soldered by "
-    "hand EXCLUDE_FROM_POS."};
+    "What isn't to be fitted has the attribute DNP with the value yes in the schematic (fusion_sheet_params), and what "
+    "is soldered by hand EXCLUDE_FROM_POS. A panel goes by its board's."};
 constexpr FaultKind kMarkOfBoardAlone{"bom", Severity::warning,
                                       "Left out as the board has it, and not the schematic (attribute {}, \"{}\"): {}",
                                       "Is it to be fitted, take the mark off the board: fusion_sheet_params with an "

@@ -100,9 +100,11 @@ std::optional<StaleNumber> stale_number(const BomRecord& record) {
     return StaleNumber{"value", value, "libReference", record.lib_ref};
   if (record.alternate) return std::nullopt;
   if (!record.numbers_for.empty()) return StaleNumber{"value", value, "libraryValue", record.numbers_for};
-  if (!record.given_value.empty()) return StaleNumber{"value", value, "givenFor", record.given_value};
+  const Json& given_for = record.numbers_given_for;
+  if (const std::string& given = given_for["value"].as_text(); !given.empty())
+    return StaleNumber{"value", value, "givenFor", given};
   if (record.has_numbers_for_other_land())
-    return StaleNumber{"footprint", record.footprint, "givenFor", record.given_footprint};
+    return StaleNumber{"footprint", record.footprint, "givenFor", given_for["footprint"].as_text()};
   return std::nullopt;
 }
 
@@ -191,7 +193,7 @@ std::vector<Line> lines_of(const Group& records) {
 template <typename Text>
 std::vector<std::string> distinct_texts(const Group& group, Text text) {
   std::set<std::string> texts;
-  for (const BomRecord* record : group) texts.insert(text(*record));
+  for (const BomRecord* record : group) texts.insert(std::invoke(text, *record));
   texts.erase("");
   return {texts.begin(), texts.end()};
 }
@@ -222,7 +224,7 @@ Json bom_line(const Group& group) {
   line.set("description", first.description.empty() ? first.param(kDescriptionNames) : first.description);
   line.set("sourceLibrary", first.source_library);
   line.set("managed", first.managed);
-  line.set("footprint", any_text([](const BomRecord& record) { return record.footprint; }));
+  line.set("footprint", any_text(&BomRecord::footprint));
   line.set("package", first.param(kPackageNames));
   line.set("libReference", first.lib_ref);
   line.set("purchase", !first.not_purchased());
@@ -248,13 +250,10 @@ bool holds_all(const Group& group, const Group& others) {
 /// whatever else its parts say. A group that is a part of another one is left out.
 std::vector<Group> ordered_as_one(const std::vector<BomRecord>& records) {
   std::map<std::string, Group> by_number;
-  for (const BomRecord* record : fitted_records(records)) {
-    if (const std::string number = record->param(kMpnNames); !number.empty())
-      by_number[ascii_upper(number)].push_back(record);
-    for (const AttributeNames& shop : kShopNumbers)
-      if (const std::string number = record->param(shop); !number.empty())
+  for (const BomRecord* record : fitted_records(records))
+    for (const AttributeNames& names : kPartNumbers)
+      if (const std::string number = record->param(names); !number.empty())
         by_number[ascii_upper(number)].push_back(record);
-  }
   std::vector<Group> groups;
   for (auto& [number, group] : by_number) {
     const auto holds_group = [&](const Group& other) { return holds_all(other, group); };
@@ -287,8 +286,7 @@ std::set<std::string> kinds_in(const Group& group) {
   for (const BomRecord* record : group) kinds.insert(kind_of(*record));
   kinds.erase("");
   // A thermistor may be called R1, too: only its component makes it certain.
-  if (distinct_texts(group, [](const BomRecord& record) { return record.product_name(); }).size() < 2)
-    kinds.erase("TH");
+  if (distinct_texts(group, &BomRecord::product_name).size() < 2) kinds.erase("TH");
   return kinds;
 }
 
@@ -320,12 +318,9 @@ Doubt doubt_of_products(const Group& group) {
   return types_differ(distinct_texts(group, said)) ? Doubt::some : Doubt::none;
 }
 
-Doubt doubt_of(const Group& group, std::string_view field, const std::vector<std::string>& texts) {
-  if (field == "footprint" && lands_differ(group)) return Doubt::certain;
-  if (field == "product") return doubt_of_products(group);
-  if (field != "value") return Doubt::none;
-  if (products_differ(group, texts)) return Doubt::certain;
-  return names_differ(texts) ? Doubt::some : Doubt::none;
+Doubt doubt_of_values(const Group& group, const std::vector<std::string>& values) {
+  if (products_differ(group, values)) return Doubt::certain;
+  return names_differ(values) ? Doubt::some : Doubt::none;
 }
 
 /// Where parts of one number disagree: one of them is likely to be ordered wrongly. With `wrongPart` it is certain, as
@@ -335,26 +330,25 @@ Json inconsistencies(const std::vector<BomRecord>& records) {
   Json found = Json::array();
   for (const Group& group : ordered_as_one(records)) {
     const bool one_line = distinct_texts(group, part_number).size() < 2;
-    const auto compare = [&](const char* field, auto text) {
-      const std::vector<std::string> texts = distinct_texts(group, text);
-      if (texts.size() < 2) return;
-      const Doubt doubt = doubt_of(group, field, texts);
-      if (doubt == Doubt::none && (!one_line || field == std::string_view("product"))) return;
-      Json one = Json::object({{"field", field}, {"designators", designators_json(group)}, {"values", texts}});
+    const auto tell = [&](const char* field, const std::vector<std::string>& texts, Doubt doubt) {
+      if (texts.size() < 2 || (doubt == Doubt::none && !one_line)) return;
+      Json& one = found.mutable_items().emplace_back(
+          Json::object({{"field", field}, {"designators", designators_json(group)}, {"values", texts}}));
       if (doubt == Doubt::certain) one.set("wrongPart", true);
       if (doubt == Doubt::some) one.set("doubtful", true);
-      found.push_back(std::move(one));
     };
-    for (const OrderNumber& number : kOrderNumbers)
-      compare(number.member, [&](const BomRecord& record) { return record.param(number.names); });
-    compare("footprint", [](const BomRecord& record) { return record.footprint; });
-    const auto value = [](const BomRecord& record) { return record.value(); };
-    const auto rated_value = [](const BomRecord& record) { return record.rated_value(); };
-    if (distinct_texts(group, value).size() < 2 && names_differ(distinct_texts(group, rated_value)))
-      compare("value", rated_value);
-    compare("value", value);
-    if (distinct_texts(group, value).size() < 2)
-      compare("product", [](const BomRecord& record) { return record.product_name(); });
+    for (const OrderNumber& number : kOrderNumbers) {
+      const auto text = [&](const BomRecord& record) { return record.param(number.names); };
+      tell(number.member, distinct_texts(group, text), Doubt::none);
+    }
+    tell("footprint", distinct_texts(group, &BomRecord::footprint), lands_differ(group) ? Doubt::certain : Doubt::none);
+    const std::vector<std::string> values = distinct_texts(group, &BomRecord::value);
+    tell("value", values, doubt_of_values(group, values));
+    if (values.size() > 1) continue;
+    if (const auto rated = distinct_texts(group, &BomRecord::rated_value); names_differ(rated))
+      tell("value", rated, doubt_of_values(group, rated));
+    if (const Doubt doubt = doubt_of_products(group); doubt != Doubt::none)
+      tell("product", distinct_texts(group, &BomRecord::product_name), doubt);
   }
   return found;
 }
@@ -374,6 +368,7 @@ Json stale_numbers(const std::vector<BomRecord>& records) {
 Json disputed_numbers(const std::vector<BomRecord>& records) {
   Json found = Json::array();
   for (const BomRecord* record : fitted_records(records)) {
+    if (record->alternate) continue;  // the board has those of the part on the sheet
     for (const OrderNumber& number : kOrderNumbers) {
       if (number.member == std::string_view("manufacturer")) continue;  // one may have many names
       const std::string sheets = record->param(number.names), boards = first_value(record->board_params, number.names);
@@ -386,10 +381,11 @@ Json disputed_numbers(const std::vector<BomRecord>& records) {
 }
 
 /// Marks that leave parts out, or seem to.
-Json doubtful_marks(const std::vector<BomRecord>& records, Attributes (BomRecord::*marks)() const) {
+template <typename Marks>
+Json doubtful_marks(const std::vector<BomRecord>& records, Marks marks) {
   std::map<Attributes::value_type, Group> by_mark;
   for (const BomRecord& record : records)
-    for (const auto& mark : (record.*marks)()) by_mark[mark].push_back(&record);
+    for (const auto& mark : std::invoke(marks, record)) by_mark[mark].push_back(&record);
   Json found = Json::array();
   for (const auto& [mark, group] : by_mark)
     found.push_back(Json::object(
@@ -408,7 +404,7 @@ Json lines_without_lcsc(const Json& lines) {
   return without;
 }
 
-Json order_checks(const BomRecords& parts, const Json& lines, bool has_board) {
+Json order_checks(const BomRecords& parts, const Json& lines) {
   const std::vector<BomRecord>& records = parts.records;
   const auto missing = [&](AttributeNames names) {
     return designators_where(records,
@@ -425,12 +421,14 @@ Json order_checks(const BomRecords& parts, const Json& lines, bool has_board) {
        {"staleNumbers", stale_numbers(records)},
        {"numbersDiffer", disputed_numbers(records)},
        {"unclearMarks", doubtful_marks(records, &BomRecord::unclear_marks)},
-       {"marksOfBoardAlone", doubtful_marks(records, &BomRecord::marks_of_board_alone)},
+       {"marksOfBoardAlone", doubtful_marks(records, &BomRecord::board_marks)},
        {"withoutPaste", designators_where(records,
                                           [](const BomRecord& record) {
                                             return record.placed() && !record.soldered && record.pads.size() > 1;
                                           })},
        {"dnp", designators_where(records, &BomRecord::dnp)},
+       {"byHand",
+        designators_where(records, [](const BomRecord& record) { return record.bought() && record.by_hand; })},
        {"excludedKinds",
         designators_where(records, [](const BomRecord& record) { return !record.fitted() && !record.dnp; })},
        {"notPurchased",
@@ -440,28 +438,30 @@ Json order_checks(const BomRecords& parts, const Json& lines, bool has_board) {
                           [](const BomRecord& record) { return record.fitted() && record.is_copper_of_board(); })},
        {"jlcpcb", Json::object({{"ready", without_lcsc.empty()}, {"linesWithoutLcsc", without_lcsc}})},
        {"sheetNotOnBoard",
-        designators_where(records, [&](const BomRecord& record) { return has_board && record.is_missing_on_board(); })},
+        designators_where(records,
+                          [&](const BomRecord& record) { return parts.has_board && record.is_missing_on_board(); })},
        {"boardNotOnSheet", parts.board_only}});
 }
 
 }  // namespace
 
-Json said_of_parts(const std::vector<BomRecord>& records) {
-  Json said = Json::object();
-  for (const BomRecord& record : records) {
-    Json& part = said.set(record.designator, Json::object({{"value", record.value()}}));
-    for (const auto& [member, flag] : kFlagsOfParts) part.set(member, record.*flag);
-  }
-  for (const Line& line : lines_of(fitted_records(records))) {
-    const Json row = bom_line(line.records);
-    const std::string designators = join(text_items(row["designators"]), ",");
-    for (const BomRecord* record : line.records) {
-      Json& part = said.member(record->designator);
-      for (const OrderNumber& number : kOrderNumbers) part.set(number.member, row[number.member]);
-      part.set("line", designators);
-    }
-  }
-  return said;
+Json bill_of_materials(const BomRecords& parts, std::size_t boards) {
+  const Json lines = bom_lines(parts.records);
+  const bool has_alternates = std::ranges::any_of(parts.records, &BomRecord::alternate);
+  Json in_variant = Json::array();
+  for (const BomRecord& record : parts.records)
+    if (record.in_variant)
+      in_variant.push_back(Json::object({{"designator", record.designator}, {"alternatePart", *record.in_variant}}));
+  return Json::object({{"success", true},
+                       {"variant", parts.variant},
+                       {"lines", lines},
+                       {"lineCount", lines.size()},
+                       {"fittedParts", std::ranges::count_if(parts.records, &BomRecord::fitted)},
+                       {"checks", order_checks(parts, lines)},
+                       {"alternates", in_variant},
+                       {"boards", boards},
+                       {"files", order_files(lines, parts.records, boards)},
+                       {"_hint", std::string(kHint) + (has_alternates ? kAlternatesHint : "")}});
 }
 
 Json engine_bom(const CheckInput& input) {
@@ -469,22 +469,9 @@ Json engine_bom(const CheckInput& input) {
   if (!sheet_parts) {
     return engine_fail("bad_args", "pass the sheets' parts (every sheet, with their parameters) as sheetParts");
   }
-  const Json &board = engine_companion(input, "board"), &variant = object_arg(input.args(), "variant");
-  BomRecords parts = bom_records(*sheet_parts, board);
-  const Json alternates = apply_variant(variant, parts.records);
-  const Json lines = bom_lines(parts.records);
-  const auto boards = static_cast<std::size_t>(count_arg(input.args(), "boards", 1));
-  const bool has_alternates = std::ranges::any_of(parts.records, &BomRecord::alternate);
-  return Json::object({{"success", true},
-                       {"variant", variant["name"]},
-                       {"lines", lines},
-                       {"lineCount", lines.size()},
-                       {"fittedParts", std::ranges::count_if(parts.records, &BomRecord::fitted)},
-                       {"checks", order_checks(parts, lines, !board.is_null())},
-                       {"alternates", alternates},
-                       {"boards", boards},
-                       {"files", order_files(lines, parts.records, boards)},
-                       {"_hint", std::string(kHint) + (has_alternates ? kAlternatesHint : "")}});
+  BomRecords parts = bom_records(*sheet_parts, engine_companion(input, "board"));
+  apply_variant(object_arg(input.args(), "variant"), parts);
+  return bill_of_materials(parts, static_cast<std::size_t>(count_arg(input.args(), "boards", 1)));
 }
 
 }  // namespace eda

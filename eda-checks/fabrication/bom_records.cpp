@@ -3,7 +3,6 @@
 #include <re2/re2.h>
 
 #include <algorithm>
-#include <array>
 #include <map>
 #include <set>
 
@@ -13,6 +12,7 @@
 #include "core/base/text.h"
 #include "core/base/value_words.h"
 #include "eda-checks/base/records.h"
+#include "eda-checks/fabrication/panel_faults.h"
 #include "eda-checks/fabrication/part_middles.h"
 
 namespace eda {
@@ -25,9 +25,6 @@ constexpr std::string_view kFittedNames[] = {"Fitted", "Populate", "Populated", 
 constexpr std::string_view kUnlistedNames[] = {"EXCLUDE_FROM_BOM"};
 constexpr std::string_view kListedNames[] = {"BOM", "In BOM"};
 constexpr std::string_view kUnplacedNames[] = {"EXCLUDE_FROM_POS", "EXCLUDE_FROM_POS_FILES"};
-
-/// The hidden attribute in which a panel's part notes what the bill said of it: designs/panel.cpp writes it.
-constexpr std::string_view kNotedBill = "ZURN_BILL";
 
 /// What says of a part that it stays out: an attribute of these names that says yes, or no.
 struct Mark {
@@ -115,14 +112,45 @@ std::optional<bool> yes_or_no(const std::string& text) {
   return std::nullopt;
 }
 
-bool leaves_out(const Mark& mark, const std::string& text) {
-  return yes_or_no(text) == mark.by_yes || says_unfitted(text) || ascii_iequals(text, "exclude");
+/// The first usable one under these names; null for none.
+const Attributes::value_type* first_attribute(const Attributes& attributes, AttributeNames names) {
+  const auto find = [&](auto is_meant) {
+    const auto found = std::ranges::find_if(attributes, [&](const auto& attribute) {
+      return is_usable(trim(attribute.second)) && is_meant(attribute.first);
+    });
+    return found == attributes.end() ? nullptr : &*found;
+  };
+  for (const std::string_view name : names)
+    if (const auto* found = find([&](const std::string& key) { return same_name(key, name); })) return found;
+  return find([&](const std::string& key) { return have_one_source(names.front(), key); });
 }
 
-/// Whether it says by one of these names that the part stays out.
-bool is_mark(const Attributes::value_type& attribute) {
-  return std::ranges::any_of(
-      kMarks, [&](const Mark& mark) { return has_name(attribute, mark.names) && leaves_out(mark, attribute.second); });
+/// "10k DNP", "820pF(N.C.)", "NP".
+bool is_called_unfitted(std::string_view value, std::string_view designator) {
+  // Of a switch, N.C. says that it is normally closed.
+  static const RE2 whole(R"((?i)N[./]?[CP]\.?)");
+  return says_unfitted(value) ||
+         (RE2::FullMatch(trim(value), whole) && is_one_of(designator_prefix(designator), {"C", "L", "R"}));
+}
+
+/// Leaves the part out where its parameters, or else this value of it, say so; answers those by which it wasn't yet.
+Attributes read_marks(const std::string& value, BomRecord& record) {
+  Attributes marks;
+  const auto leave_out = [&](bool BomRecord::*stays_out, const Attributes::value_type& mark) {
+    if (!(record.*stays_out)) marks.push_back(mark);
+    record.*stays_out = true;
+  };
+  bool is_fitted = false;  // by its parameters
+  for (const Mark& mark : kMarks) {
+    const auto* said = first_attribute(record.params, mark.names);
+    const std::string text(said ? trim(said->second) : "");
+    if (yes_or_no(text) == mark.by_yes || says_unfitted(text) || ascii_iequals(text, "exclude"))
+      leave_out(mark.stays_out, *said);
+    else
+      is_fitted |= mark.stays_out == &BomRecord::dnp && yes_or_no(text);
+  }
+  if (!is_fitted && is_called_unfitted(value, record.designator)) leave_out(&BomRecord::dnp, {"VALUE", value});
+  return marks;
 }
 
 /// The first value of a name wins.
@@ -150,10 +178,7 @@ BomRecord new_record(const std::string& designator, const Json& part) {
   if (const std::string product = member_text(part["product"]); !product.empty())
     record.product = fill("{}@{}", {product, member_text(part["library"])});
   record.numbers_for = member_text(part["numbersFor"]);
-  const Json& given_for = part["numbersGivenFor"];
-  record.given_value = member_text(given_for["value"]);
-  record.given_footprint = member_text(given_for["footprint"]);
-  record.given_pads = json_point_list(given_for["pads"]);
+  record.numbers_given_for = part["numbersGivenFor"];
   record.excluded = is_excluded(part);
   record.managed = !member_text(part["itemGuid"]).empty();
   record.board_only = part["boardOnly"].is_true();
@@ -172,12 +197,11 @@ RecordMap read_sheet_parts(const Json::Array& parts) {
     const auto found = records.find(key);
     BomRecord& record = found != records.end() ? found->second : records[key] = new_record(designator, part);
     const Attributes params = read_params(part["params"]);
-    if (part["boardOnly"].is_true()) {
-      record.board_params = params;
-      if (!record.board_only && std::ranges::none_of(record.params, is_mark))
-        std::ranges::copy_if(params, std::back_inserter(record.board_marks), is_mark);
-    }
     merge_params(params, record.params);
+    if (part["boardOnly"].is_true()) record.board_params = params;
+    const bool is_copy = part["boardOnly"].is_true() && !record.board_only;
+    const Attributes marks = read_marks(is_copy ? first_text(part, {"comment", "value"}) : record.value(), record);
+    if (is_copy) record.board_marks = marks;
     if (part["dnp"].is_true()) record.dnp = true;
     if (record.footprint.empty()) record.footprint = first_text(part, {"footprint", "pattern"});
     if (record.pads.empty()) record.pads = json_point_list(part["pads"]);
@@ -186,15 +210,14 @@ RecordMap read_sheet_parts(const Json::Array& parts) {
   return records;
 }
 
-/// The refs that no record has.
-std::vector<std::string> place_records(const Json& board, RecordMap& records) {
+BomRecords on_board(RecordMap records, const Json& board) {
+  BomRecords parts{.has_board = !board.is_null()};
   const PartMiddles middles(board);
-  std::vector<std::string> board_only;
   for (const Json& component : board["components"].items()) {
     const std::string ref = member_text(component["ref"]);
     if (ref.empty()) continue;
     const auto record = records.find(ascii_upper(ref));
-    if (record == records.end() || record->second.board_only) board_only.push_back(ref);
+    if (record == records.end() || record->second.board_only) parts.board_only.push_back(ref);
     if (record == records.end()) continue;
     const std::string pattern = member_text(component["pattern"]);
     if (!pattern.empty()) record->second.footprint = pattern;
@@ -202,17 +225,9 @@ std::vector<std::string> place_records(const Json& board, RecordMap& records) {
     record->second.placement = {middles.of(component), component["rotation"].as_double(),
                                 component["side"].as_text() == "bottom"};
   }
-  std::ranges::stable_sort(board_only, designator_less);
-  return board_only;
-}
-
-/// In its value: "10k DNP", "820pF(N.C.)", "NP".
-bool is_called_unfitted(const BomRecord& record) {
-  // Of a switch, N.C. says that it is normally closed.
-  static const RE2 whole(R"((?i)N[./]?[CP]\.?)");
-  const std::string value(trim(record.value()));
-  return says_unfitted(value) ||
-         (RE2::FullMatch(value, whole) && is_one_of(designator_prefix(record.designator), {"C", "L", "R"}));
+  std::ranges::stable_sort(parts.board_only, designator_less);
+  for (auto& [key, record] : records) parts.records.push_back(std::move(record));
+  return parts;
 }
 
 /// NF may also be a capacitor's unit, without its amount.
@@ -221,50 +236,20 @@ bool may_be_called_unfitted(std::string_view value) {
   return RE2::FullMatch(trim(value), unclear);
 }
 
-void read_marks(BomRecord& record) {
-  for (const Mark& mark : kMarks)
-    if (leaves_out(mark, record.param(mark.names))) record.*mark.stays_out = true;
-  if (is_called_unfitted(record)) record.dnp = true;
-}
-
-/// See said_of_parts() in bom.cpp.
-void read_noted_bill(BomRecord& record) {
-  const auto noted = std::ranges::find(record.params, kNotedBill, &Attributes::value_type::first);
-  if (noted == record.params.end()) return;
-  const Json bill = parse_json(noted->second).value_or(Json());
-  record.params.erase(noted);
-  const auto forget = [&](AttributeNames names) {
-    std::erase_if(record.params, [&](const auto& attribute) { return has_name(attribute, names); });
-  };
-  if (const Json* value = bill.find("value")) record.comment = value->as_text();
-  if (const Json* line = bill.find("line")) record.product = "@" + line->as_text();  // as of a library without a name
-  for (const OrderNumber& number : kOrderNumbers) {
-    const Json* text = bill.find(number.member);
-    if (!text) continue;
-    forget(number.names);
-    record.params.emplace_back(number.names.front(), text->as_text());
-  }
-  for (const auto& [member, flag] : kFlagsOfParts) {
-    const Json* said = bill.find(member);
-    if (!said) continue;
-    record.*flag = said->is_true();
-    for (const Mark& mark : kMarks)
-      if (mark.stays_out == flag) forget(mark.names);
-  }
-  if (record.alternate) record.board_params.clear();
-}
-
 /// Whether an attribute says in words of its own that the part stays out, such as ASSEMBLE no or DNP "on lite".
 bool seems_to_leave_out(const Attributes::value_type& attribute) {
   static const RE2 subject(
-      R"((?i)^N\.?C\.?$|(?:^|[^A-Z])(?:DN[FIMPS]|(?:NO)?BOM|CPL|POS)(?:$|[^A-Z])|POPULAT|FITTED|MOUNT(?:ED)?$|STUFF|INSTALL|ASSEMBL|PLACED?$|)"
-      R"(SOLDER(?:ED)?$)");
+      R"((?i)^N\.?C\.?$|(?:^|[^A-Z])(?:DN[FIMPS]|(?:NO)?BOM|CPL|POS|OMIT)(?:$|[^A-Z])|FROM.?P(?:OS|NP)|POPULAT|FIT(?:TED)?$|)"
+      R"(MOUNT(?:ED)?$|STUFF|INSTALL|ASSEMBL|PLACED?$|SOLDER(?:ED)?(?:$|.BY))");
   static const RE2 denied(
-      R"((?i)^N\.?C\.?$|(?:^|[^A-Z])(?:DN[FIMPS]|DON'?T|NOT?|NON|EXCLUDED?|OMIT|SKIP|HAND|MANUAL)(?:$|[^A-Z])|^(?:NO|UN))");
+      R"((?i)^N\.?C\.?$|(?:^|[^A-Z])(?:DN[FIMPS]|DON'?T|NOT?|NON|EXCLUDED?|OMIT|SKIP|HAND|MANUAL)(?:$|[^A-Z])|)"
+      R"(^(?:NO|UN|HAND))");
+  static const RE2 by_hand("(?i)(?:by )?(?:hand|manual).*");
   const auto& [name, text] = attribute;
   if (is_link(text) || trim(text).empty()) return false;
   if (const auto said = yes_or_no(std::string(trim(text))))
     return RE2::PartialMatch(name, subject) && *said == RE2::PartialMatch(name, denied);
+  if (RE2::FullMatch(trim(text), by_hand)) return RE2::PartialMatch(name, subject);
   const auto is_named = [&](const Mark& mark) {
     return mark.stays_out == &BomRecord::dnp && has_name(attribute, mark.names);
   };
@@ -286,17 +271,8 @@ bool says_not_purchased(const std::string& text) {
 }  // namespace
 
 std::string first_value(const Attributes& attributes, AttributeNames names) {
-  const auto find = [&](auto is_meant) -> std::string {
-    for (const auto& [key, text] : attributes) {
-      const std::string_view value = trim(text);
-      if (is_usable(value) && is_meant(key)) return std::string(value);
-    }
-    return {};
-  };
-  for (const std::string_view name : names)
-    if (std::string value = find([&](const std::string& key) { return same_name(key, name); }); !value.empty())
-      return value;
-  return find([&](const std::string& key) { return have_one_source(names.front(), key); });
+  const auto* found = first_attribute(attributes, names);
+  return found ? std::string(trim(found->second)) : "";
 }
 
 std::string BomRecord::value() const {
@@ -317,31 +293,28 @@ std::string BomRecord::rated_value() const {
 std::string BomRecord::product_name() const { return product.substr(0, product.rfind('@')); }
 
 void BomRecord::replace_by(const Json& part, const Json& bought_as) {
-  constexpr AttributeNames of_the_old_part[] = {kMpnNames,  kManufacturerNames, kMouserNames,     kDigikeyNames,
-                                                kLcscNames, kValueNames,        kDescriptionNames};
   std::string known = product_name();
   for (const auto& attribute : params)
     if (!is_link(attribute.second)) known += " " + attribute.second;
   alternate = !part.is_text() || !bought_as.is_null() ||
               says_new(part.as_text(), value(), known);  // as it is when somebody edits the value
   if (alternate) {
-    for (const AttributeNames names : of_the_old_part)
-      std::erase_if(params, [&](const auto& attribute) { return has_name(attribute, names); });
-    board_params.clear();
+    std::erase_if(params, [](const auto& attribute) {
+      return has_name(attribute, kValueNames) || has_name(attribute, kDescriptionNames) ||
+             std::ranges::any_of(kOrderNumbers, [&](const auto& number) { return has_name(attribute, number.names); });
+    });
     description.clear();
   }
   merge_params(read_params(part), params);
   merge_params(read_params(bought_as), params);
   const std::string value = part.is_text() ? part.as_text() : param(kValueNames);
   if (!value.empty()) comment = value;
-  read_marks(*this);
+  read_marks(comment, *this);
 }
 
 bool BomRecord::is_copper_of_board() const {
   const auto has_none = [&](AttributeNames names) { return param(names).empty(); };
-  return (!soldered || is_bare_copper(designator)) &&
-         std::ranges::all_of(std::array<AttributeNames, 4>{kMpnNames, kMouserNames, kDigikeyNames, kLcscNames},
-                             has_none);
+  return (!soldered || is_bare_copper(designator)) && std::ranges::all_of(kPartNumbers, has_none);
 }
 
 bool BomRecord::not_purchased() const {
@@ -353,52 +326,75 @@ bool BomRecord::shares_land_with(const BomRecord& other) const {
 }
 
 bool BomRecord::has_numbers_for_other_land() const {
-  return !given_footprint.empty() && !fit_one_part(land_of(footprint, pads), land_of(given_footprint, given_pads));
+  const std::string& given = numbers_given_for["footprint"].as_text();
+  return !given.empty() &&
+         !fit_one_part(land_of(footprint, pads), land_of(given, json_point_list(numbers_given_for["pads"])));
 }
 
 Attributes BomRecord::unclear_marks() const {
-  Attributes unclear;
-  if (!placed()) return unclear;
+  if (!placed()) return {};
+  Attributes unclear = panel_marks;
   std::ranges::copy_if(params, std::back_inserter(unclear), seems_to_leave_out);
   if (may_be_called_unfitted(value())) unclear.emplace_back("VALUE", value());
   return unclear;
 }
 
 BomRecords bom_records(const Json::Array& sheet_parts, const Json& board) {
-  RecordMap records = read_sheet_parts(sheet_parts);
-  BomRecords result{{}, place_records(board, records)};
-  for (auto& [key, record] : records) {
-    read_marks(record);
-    read_noted_bill(record);
-    result.records.push_back(std::move(record));
-  }
-  return result;
+  return on_board(read_sheet_parts(sheet_parts), board);
 }
 
-Json apply_variant(const Json& variant, std::vector<BomRecord>& records) {
+BomRecords parts_of_copies(const BomRecords& of_board, const Json& panel) {
+  std::map<std::string, Json::Array> copies;  // by the part on the board
+  for (const Json& part : panel["parts"].items()) {
+    const Json &name = part["designator"], &original = panel["panel"]["copies"][name.as_text()];
+    copies[ascii_upper((original.is_text() ? original : name).as_text())].push_back(part);
+  }
+  RecordMap records;
+  for (const BomRecord& record : of_board.records) {
+    Json::Array& on_panel = copies[ascii_upper(record.designator)];
+    if (on_panel.empty())  // it is bought with the board, and isn't on it
+      for (std::int64_t copy = 1; copy <= copies_on(panel["panel"]); ++copy)
+        on_panel.push_back(
+            Json::object({{"designator", record.designator + (copy > 1 ? "_" + std::to_string(copy) : "")}}));
+    for (const Json& part : on_panel) {
+      BomRecord alone;
+      alone.designator = part["designator"].as_text();
+      alone.params = read_params(part["params"]);
+      BomRecord& copy = records[ascii_upper(alone.designator)] = record;
+      copy.designator = alone.designator;
+      copy.placement.reset();
+      copy.panel_marks = read_marks(part["value"].as_text(), alone);
+    }
+  }
+  BomRecords parts = on_board(std::move(records), panel);
+  parts.variant = of_board.variant;
+  return parts;
+}
+
+void apply_variant(const Json& variant, BomRecords& parts) {
   std::set<std::string> not_fitted;
   for (const Json& designator : variant["notFitted"].items()) not_fitted.insert(ascii_upper(member_text(designator)));
 
-  std::map<std::string, Json> parts, bought_as;  // by upper-case designator
-  for (const Json& alternate : variant["alternates"].items()) {
-    const Json& part = alternate["part"].is_null() ? alternate["fields"] : alternate["part"];
-    const std::string key = ascii_upper(member_text(alternate["designator"]));
-    parts[key] = part;
-    bought_as[key] = alternate["attributes"];
-  }
-  for (const auto& [designator, part] : variant["alternates"].members()) parts[ascii_upper(designator)] = part;
+  std::map<std::string, Json> alternates;  // by upper-case designator
+  for (const Json& alternate : variant["alternates"].items())
+    alternates[ascii_upper(member_text(alternate["designator"]))] = alternate;
+  for (const auto& [designator, part] : variant["alternates"].members())
+    alternates[ascii_upper(designator)] = Json::object({{"part", part}});
 
-  Json alternates = Json::array();
-  for (BomRecord& record : records) {
+  parts.variant = variant["name"];
+  for (BomRecord& record : parts.records) {
     const std::string key = ascii_upper(record.designator);
     if (not_fitted.contains(key)) record.dnp = true;
-    if (const auto part = parts.find(key); part != parts.end()) {
-      record.replace_by(part->second, bought_as[key]);
-      alternates.push_back(
-          Json::object({{"designator", record.designator}, {"alternatePart", member_text(part->second)}}));
+    const auto alternate = alternates.find(key);
+    if (alternate == alternates.end()) continue;
+    for (const char* told : {"part", "fields", "product", "value"}) {
+      const Json& part = alternate->second[told];
+      if (part.is_null()) continue;
+      record.replace_by(part, alternate->second["attributes"]);
+      record.in_variant = member_text(part);
+      break;
     }
   }
-  return alternates;
 }
 
 void mark_components(const std::vector<BomRecord>& records, Json& board) {

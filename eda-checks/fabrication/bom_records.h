@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <functional>
 #include <optional>
 #include <span>
@@ -48,6 +49,8 @@ inline constexpr OrderNumber kOrderNumbers[] = {{"mpn", kMpnNames},
                                                 {"mouser", kMouserNames},
                                                 {"digikey", kDigikeyNames},
                                                 {"lcsc", kLcscNames}};
+/// Those that stand for a product by themselves.
+inline constexpr std::array<AttributeNames, 4> kPartNumbers{kMpnNames, kLcscNames, kMouserNames, kDigikeyNames};
 inline constexpr std::string_view kValueNames[] = {"Value"};
 inline constexpr std::string_view kDescriptionNames[] = {"Description"};
 inline constexpr std::string_view kPackageNames[] = {"Package", "Case/Package"};
@@ -66,24 +69,24 @@ struct BoardPlacement {
 struct BomRecord {
   std::string designator;  // as the sheet writes it
   std::string comment, description, lib_ref, footprint, source_library;
-  std::string product;      // which entry of a library it is; "" where only the board is known
-  std::string numbers_for;  // what the library's numbers buy, where the part is called something else
-  // What its own numbers were given for, where that was something else.
-  std::string given_value, given_footprint;
-  Ring given_pads;
+  std::string product;       // which entry of a library it is; "" where only the board is known
+  std::string numbers_for;   // what the library's numbers buy, where the part is called something else
+  Json numbers_given_for{};  // {value, footprint, pads}: what its own were given for, where that was something else
   Attributes params;
   Attributes board_params;  // the board's own copy of them
-  Attributes board_marks;   // those by which only the board leaves it out
+  Attributes panel_marks;   // of its copy on a panel, which is fitted as the board has it
+  Attributes board_marks;   // by which it leaves the part out, and the schematic doesn't
   std::optional<BoardPlacement> placement;
-  bool excluded = false;    // no part of the bill: a frame, a logo, a test point's copper
-  bool unlisted = false;    // marked as kept off the bill
-  bool dnp = false;         // not fitted
-  bool by_hand = false;     // soldered so, and not by the machine
-  bool alternate = false;   // an assembly variant has another part here
-  bool managed = false;     // from a managed library
-  bool board_only = false;  // on no sheet
-  bool soldered = true;     // false for copper of the board itself, by its footprint
-  Ring pads;                // the pads' places on the board
+  bool excluded = false;                  // no part of the bill: a frame, a logo, a test point's copper
+  bool unlisted = false;                  // marked as kept off the bill
+  bool dnp = false;                       // not fitted
+  bool by_hand = false;                   // soldered so, and not by the machine
+  std::optional<std::string> in_variant;  // what an assembly variant says that it is
+  bool alternate = false;                 // and that this is another part
+  bool managed = false;                   // from a managed library
+  bool board_only = false;                // on no sheet
+  bool soldered = true;                   // false for copper of the board itself, by its footprint
+  Ring pads;                              // the pads' places on the board
 
   bool fitted() const { return !dnp && !excluded && !unlisted; }
   bool is_missing_on_board() const { return !placement && !excluded; }
@@ -107,9 +110,6 @@ struct BomRecord {
   bool not_purchased() const;
   /// The attributes that may mean that this part isn't to be placed, though nothing says so for certain.
   Attributes unclear_marks() const;
-  /// The marks that leave it out though its schematic has none: somebody has set them on the board, or taken them away
-  /// in the schematic's file.
-  Attributes marks_of_board_alone() const { return placed() ? Attributes() : board_marks; }
 
   // Every list of parts goes by these two.
   bool bought() const { return fitted() && !not_purchased(); }
@@ -120,20 +120,18 @@ struct BomRecord {
 struct BomRecords {
   std::vector<BomRecord> records;       // in byte order of their upper-case designators
   std::vector<std::string> board_only;  // the board's refs that no sheet has, in designator order
+  bool has_board = false;
+  Json variant{};  // the name of the one that they are in
 };
 
 /// `board` may be null. Parts without a number yet (R?) are left out.
 BomRecords bom_records(const Json::Array& sheet_parts, const Json& board);
-/// Leaves out what the assembly variant doesn't fit, and tells what it replaces.
-Json apply_variant(const Json& variant, std::vector<BomRecord>& records);
-/// What the bill says of each part: {designator: {value, these flags, what its line is ordered by, and who is on
-/// that}}. A panel's parts note it where the board by itself says something else (designs/panel.cpp), and bom_records()
-/// goes by that.
-inline constexpr std::pair<const char*, bool BomRecord::*> kFlagsOfParts[] = {{"dnp", &BomRecord::dnp},
-                                                                              {"unlisted", &BomRecord::unlisted},
-                                                                              {"byHand", &BomRecord::by_hand},
-                                                                              {"alternate", &BomRecord::alternate}};
-Json said_of_parts(const std::vector<BomRecord>& records);
+/// Leaves out what the assembly variant doesn't fit, and puts in what it replaces.
+void apply_variant(const Json& variant, BomRecords& parts);
+/// A panel has its board's parts, once for each copy.
+BomRecords parts_of_copies(const BomRecords& of_board, const Json& panel);
+/// The answer of "bom".
+Json bill_of_materials(const BomRecords& parts, std::size_t boards);
 /// Writes into the components of a board model which of them are not `bought` or not `placed`, which are not `fitted`,
 /// since they are left out or soldered by hand, and the `fittedValue` of what an assembly variant has in a part's
 /// place.

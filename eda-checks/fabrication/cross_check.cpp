@@ -186,7 +186,8 @@ Json engine_cross_check(const CheckInput& input) {
   if (!parts) return engine_fail("bad_args", "pass the sheets' parts as sheetParts");
   const BoardModel& board = engine_board(input);
 
-  const auto [records, board_only] = bom_records(*parts, *board.json);
+  const BomRecords found = bom_records(*parts, *board.json);
+  const std::vector<BomRecord>& records = found.records;
   const auto matched =
       std::ranges::count_if(records, [](const BomRecord& record) { return record.placement.has_value(); });
   SheetParts sheet_parts;
@@ -194,11 +195,11 @@ Json engine_cross_check(const CheckInput& input) {
   Json answer =
       Json::object({{"success", true},
                     {"schematicComponents", records.size()},
-                    {"boardComponents", matched + static_cast<std::ptrdiff_t>(board_only.size())},
+                    {"boardComponents", matched + static_cast<std::ptrdiff_t>(found.board_only.size())},
                     {"matched", matched},
                     {"onSheetNotOnBoard", designators_where(records, &BomRecord::is_missing_on_board)},
-                    {"onBoardNotOnSheet", board_only},
-                    {"strayParts", strays(board, board_only)},
+                    {"onBoardNotOnSheet", found.board_only},
+                    {"strayParts", strays(board, found.board_only)},
                     {"valuesDiffer", differing(board, sheet_parts, "value", "value", values_agree)},
                     {"footprintsDiffer", differing(board, sheet_parts, "package", "pattern", footprints_agree)},
                     {"unwiredParts", unwired(board, sheet_parts)}});

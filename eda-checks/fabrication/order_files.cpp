@@ -27,13 +27,12 @@ std::string designators_text(const Json& line) {
 }
 
 /// With what its number or maker calls nothing to buy, but without copper of the board itself.
-std::vector<Row> general_rows(const Json& lines, const std::vector<BomRecord>& records) {
-  const std::vector<std::string> copper = designators_where(records, &BomRecord::is_copper_of_board);
-  const auto is_copper = [&](const Json& part) { return std::ranges::count(copper, part.as_text()) > 0; };
+std::vector<Row> general_rows(const Json& lines) {
   std::vector<Row> rows{{"Line", "Quantity", "Designators", "Value", "Comment", "Description", "Footprint", "Package",
                          "MPN", "Manufacturer", "Mouser Part #", "DigiKey Part #", "LCSC Part #"}};
   for (const Json& line : lines.items()) {
-    if (std::ranges::all_of(line["designators"].items(), is_copper)) continue;
+    if (line["purchase"].is_false() && line["mpn"].as_text().empty() && line["manufacturer"].as_text().empty())
+      continue;
     Row row{std::to_string(rows.size()), json_text(line["quantity"]), designators_text(line)};
     for (const char* key : {"value", "comment", "description", "footprint", "package", "mpn", "manufacturer", "mouser",
                             "digikey", "lcsc"}) {
@@ -89,7 +88,7 @@ Json order_files(const Json& lines, const std::vector<BomRecord>& records, std::
   const auto file = [](const char* name, const std::vector<Row>& rows) {
     return Json::object({{"name", name}, {"text", csv_text(rows)}});
   };
-  return Json::array({file("bom.csv", general_rows(lines, records)), file("bom-jlcpcb.csv", jlcpcb_rows(lines)),
+  return Json::array({file("bom.csv", general_rows(lines)), file("bom-jlcpcb.csv", jlcpcb_rows(lines)),
                       file("cpl-jlcpcb.csv", placement_rows(records)),
                       file("bom-mouser.csv", distributor_rows(lines, "mouser", "Mouser Part Number", boards)),
                       file("bom-digikey.csv", distributor_rows(lines, "digikey", "Digi-Key Part Number", boards))});

@@ -48,15 +48,10 @@ constexpr FaultKind kOwnTracks{
     "The panel has other tracks, vias or pours than its board, perhaps in one copy alone, of {}", kCorrectHint};
 constexpr double kSamePlace = 0.05;  // mm
 
-/// Whether it leads from one copy to another, or nowhere, along an axis: 0 for x. What is copied may be a panel.
+/// Whether it leads from one copy to another, or nowhere, along an axis: 0 for x.
 bool joins_copies(double way, int axis, const Json& panel) {
   const double pitch = panel["pitchMm"][axis].as_double();
-  const Json& copied = panel["copied"];
-  if (copied.is_null()) return std::abs(pitch > 0 ? std::remainder(way, pitch) : way) < kSamePlace;
-  const std::int64_t last = panel[axis == 0 ? "cols" : "rows"].as_int() - 1;
-  for (std::int64_t copy = -last; copy <= last; ++copy)
-    if (joins_copies(way - static_cast<double>(copy) * pitch, axis, copied)) return true;
-  return false;
+  return std::abs(pitch > 0 ? std::remainder(way, pitch) : way) < kSamePlace;
 }
 
 /// Whether two places on the panel are one on its board.
@@ -138,10 +133,7 @@ Differences compare_copies(const Pieces& panel, const Pieces& board, const Json&
 
 }  // namespace
 
-std::int64_t copies_on(const Json& panel) {
-  const Json& copied = panel["copied"];
-  return panel["rows"].as_int() * panel["cols"].as_int() * (copied.is_null() ? 1 : copies_on(copied));
-}
+std::int64_t copies_on(const Json& panel) { return panel["rows"].as_int() * panel["cols"].as_int(); }
 
 Json on_first_copy(Json found, const Json& panel) {
   const Json &at = found["at"], &shift = panel["firstShift"];

@@ -7,7 +7,7 @@
 
 namespace eda {
 
-/// How many copies of its board a panel has, by what it notes. In a panel of panels those are in all of them.
+/// How many copies of its board a panel has, by what it notes.
 std::int64_t copies_on(const Json& panel);
 
 /// As board_faults.h has them: a broken rule of the fab is an error, and its advice a warning. None for a null `panel`.

@@ -47,21 +47,21 @@ TEST(build_panel, GivesEachCopyNamesOfItsOwn) {
             R"(<contactref element="R1_2_2_2" pad="1" /><via x="31" y="2" /></signal></signals>)");
 }
 
-TEST(build_panel, NotesInEachCopyWhatTheBillSaysOfThePart) {
+TEST(build_panel, NotesInEachCopyWhatTheSchematicTellsOfThePart) {
   LbrElement board = lbr_parse(replace_all(kBoard, "name='R1' ", "name='R1' value='10k' "));
-  for (const char* bill : {R"({"R1": {"lcsc": "C1", "value": "22k"}})", R"({"R1_2_2": {"lcsc": ""}})"})
-    build_panel(board, *parse_json(R"({"copyShift": [[0, 0], [30, 0]], "panelMm": [50, 20]})"), {}, *parse_json(bill));
+  for (const char* told : {R"({"R1": {"params": {"LCSC": "C1"}, "value": "22k"}})", R"({"R1_2_2": {"value": "33k"}})"})
+    build_panel(board, *parse_json(R"({"copyShift": [[0, 0], [30, 0]], "panelMm": [50, 20]})"), {}, *parse_json(told));
   std::string parts;
   for (const LbrElement& part : lbr_find_deep(board, "elements")->children)
     for (const LbrElement& one : part.children)
-      if (lbr_name(one) == "ZURN_BILL")
+      if (lbr_name(one) == "ZURN_PART")
         parts +=
             fill("{}: {}, {} {}\n", {lbr_name(part), lbr_attr_text(part.attributes, "value"),
                                      lbr_attr_text(one.attributes, "value"), lbr_attr_text(one.attributes, "display")});
-  EXPECT_EQ(parts, R"(R1: 10k, {"lcsc":"C1","value":"22k"} off
-R1_2_2: 10k, {"lcsc":"","value":"22k"} off
-R1_2_2_2_2: 10k, {"lcsc":"C1","value":"22k"} off
-R1_2_2_2_2_2_2: 10k, {"lcsc":"","value":"22k"} off
+  EXPECT_EQ(parts, R"(R1: 10k, {"params":{"LCSC":"C1"},"value":"22k"} off
+R1_2_2: 10k, {"value":"33k"} off
+R1_2_2_2_2: 10k, {"params":{"LCSC":"C1"},"value":"22k"} off
+R1_2_2_2_2_2_2: 10k, {"value":"33k"} off
 )") << "a panel of a panel";
 }
 

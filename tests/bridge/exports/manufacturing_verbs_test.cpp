@@ -288,10 +288,10 @@ TEST_F(Manufacturing, AnotherVariantFitsWhatTheCurrentOneLeavesOut) {
       R"(<variantdefs><variantdef name="Full"/><variantdef name="Lite" current="yes"/></variantdefs>)";
   open("kit.sch", replace_all(replace_all(design_schematic(), "<variantdefs/>", variants), R"(device="" value="1k"/>)",
                               R"(device="" value="1k"><variant name="Lite" populate="no"/></part>)"));
-  // Fusion marks on the board what the current variant leaves out; J1 is left out by hand.
+  // Fusion marks on the board what the variant leaves out that is chosen: R1, and J1 in one that was chosen before.
   open("kit.brd", replace_all(replace_all(design_board(), R"(name="R1")", R"(name="R1" populate="no")"), R"(name="J1")",
                               R"(name="J1" populate="no")"));
-  for (const auto& [variant, left_out] : {std::pair("Full", R"(["J1"])"), std::pair("Lite", R"(["J1","R1"])")})
+  for (const auto& [variant, left_out] : {std::pair("Full", "[]"), std::pair("Lite", R"(["R1"])")})
     EXPECT_EQ(
         json_text(program.run(
             "bom", Json::object({{"expectDocument", "kit"}, {"variant", variant}, {"write", false}}))["checks"]["dnp"]),

@@ -184,6 +184,7 @@ TEST(bom, KnowsWhichPartsAreFitted) {
       {"R1", "N.C.", "", false},
       {"R1", "nc", "", false},
       {"R1", "820pF(N.C.)", "", false},
+      {"R1", "820pF(N.C.)", "'DNP': 'no'", true},
       {"R1", "4k7 1% NC", "", false},
       {"S1", "N.C.", "", true},
       {"K1", "SPST N.C.", "", true},
@@ -217,6 +218,13 @@ TEST(bom, TellsWhatMayMeanThatAPartIsNotFitted) {
       {"'Hand soldered': 'yes'", true},
       {"'CONFIG': 'DNP'", true},
       {"'NC': '1'", true},
+      {"'NOFIT': 'yes'", true},
+      {"'FIT': 'no'", true},
+      {"'OMIT': 'yes'", true},
+      {"'HANDSOLDER': 'yes'", true},
+      {"'SOLDER_BY_HAND': 'yes'", true},
+      {"'ASSEMBLY': 'manual'", true},
+      {"'EXCLUDE_FROM_PNP': 'yes'", true},
       {"'VALUE': 'NF'", true},
       {"'VALUE': '-'", true},
       {"'DNP': 'no', 'Populate': 'yes', 'BOM': 'yes'", false},
@@ -233,6 +241,7 @@ TEST(bom, TellsWhatMayMeanThatAPartIsNotFitted) {
 TEST(bom, TellsWhomOnlyTheBoardLeavesOut) {
   const struct {
     const char *schematic, *board, *bought_lcsc, *told;
+    const char* board_value = "";
   } kCases[] = {
       {"{'designator': 'R1'},", "'DNP': 'yes', 'LCSC': 'C7'", "none", "DNP"},
       {"{'designator': 'R1'},", "'Fitted': 'no'", "none", "Fitted"},
@@ -241,9 +250,12 @@ TEST(bom, TellsWhomOnlyTheBoardLeavesOut) {
       {"{'designator': 'R1', 'params': {'DNP': 'no'}},", "'DNP': 'yes'", "", ""},
       {"{'designator': 'R1', 'params': {'DNP': 'yes'}},", "'DNP': 'yes'", "none", ""},
       {"", "'DNP': 'yes'", "none", ""},  // on no sheet
+      {"{'designator': 'R1', 'value': '10k'},", "", "none", "VALUE", "10k DNP"},
+      {"{'designator': 'R1', 'value': '10k DNP'},", "", "none", "", "DNP"},
   };
   for (const auto& c : kCases) {
-    const Json answer = bom(fill("{}{'designator': 'R1', 'boardOnly': true, 'params': {{}}}", {c.schematic, c.board}));
+    const Json answer = bom(fill("{}{'designator': 'R1', 'boardOnly': true, 'value': '{}', 'params': {{}}}",
+                                 {c.schematic, c.board_value, c.board}));
     EXPECT_EQ(answer["lines"].empty() ? "none" : answer["lines"][0]["lcsc"].as_text(), c.bought_lcsc) << c.board;
     EXPECT_EQ(answer["checks"]["marksOfBoardAlone"][0]["attribute"].as_text(), c.told) << c.board;
     EXPECT_EQ(bill_faults(answer["checks"]).size(), *c.told ? 1u : 0u) << c.board;
@@ -271,6 +283,20 @@ TEST(bom, SaysWhoIsBoughtAndWhoIsPlaced) {
     mark_components(bom_records({part}, {}).records, board);
     EXPECT_EQ(plain(board["components"]), fill("[{ref:{}{}}]", {ref, c.marks})) << c.name;
   }
+}
+
+TEST(bom, OfAPanelHasTheBoardsPartsForEachCopy) {
+  const BomRecords board = bom_records(json("[{'designator': 'R1'}, {'designator': 'C1', 'dnp': true},"
+                                            " {'designator': 'J9'}]")
+                                           .items(),
+                                       {});
+  const BomRecords panel =
+      parts_of_copies(board, json("{'panel': {'rows': 1, 'cols': 2, 'copies': {'R1_2': 'R1', 'C1_2': 'C1'}},"
+                                  " 'parts': [{'designator': 'R1'}, {'designator': 'C1'}, {'designator': 'C1_2'},"
+                                  "  {'designator': 'R1_2', 'params': {'DNP': 'yes'}}, {'designator': 'FID'}]}"));
+  EXPECT_EQ(join(designators_where(panel.records, &BomRecord::placed), " "), "J9 J9_2 R1 R1_2") << "J9 isn't on it";
+  const Json unclear = bill_of_materials(panel, 1)["checks"]["unclearMarks"];
+  EXPECT_EQ(plain(unclear), "[{designators:[R1_2],attribute:DNP,text:yes}]") << "set on the panel alone";
 }
 
 TEST(bom, ReadsAnOrderNumberUnderAnyName) {

@@ -37,15 +37,6 @@ TEST(panel_faults, AnErrorIsTheSameInAllCopiesAndApprovedWithIt) {
   }
 }
 
-TEST(panel_faults, APanelOfPanelsHasTheCopiesOfEach) {
-  // Panels with two copies each, 12 mm apart, stand 29 mm apart.
-  const Json panel =
-      json("{'rows': 1, 'cols': 2, 'pitchMm': [29, 20], 'copied': {'rows': 1, 'cols': 2, 'pitchMm': [12, 10]}}");
-  EXPECT_EQ(copies_on(panel), 4);
-  for (const auto& [x, is_copy] : {std::pair("19", true), {"36", true}, {"48", true}, {"30", false}, {"7", false}})
-    EXPECT_EQ(is_on_another_copy(json("[7, 8]"), json(fill("[{}, 8]", {x})), panel), is_copy) << x;
-}
-
 TEST(panel_faults, ThePanelsCopiesAreItsBoards) {
   const Json board = json(
       "{'components': [{'ref': 'R1', 'x': 2, 'y': 3, 'rotation': 90}],"
