@@ -132,8 +132,8 @@ void forget_drawn_parts(const Json& schematic, Json& board_only) {
 
 eda::BomRecords parts_of(const DesignLook& look, const std::optional<std::string>& variant) {
   const Json& board = look.board["board"];
-  return look.of && look.of->board["success"].is_true() ? eda::parts_of_copies(parts_of(*look.of, variant), board)
-                                                        : parts_of(look.schematic, board, variant);
+  if (!look.of || !look.of->board["success"].is_true()) return parts_of(look.schematic, board, variant);
+  return eda::parts_of_copies(parts_of(*look.of, variant), parts_of({}, board), board);
 }
 
 eda::BomRecords parts_of(const Json& schematic, const Json& board, const std::optional<std::string>& name) {

@@ -73,6 +73,7 @@ Json FabFiles::bill(std::string_view step, Json (*write)(const DesignLook&, cons
 }
 
 void FabFiles::check_for_changes() {
+  if (const std::string& newer = context.on_its_way.version_warning; !newer.empty()) found.add_issue("cloud", newer);
   if (!look.board["success"].is_true()) return;
   const Json last =
       context.addin("board_info", Json::object({{"expectDocument", look.board["documentId"]}, {"withDrawing", true}}));

@@ -40,7 +40,8 @@ struct FabFiles {
   /// `write` is one of those in bill_of_materials.h.
   Json bill(std::string_view step, Json (*write)(const DesignLook&, const Json&, HandlerContext&),
             const std::string& folder);
-  /// Whether the board was changed since the look, while its files were written: the user may work on it.
+  /// Whether the cloud has a newer version, as any step may have heard, or the board was changed since the look, while
+  /// its files were written: the user may work on it.
   void check_for_changes();
 };
 

@@ -185,8 +185,6 @@ Json order(const Json& args, HandlerContext& context) {
   design_files.clear(content.own);
 
   BoardFaults found;
-  if (const std::string warning = std::exchange(context.on_its_way.version_warning, {}); !warning.empty())
-    found.add_issue("cloud", warning);
   const Json fab = check_board(context, look, limit_request(context, args), found);
   FabFiles order{context, board["documentId"], look, found, found};
   const Json gerbers = order.gerbers(folder), files = write_assembly_files(order, folder, design_files);

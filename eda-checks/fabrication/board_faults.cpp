@@ -91,13 +91,13 @@ constexpr FaultKind kUnsoldered{
     "yes). What is soldered by hand, or only pressed on, has the attribute EXCLUDE_FROM_POS with the value yes."};
 constexpr FaultKind kUnclearMark{
     "bom", Severity::warning, "Bought and placed, though the attribute {} says \"{}\": {}",
-    "What isn't to be fitted has the attribute DNP with the value yes in the schematic (fusion_sheet_params), and what "
-    "is soldered by hand EXCLUDE_FROM_POS. A panel goes by its board's."};
+    "What isn't to be fitted has the attribute DNP with the value yes (fusion_sheet_params), and what is soldered by "
+    "hand EXCLUDE_FROM_POS."};
 constexpr FaultKind kMarkOfBoardAlone{"bom", Severity::warning,
                                       "Left out as the board has it, and not the schematic (attribute {}, \"{}\"): {}",
-                                      "Is it to be fitted, take the mark off the board: fusion_sheet_params with an "
-                                      "empty text for it. Else set it in the "
-                                      "schematic, too."};
+                                      "The schematic's word counts first. Give the part DNP, EXCLUDE_FROM_BOM or "
+                                      "EXCLUDE_FROM_POS there, with no if it is "
+                                      "to be fitted, bought or placed, else with yes (fusion_sheet_params)."};
 constexpr FaultKind kTwoNumbers{
     "bom", Severity::warning, "{} has the {} number {} in the schematic and {} on the board",
     "The bill has the schematic's. Give the part the same number in both: fusion_sheet_params writes the schematic's."};

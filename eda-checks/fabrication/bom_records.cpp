@@ -133,26 +133,6 @@ bool is_called_unfitted(std::string_view value, std::string_view designator) {
          (RE2::FullMatch(trim(value), whole) && is_one_of(designator_prefix(designator), {"C", "L", "R"}));
 }
 
-/// Leaves the part out where its parameters, or else this value of it, say so; answers those by which it wasn't yet.
-Attributes read_marks(const std::string& value, BomRecord& record) {
-  Attributes marks;
-  const auto leave_out = [&](bool BomRecord::*stays_out, const Attributes::value_type& mark) {
-    if (!(record.*stays_out)) marks.push_back(mark);
-    record.*stays_out = true;
-  };
-  bool is_fitted = false;  // by its parameters
-  for (const Mark& mark : kMarks) {
-    const auto* said = first_attribute(record.params, mark.names);
-    const std::string text(said ? trim(said->second) : "");
-    if (yes_or_no(text) == mark.by_yes || says_unfitted(text) || ascii_iequals(text, "exclude"))
-      leave_out(mark.stays_out, *said);
-    else
-      is_fitted |= mark.stays_out == &BomRecord::dnp && yes_or_no(text);
-  }
-  if (!is_fitted && is_called_unfitted(value, record.designator)) leave_out(&BomRecord::dnp, {"VALUE", value});
-  return marks;
-}
-
 /// The first value of a name wins.
 void merge_params(const Attributes& more, Attributes& params) {
   for (const auto& attribute : more) {
@@ -160,6 +140,42 @@ void merge_params(const Attributes& more, Attributes& params) {
         std::ranges::any_of(params, [&](const auto& param) { return ascii_iequals(param.first, attribute.first); });
     if (!known) params.push_back(attribute);
   }
+}
+
+/// What a drawing says of whether a part stays out in this way, and by what.
+struct Word {
+  bool stays_out;
+  Attributes::value_type mark;
+};
+std::optional<Word> word_on(bool BomRecord::*way, const Attributes& params, const std::string& value,
+                            std::string_view designator) {
+  std::optional<Word> word;
+  for (const Mark& mark : kMarks) {
+    const auto* said = mark.stays_out == way ? first_attribute(params, mark.names) : nullptr;
+    if (!said) continue;
+    const std::string text(trim(said->second));
+    if (yes_or_no(text) == mark.by_yes || says_unfitted(text) || ascii_iequals(text, "exclude"))
+      return Word{true, *said};
+    if (yes_or_no(text)) word = {false, *said};
+  }
+  const std::string called = value.empty() ? first_value(params, kValueNames) : value;
+  if (!word && way == &BomRecord::dnp && is_called_unfitted(called, designator)) word = {true, {"VALUE", called}};
+  return word;
+}
+
+/// Takes the parameters that another drawing has for the part. The word of the earlier ones counts first; answers the
+/// marks by which only this one leaves it out.
+Attributes add_drawing(const Attributes& params, const std::string& value, BomRecord& record) {
+  Attributes marks;
+  for (const auto way : {&BomRecord::dnp, &BomRecord::unlisted, &BomRecord::by_hand}) {
+    if (record.*way || word_on(way, record.params, {}, record.designator)) continue;
+    const auto word = word_on(way, params, value, record.designator);
+    if (!word || !word->stays_out) continue;
+    record.*way = true;
+    marks.push_back(word->mark);
+  }
+  merge_params(params, record.params);
+  return marks;
 }
 
 /// By its kind, as sheet reads number them: 2, 4 and 5 are for what nobody buys.
@@ -197,11 +213,11 @@ RecordMap read_sheet_parts(const Json::Array& parts) {
     const auto found = records.find(key);
     BomRecord& record = found != records.end() ? found->second : records[key] = new_record(designator, part);
     const Attributes params = read_params(part["params"]);
-    merge_params(params, record.params);
-    if (part["boardOnly"].is_true()) record.board_params = params;
-    const bool is_copy = part["boardOnly"].is_true() && !record.board_only;
-    const Attributes marks = read_marks(is_copy ? first_text(part, {"comment", "value"}) : record.value(), record);
-    if (is_copy) record.board_marks = marks;
+    const Attributes marks = add_drawing(params, first_text(part, {"comment", "value"}), record);
+    if (part["boardOnly"].is_true()) {
+      record.board_params = params;
+      if (!record.board_only) record.board_marks = marks;
+    }
     if (part["dnp"].is_true()) record.dnp = true;
     if (record.footprint.empty()) record.footprint = first_text(part, {"footprint", "pattern"});
     if (record.pads.empty()) record.pads = json_point_list(part["pads"]);
@@ -305,11 +321,11 @@ void BomRecord::replace_by(const Json& part, const Json& bought_as) {
     });
     description.clear();
   }
-  merge_params(read_params(part), params);
-  merge_params(read_params(bought_as), params);
+  add_drawing(read_params(part), {}, *this);
+  add_drawing(read_params(bought_as), {}, *this);
   const std::string value = part.is_text() ? part.as_text() : param(kValueNames);
   if (!value.empty()) comment = value;
-  read_marks(comment, *this);
+  add_drawing({}, comment, *this);
 }
 
 bool BomRecord::is_copper_of_board() const {
@@ -332,8 +348,8 @@ bool BomRecord::has_numbers_for_other_land() const {
 }
 
 Attributes BomRecord::unclear_marks() const {
-  if (!placed()) return {};
-  Attributes unclear = panel_marks;
+  Attributes unclear;
+  if (!placed() || word_on(&BomRecord::dnp, params, {}, designator)) return unclear;
   std::ranges::copy_if(params, std::back_inserter(unclear), seems_to_leave_out);
   if (may_be_called_unfitted(value())) unclear.emplace_back("VALUE", value());
   return unclear;
@@ -343,28 +359,29 @@ BomRecords bom_records(const Json::Array& sheet_parts, const Json& board) {
   return on_board(read_sheet_parts(sheet_parts), board);
 }
 
-BomRecords parts_of_copies(const BomRecords& of_board, const Json& panel) {
-  std::map<std::string, Json::Array> copies;  // by the part on the board
-  for (const Json& part : panel["parts"].items()) {
-    const Json &name = part["designator"], &original = panel["panel"]["copies"][name.as_text()];
-    copies[ascii_upper((original.is_text() ? original : name).as_text())].push_back(part);
+BomRecords parts_of_copies(const BomRecords& of_board, const BomRecords& alone, const Json& panel) {
+  const Json& originals = panel["panel"]["copies"];
+  std::map<std::string, std::vector<const BomRecord*>> copies;  // by the part on the board
+  for (const BomRecord& part : alone.records) {
+    const Json& original = originals[part.designator];
+    copies[ascii_upper(original.is_text() ? original.as_text() : part.designator)].push_back(&part);
   }
   RecordMap records;
+  const auto add = [&](const BomRecord& part, const std::string& name) -> BomRecord& {
+    BomRecord& copy = records[ascii_upper(name)] = part;
+    copy.designator = name;
+    copy.placement.reset();
+    return copy;
+  };
   for (const BomRecord& record : of_board.records) {
-    Json::Array& on_panel = copies[ascii_upper(record.designator)];
-    if (on_panel.empty())  // it is bought with the board, and isn't on it
-      for (std::int64_t copy = 1; copy <= copies_on(panel["panel"]); ++copy)
-        on_panel.push_back(
-            Json::object({{"designator", record.designator + (copy > 1 ? "_" + std::to_string(copy) : "")}}));
-    for (const Json& part : on_panel) {
-      BomRecord alone;
-      alone.designator = part["designator"].as_text();
-      alone.params = read_params(part["params"]);
-      BomRecord& copy = records[ascii_upper(alone.designator)] = record;
-      copy.designator = alone.designator;
-      copy.placement.reset();
-      copy.panel_marks = read_marks(part["value"].as_text(), alone);
+    const auto& on_panel = copies[ascii_upper(record.designator)];
+    for (const BomRecord* part : on_panel) {
+      BomRecord& copy = add(record, part->designator);
+      std::ranges::copy(add_drawing(part->board_marks, {}, copy), std::back_inserter(copy.board_marks));
     }
+    // It may be bought with the board, and not be on it.
+    for (std::int64_t copy = 1; on_panel.empty() && copy <= copies_on(panel["panel"]); ++copy)
+      add(record, record.designator + (copy > 1 ? "_" + std::to_string(copy) : ""));
   }
   BomRecords parts = on_board(std::move(records), panel);
   parts.variant = of_board.variant;

@@ -74,8 +74,7 @@ struct BomRecord {
   Json numbers_given_for{};  // {value, footprint, pads}: what its own were given for, where that was something else
   Attributes params;
   Attributes board_params;  // the board's own copy of them
-  Attributes panel_marks;   // of its copy on a panel, which is fitted as the board has it
-  Attributes board_marks;   // by which it leaves the part out, and the schematic doesn't
+  Attributes board_marks;   // by which it leaves the part out, or a panel does, and the schematic doesn't
   std::optional<BoardPlacement> placement;
   bool excluded = false;                  // no part of the bill: a frame, a logo, a test point's copper
   bool unlisted = false;                  // marked as kept off the bill
@@ -128,8 +127,9 @@ struct BomRecords {
 BomRecords bom_records(const Json::Array& sheet_parts, const Json& board);
 /// Leaves out what the assembly variant doesn't fit, and puts in what it replaces.
 void apply_variant(const Json& variant, BomRecords& parts);
-/// A panel has its board's parts, once for each copy.
-BomRecords parts_of_copies(const BomRecords& of_board, const Json& panel);
+/// A panel has its board's parts, once for each copy. `alone` are those that it has by itself: what was marked there
+/// since it was made is left out, unless the board says otherwise.
+BomRecords parts_of_copies(const BomRecords& of_board, const BomRecords& alone, const Json& panel);
 /// The answer of "bom".
 Json bill_of_materials(const BomRecords& parts, std::size_t boards);
 /// Writes into the components of a board model which of them are not `bought` or not `placed`, which are not `fitted`,

@@ -248,6 +248,7 @@ TEST(bom, TellsWhomOnlyTheBoardLeavesOut) {
       {"{'designator': 'R1'},", "'EXCLUDE_FROM_POS': 'yes', 'LCSC': 'C7'", "C7", "EXCLUDE_FROM_POS"},
       {"{'designator': 'R1'},", "'DNP': 'no'", "", ""},
       {"{'designator': 'R1', 'params': {'DNP': 'no'}},", "'DNP': 'yes'", "", ""},
+      {"{'designator': 'R1', 'params': {'DNP': 'no'}},", "'Fitted': 'no'", "", "", "10k DNP"},
       {"{'designator': 'R1', 'params': {'DNP': 'yes'}},", "'DNP': 'yes'", "none", ""},
       {"", "'DNP': 'yes'", "none", ""},  // on no sheet
       {"{'designator': 'R1', 'value': '10k'},", "", "none", "VALUE", "10k DNP"},
@@ -286,17 +287,16 @@ TEST(bom, SaysWhoIsBoughtAndWhoIsPlaced) {
 }
 
 TEST(bom, OfAPanelHasTheBoardsPartsForEachCopy) {
-  const BomRecords board = bom_records(json("[{'designator': 'R1'}, {'designator': 'C1', 'dnp': true},"
-                                            " {'designator': 'J9'}]")
-                                           .items(),
-                                       {});
+  const auto parts = [](const char* rows) { return bom_records(json(rows).items(), {}); };
+  const BomRecords board = parts("[{'designator': 'R1'}, {'designator': 'C1', 'dnp': true}, {'designator': 'J9'}]");
+  const BomRecords alone = parts(
+      "[{'designator': 'R1'}, {'designator': 'R1_2'}, {'designator': 'R1_2', 'boardOnly': true, 'params': {'DNP': "
+      "'yes'}}, {'designator': 'C1'}, {'designator': 'C1_2'}, {'designator': 'FID'}]");
   const BomRecords panel =
-      parts_of_copies(board, json("{'panel': {'rows': 1, 'cols': 2, 'copies': {'R1_2': 'R1', 'C1_2': 'C1'}},"
-                                  " 'parts': [{'designator': 'R1'}, {'designator': 'C1'}, {'designator': 'C1_2'},"
-                                  "  {'designator': 'R1_2', 'params': {'DNP': 'yes'}}, {'designator': 'FID'}]}"));
-  EXPECT_EQ(join(designators_where(panel.records, &BomRecord::placed), " "), "J9 J9_2 R1 R1_2") << "J9 isn't on it";
-  const Json unclear = bill_of_materials(panel, 1)["checks"]["unclearMarks"];
-  EXPECT_EQ(plain(unclear), "[{designators:[R1_2],attribute:DNP,text:yes}]") << "set on the panel alone";
+      parts_of_copies(board, alone, json("{'panel': {'rows': 1, 'cols': 2, 'copies': {'R1_2': 'R1', 'C1_2': 'C1'}}}"));
+  EXPECT_EQ(join(designators_where(panel.records, &BomRecord::placed), " "), "J9 J9_2 R1") << "J9 isn't on it";
+  EXPECT_EQ(plain(bill_of_materials(panel, 1)["checks"]["marksOfBoardAlone"]),
+            "[{designators:[R1_2],attribute:DNP,text:yes}]");
 }
 
 TEST(bom, ReadsAnOrderNumberUnderAnyName) {
