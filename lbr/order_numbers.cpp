@@ -1,7 +1,7 @@
 #include "lbr/order_numbers.h"
 
 #include <algorithm>
-#include <iterator>
+#include <map>
 #include <set>
 #include <string>
 #include <utility>
@@ -35,15 +35,6 @@ std::string ratings_of(const LbrParameters& params) {
   return ratings;
 }
 
-/// Of what a product is by, in words: a green LED is no red one.
-bool says_otherwise(const LbrParameters::value_type& given, const LbrParameters& has) {
-  const auto& [name, text] = given;
-  const std::vector<ValueWord> says = value_words(named_rating(name, text));
-  const std::vector<ValueWord> had = value_words(named_rating(name, named(has, upper(name))));
-  return !says.empty() && !had.empty() &&
-         std::ranges::none_of(says, [&](const ValueWord& word) { return std::ranges::count(had, word) > 0; });
-}
-
 /// Whether the new VALUE or a new rating says something new of the product.
 bool is_other(const LbrParameters& has, const LbrParameters& wanted, std::string_view called) {
   const std::string old = named(has, "VALUE"), now = named(wanted, "VALUE");
@@ -55,25 +46,27 @@ bool is_other(const LbrParameters& has, const LbrParameters& wanted, std::string
   }
   return (!old.empty() && !is_its_number && says_new(now, old, known)) ||
          replaces_quantity(ratings_of(wanted), fill("{} {} {}", {ratings_of(has), old, called})) ||
-         replaces_quantity(comment_of(wanted), fill("{} {}", {comment_of(has), old})) ||
-         std::ranges::any_of(wanted, [&](const auto& given) { return says_otherwise(given, has); });
+         replaces_quantity(comment_of(wanted), fill("{} {}", {comment_of(has), old}));
 }
 
-/// Whether the attribute that is given puts another number in the place of one of the `numbers`: of its namesake, or
-/// where there is none, of the same maker's or shop's.
-bool replaces_number(const LbrParameters::value_type& given, const LbrParameters& numbers) {
-  const auto& [name, text] = given;
-  const std::string whose = order_number_source(name);
-  if (whose.empty() || trim(text).empty() || is_link(text)) return false;
-  LbrParameters old;
-  std::ranges::copy_if(numbers, std::back_inserter(old),
-                       [&](const auto& each) { return upper(each.first) == upper(name); });
-  if (old.empty())
-    std::ranges::copy_if(numbers, std::back_inserter(old), [&](const auto& each) {
-      return order_number_source(each.first) == whose && !is_link(each.second);
-    });
-  const auto is_kept = [&](const auto& each) { return upper(trim(each.second)) == upper(trim(text)); };
-  return !old.empty() && std::ranges::none_of(old, is_kept);
+/// {whose: its numbers}, whatever the attributes are called. Some hold a link to the shop's page.
+std::map<std::string, std::set<std::string>> numbers_by_source(const LbrParameters& params) {
+  std::map<std::string, std::set<std::string>> numbers;
+  for (const auto& [name, text] : params) {
+    const std::string page = shop_page_number(text);
+    if (!lbr_is_order_number(name) || trim(text).empty() || (page.empty() && is_link(text))) continue;
+    numbers[order_number_source(name)].insert(page.empty() ? upper(trim(text)) : page);
+  }
+  return numbers;
+}
+
+/// Whether a number among those that are given takes the place of another one of the same maker or shop.
+bool replaces_number(const LbrParameters& wanted, const LbrParameters& has) {
+  const auto old = numbers_by_source(has);
+  return std::ranges::any_of(numbers_by_source(wanted), [&](const auto& given) {
+    const auto found = old.find(given.first);
+    return found != old.end() && !std::ranges::includes(found->second, given.second);
+  });
 }
 
 }  // namespace
@@ -95,9 +88,8 @@ Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted, std::string_
     present.emplace_back(each["name"].as_text(), each["value"].as_text());
     if (lbr_is_order_number(present.back().first)) numbers.push_back(present.back());
   }
-  const auto replaces = [&](const auto& given) { return replaces_number(given, numbers); };
   Json lost = Json::object({});
-  if (!is_other(present, wanted, called) && std::ranges::none_of(wanted, replaces)) return lost;
+  if (!is_other(present, wanted, called) && !replaces_number(wanted, numbers)) return lost;
   for (const auto& [name, number] : numbers) {
     const bool is_given = std::ranges::any_of(
         wanted, [&](const auto& given) { return upper(given.first) == upper(name) || given.second == number; });

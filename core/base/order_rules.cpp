@@ -14,6 +14,7 @@ namespace {
 struct Patterns {
   re2::RE2 order_number{order_rules()["ORDER_NUMBER"].as_text()};
   re2::RE2 manufacturer{order_rules()["MANUFACTURER"].as_text()};
+  re2::RE2 shop_page{order_rules()["SHOP_PAGE"].as_text()};
   std::vector<std::pair<std::unique_ptr<re2::RE2>, std::string>> ratings;
 
   Patterns() {
@@ -47,6 +48,12 @@ std::string order_number_source(std::string_view attribute) {
   if (!re2::RE2::FullMatch(plain(attribute), patterns().order_number, &shop, &store, &rank)) return {};
   if (const Json* same = order_rules()["SAME_SHOP"].find(shop)) shop = same->as_text();
   return (!shop.empty() ? shop : !store.empty() ? "STORE" : "MAKER") + rank;
+}
+
+std::string shop_page_number(std::string_view text) {
+  std::string number;
+  re2::RE2::PartialMatch(trim(text), patterns().shop_page, &number);
+  return ascii_upper(number);
 }
 
 bool names_manufacturer(std::string_view attribute) {

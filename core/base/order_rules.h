@@ -14,6 +14,9 @@ const Json& order_rules();
 /// for one that holds none.
 std::string order_number_source(std::string_view attribute);
 
+/// The number with which a link to a shop's page ends, or "": people keep such links as order numbers.
+std::string shop_page_number(std::string_view text);
+
 /// Whether the attribute says who makes the part, as MFR does.
 bool names_manufacturer(std::string_view attribute);
 

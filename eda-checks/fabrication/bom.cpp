@@ -108,6 +108,12 @@ std::optional<StaleNumber> stale_number(const BomRecord& record) {
   return std::nullopt;
 }
 
+/// Resistors, capacitors and coils are called by their amounts. One without any may be any part, whose number is wrong
+/// for the others: what is written back to their line would make it one of them.
+bool lacks_amount(const BomRecord& record) {
+  return is_one_of(designator_prefix(record.designator), {"R", "C", "L"}) && !value_amount(record.value());
+}
+
 /// By `product_of`. A part without a number is bought by that of its product, but not where there are several: 10uF may
 /// be bought for 6.3 V and for 25 V. Nor where one may be for another product.
 std::map<std::string, ShopNumbers> numbers_to_lend(const Group& records) {
@@ -115,18 +121,12 @@ std::map<std::string, ShopNumbers> numbers_to_lend(const Group& records) {
   std::set<std::string> without;
   for (const BomRecord* record : records) {
     const std::string product = product_of(*record);
-    if (record->product.empty() || stale_number(*record) || !add_numbers(shop_numbers(*record), numbers[product]))
+    if (record->product.empty() || lacks_amount(*record) || stale_number(*record) ||
+        !add_numbers(shop_numbers(*record), numbers[product]))
       without.insert(product);
   }
   for (const std::string& product : without) numbers.erase(product);
   return numbers;
-}
-
-/// Resistors, capacitors and coils are called by their amounts. One without any may be another part, whose number is
-/// wrong: what is written back to the line of the others would make it one of them.
-bool one_lacks_amount(const BomRecord& one, const BomRecord& other) {
-  return is_one_of(designator_prefix(one.designator), {"R", "C", "L"}) &&
-         value_amount(one.value()).has_value() != value_amount(other.value()).has_value();
 }
 
 /// Records that are ordered as one.
@@ -140,7 +140,7 @@ struct Line {
     const BomRecord& first = *records.front();
     ShopNumbers joined = numbers;
     if (first.bought() != record.bought() || !add_numbers(its_numbers, joined) ||
-        amounts_differ({first.value(), record.value()}) || one_lacks_amount(first, record) ||
+        amounts_differ({first.value(), record.value()}) || lacks_amount(first) != lacks_amount(record) ||
         !first.shares_land_with(record))
       return false;
     if (!record.param(kMpnNames).empty()) return true;

@@ -48,11 +48,10 @@ bool is_link(std::string_view text) {
 std::string lcsc_number(const std::string& text) {
   static const RE2 digits(R"(\d{4,})");
   if (RE2::FullMatch(trim(text), digits)) return "C" + std::string(trim(text));
-  static const RE2 page(R"((?i)^\S*(?:lcsc|jlcpcb)\.com/\S*[=/_-](C\d+)(?:\.html?)?/?(?:[?#&]\S*)?$)");
+  if (is_link(trim(text))) return shop_page_number(text);
   static const RE2 plain(R"((?i)(?:^|[^A-Z0-9])(C\d+)(?:$|[^A-Z0-9]))");
   std::string number;
-  const bool is_there = RE2::PartialMatch(trim(text), is_link(trim(text)) ? page : plain, &number);
-  return is_there ? ascii_upper(number) : "";
+  return RE2::PartialMatch(trim(text), plain, &number) ? ascii_upper(number) : "";
 }
 
 /// What people write where a number is still to come.

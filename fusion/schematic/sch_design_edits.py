@@ -13,7 +13,7 @@ from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_design_reads import assembly_variants
 from sch_editor import show_sheet
-from sch_order_numbers import is_quantity, order_numbers, replaces_quantity, source_of
+from sch_order_numbers import is_quantity, order_numbers, source_of
 from sch_products import (
     ORDERED_ANEW,
     attribute_command,
@@ -159,8 +159,8 @@ def sheet_params(edit, args):
 
 def _keeps_anothers(lib, part, value, wanted):
     """Whether a 22k becomes a 47k, with the numbers that it has already: they were given for the 22k."""
-    numbers, has = order_numbers(wanted).values(), lib.attributes(part).values()
-    return replaces_quantity(value, lib.label(part)) and {*numbers} <= {*has}
+    numbers, has = {*order_numbers(wanted).values()}, {*lib.attributes(part).values()}
+    return numbers <= has and not numbers <= {*attributes_after(lib, part, {"VALUE": value}).values()}
 
 
 def _in_own_attributes(has, wanted):

@@ -42,15 +42,21 @@ class Source:
         found = found or [one for one in self.devicesets if any(product.is_named(name) for product in products_of(one))]
         return the_one("component", name, found, lambda one: {"symbol": one.get("name")}, "Write it as one of these.")
 
-    def for_footprint(self, args):
-        """The arguments without the product that a listed part's row names where its footprint was changed."""
-        deviceset = self.deviceset(str(args["symbol"]))
-        products = [] if deviceset is None or not args.get("footprint") else products_of(deviceset)
-        for product in products:
-            is_rows = (args.get("device"), args.get("product")) == (product.device, product.full_name)
-            if is_rows and product.footprint.lower() != str(args["footprint"]).lower():
-                return {**args, "device": None, "product": None}
-        return args
+    def asked_anew(self, args, lib, part):
+        """The arguments without what a listed part's row says of its product, where that names another one as well.
+
+        Of a part that is gone, the row's `device` and `product` tell which one it was.
+        """
+        names, deviceset = ("device", "product", "footprint"), self.deviceset(str(args["symbol"]))
+        if part is not None:
+            old = part.get("device", ""), lib.product_name(part), lib.package(part) or ""
+        else:
+            products = [] if deviceset is None else products_of(deviceset)
+            known = [(one.device, one.full_name, one.footprint) for one in products]
+            old = next((one for one in known if one[:2] == (args.get("device"), args.get("product"))), ())
+        given = {name for name in names if args.get(name) is not None}
+        same = {name for name, text in zip(names, old) if str(args.get(name)).lower() == text.lower()}
+        return {**args, **dict.fromkeys(same)} if "product" in given and given - same else args
 
 
 def library_source(lib, args):
@@ -231,9 +237,8 @@ class Device:
     def is_copy_of(self, lib, part):
         """Whether its component is the part's, maybe in another copy of that library, as one with corrected pads."""
         old = product_of(lib, part)
-        products = products_of(self.deviceset) if old else []
-        has_it = any((one.full_name, one.attributes) == (old.full_name, old.attributes) for one in products)
-        return has_it or self.is_component_of(part)
+        known = [(one.full_name, one.attributes) for one in products_of(self.deviceset)]
+        return (old.full_name, old.attributes) in known or self.is_component_of(part)
 
     def pins(self):
         return device_pins(self.source.element, self.deviceset, self.product.variant)

@@ -18,6 +18,7 @@ from order_rules import (
     RATING_ATTRIBUTES,
     RATINGS,
     SAME_SHOP,
+    SHOP_PAGE,
     SPELLINGS,
 )
 
@@ -50,8 +51,13 @@ def order_numbers(attributes):
 
 
 def numbers_by_source(attributes):
-    """The same for attributes that call one shop's number differently."""
-    return {(source_of(name), number.strip().upper()) for name, number in order_numbers(attributes).items()}
+    """{(whose, number)}: the same, whatever the attributes are called. Some hold a link to the shop's page."""
+    known = set()
+    for name, text in order_numbers(attributes).items():
+        page = re.search(SHOP_PAGE, text.strip())
+        if page or not _is_link(text):
+            known.add((source_of(name), (page[1] if page else text.strip()).upper()))
+    return known
 
 
 def goes_with_part(name):
@@ -64,10 +70,20 @@ def numbers_lost(has, wanted, called):
 
     `has` are those of now; what it is `called` tells more of it. Whatever was missing is only added.
     """
-    numbers, new = order_numbers(has), order_numbers(wanted)
-    if not is_other(has, wanted, called) and not any(_replaces_number(name, new[name], numbers) for name in new):
-        return {}
-    return {name: number for name, number in numbers.items() if name not in wanted and number not in wanted.values()}
+    numbers = order_numbers(has)
+    left = numbers_left(numbers, wanted, not is_other(has, wanted, called))
+    return {name: number for name, number in numbers.items() if name not in left}
+
+
+def numbers_left(numbers, wanted, hold=True):
+    """Those that stay when a part is given the attributes `wanted`: all if they hold and none takes another's place.
+
+    Else those that the call names.
+    """
+    old, new = numbers_by_source(numbers), numbers_by_source(wanted)
+    if hold and not any(source in dict(old) for source, _ in new - old):
+        return numbers
+    return {name: number for name, number in numbers.items() if name in wanted or number in wanted.values()}
 
 
 def is_other(has, wanted, called):
@@ -79,24 +95,7 @@ def is_other(has, wanted, called):
         bool(old.strip()) and not is_its_number and says_new(new, old, " ".join([called, *known]))
         or replaces_quantity(ratings_of(wanted), f"{ratings_of(has)} {old} {called}")
         or replaces_quantity(_comment(wanted), f"{_comment(has)} {old}")
-        or any(_says_otherwise(name, text, has.get(name, "")) for name, text in wanted.items())
     )
-
-
-def _says_otherwise(name, text, old):
-    """Of what a part is by, in words: a green LED is no red one."""
-    says, had = [_words(ratings_of({name: one})) for one in (text, old)]
-    return bool(says and had) and not says & had
-
-
-def _replaces_number(name, number, old_numbers):
-    """Whether the new number takes the place of another one: of that name, or else from the same source."""
-    if name in old_numbers:
-        replaced = [old_numbers[name]]
-    else:
-        replaced = [old for key, old in old_numbers.items() if source_of(key) == source_of(name) and not _is_link(old)]
-    known = [old.strip().upper() for old in replaced]
-    return bool(replaced) and number.strip().upper() not in known and not _is_link(number)
 
 
 def _is_link(text):
@@ -142,11 +141,14 @@ def _comment(attributes):
 
 
 def _measure(word):
-    """The unit of a rating, "" for what parts are bought by, as 10k and 100n; None for other words."""
+    """The unit of a rating, "" for what parts are bought by, as 10k and 100n; None for other words.
+
+    A dielectric or a colour is like one: red in the place of green.
+    """
     text, unit = word
     if _is_number(text):
         return unit
-    return "dielectric" if re.fullmatch(LEFT_OUT, text) else None
+    return "word" if re.fullmatch(LEFT_OUT, text) else None
 
 
 def same_value(one, other):

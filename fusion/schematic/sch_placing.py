@@ -16,15 +16,15 @@ from board_geometry import Placement, bounds
 from editor_commands import at_point, confirmed, quoted
 from sch_arguments import lengths_of, number_of, require, text_of
 from sch_compare import same_cover
-from sch_design_edits import parameters, params_of_part
+from sch_design_edits import params_of_part
 from sch_design_reads import gate_row, placed_gates
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
 from sch_drawing import outline_points
 from sch_extent import text_corners
 from sch_geometry import MIL, at, same, shifted
 from sch_library import named, pin_side, transform
-from sch_order_numbers import goes_with_part, numbers_lost, order_numbers, ratings_of, replaces_quantity
-from sch_products import attributes_after, bought_as, dropped, give, meant_value, value_command
+from sch_order_numbers import goes_with_part, order_numbers, ratings_of
+from sch_products import attributes_after, bought_as, dropped, give, meant_value, product_of, value_command
 from sch_reading import sfail
 from sch_room import GRID, REACH, Room
 from sch_sheet import gates_placed, pin_name
@@ -44,12 +44,15 @@ _WIRE_IT = (
 def sch_place_part(edit, args):
     require(args, "symbol")
     lib, wanted = edit.before.lib, str(args.get("designator") or "")
-    listed, params = _listed_part(edit.before, args), _params(args)
+    listed = _listed_part(edit.before, args)
+    params = _params(args, lib, [] if listed is None else [listed])
     comment = _value_meant(lib, listed, args, params)
     placed, source = lib.parts.get(wanted), library_source(lib, args)
-    args = source.for_footprint(args)
+    args = source.asked_anew(args, lib, listed)
     device = Device(source, args, comment, placed, ratings_of(params))
     value = meant_value(device.name, comment)
+    if listed is not None and value == lib.label(listed) and not device.product.buys(value):
+        value = "" if product_of(lib, listed).buys(value) else value  # it was said of the old product
     gate = _gate(device, args, gates_placed(edit.before, wanted))
     adds_gate = placed is not None and device.is_of(placed) and gate not in gates_placed(edit.before, wanted)
     stood = next((row for row in _listed_gates(args) if row["gate"] == gate), None)
@@ -67,8 +70,8 @@ def sch_place_part(edit, args):
         value = value or placed.get("value", "")
         has, due = lib.attributes(placed), attributes_after(lib, placed, {"VALUE": value})
     else:
-        kept = _params_kept(device.product, value, args, params, params if listed is None else lib.attributes(listed))
-        has, due = device.product.attributes | params, device.product.attributes_with(value, kept)
+        listed_has = params if listed is None else lib.attributes(listed)
+        has, due = device.product.attributes | params, _attributes(device.product, value, args, params, listed_has)
         edit.commands += device.commands_after(name)
         if value:
             edit.commands.append(value_command(name, value))
@@ -98,64 +101,53 @@ def sch_place_part(edit, args):
     return edit.reply(**answer, **_gates_to_place(edit.after, name, device))
 
 
-def _params(args):
-    """{NAME: text}; of a call that names no value by itself, the value as VALUE."""
+def _params(args, lib=None, listed=()):
+    """{NAME: text}, with the part's value as VALUE."""
     params = args.get("params")
     if isinstance(params, list):  # of rows, or of mere names
         params = {row["name"]: row.get("value", "") for row in params if isinstance(row, dict) and row.get("name")}
-    return parameters(params, "params is {name: text}") if _names_value(args) else params_of_part(params)
-
-
-def _names_value(args):
-    return any(args.get(name) is not None for name in ("comment", "value"))
+    return params_of_part(params, lib, listed)
 
 
 def _listed_part(design, args):
-    """The part whose row the call has, while it still stands where that says; or one that has its numbers."""
-    lib, gates = design.lib, _listed_gates(args)
+    """The part whose row the call has: that still stands where that says, or has its numbers, or its value."""
+    lib, gates, wanted = design.lib, _listed_gates(args), text_of(args.get("boughtAs"))
     placed = placed_gates(design).items() if gates else []
-    name = next((name for name, found in placed if [gate_row(*one) for one in found] == gates), None)
-    if name is None and (wanted := text_of(args.get("boughtAs"))):
-        numbers = {*order_numbers(_params(args)).values()}
-        alike = [name for name, part in lib.parts.items() if numbers & {*order_numbers(lib.attributes(part)).values()}]
-        name = next((name for name in alike if bought_as(lib, lib.parts[name]) == wanted), None)
-    return lib.parts.get(name)
+    if name := next((name for name, found in placed if [gate_row(*one) for one in found] == gates), None):
+        return lib.parts[name]
+    said, numbers = (args.get("comment"), args.get("value")), {*order_numbers(_params(args)).values()}
+    alike = [] if None in said else [part for part in lib.parts.values() if part.get("deviceset") == args["symbol"]]
+    if wanted:
+        alike = [one for one in alike if numbers & {*lib.attributes(one).values()} and bought_as(lib, one) == wanted]
+    else:
+        alike = [one for one in alike if lib.label(one) in said]
+    return alike[0] if len({lib.label(one) for one in alike}) == 1 else None
 
 
 def _value_meant(lib, listed, args, params):
     """A listed part has its value in several places. Where one of them was changed, that is meant."""
+    was = None if listed is None else lib.label(listed)
     in_params = params.get("VALUE", "")
-    if listed is not None:
-        new_in_params = "" if in_params == lib.label(listed) else in_params
-        if new := value_asked(args, lib, listed) or new_in_params:
-            return new
-    return value_said(args) if _names_value(args) else in_params
+    return value_asked(args, lib, listed) or (in_params if in_params != was else "") or value_asked(args, lib, None)
 
 
 def value_asked(args, lib, part):
-    """What the part's own row says, perhaps with another product in it, isn't asked for. It has the value twice."""
-    if None in (args.get("comment"), args.get("value")):
-        return value_said(args)
-    own = {"comment": part.get("value") or part.get("deviceset"), "value": lib.label(part)}
-    return value_said({**args, **{name: None for name, text in own.items() if text_of(args.get(name)) == text}})
+    """The value that the call asks for. What the row of a listed `part` says of that one isn't asked for.
 
-
-def value_said(args):
-    """The value that is meant. Listed parts have it twice, or else the component's name and the product's."""
-    comment, value = text_of(args.get("comment")), text_of(args.get("value"))
-    if _has_none(args):
-        return ""
-    if value in ("", comment, args.get("product")):
-        return comment
-    if comment not in ("", args.get("symbol")):
+    It has the value twice, or else the component's name and the product's.
+    """
+    comment, value = args.get("comment"), args.get("value")
+    if None in (comment, value):
+        return text_of(comment) or text_of(value)
+    comment, value = text_of(comment), text_of(value)
+    if part is not None:
+        comment = "" if comment == (part.get("value") or part.get("deviceset")) else comment
+        value = "" if value == lib.label(part) else value
+    value = "" if value == args.get("product") else value
+    comment = "" if comment == args.get("symbol") != value else comment
+    if comment and value and comment != value:
         sfail("bad_args", "comment and value say different things: pass one of them")
-    return value
-
-
-def _has_none(args):
-    """Whether that is the row of a part without a value."""
-    names = args.get("symbol"), args.get("product")
-    return None not in names and (args.get("comment"), args.get("value")) == names
+    return comment or value
 
 
 def _listed_gates(args):
@@ -187,34 +179,25 @@ def _placed_as(stood, args):
     return {"rotation": stood.get("rotation"), **rest, "xMm": x, "yMm": y, "sheet": sheet, **turned}
 
 
-def _params_kept(product, value, args, params, listed):
-    """Those that the part gets over its product's attributes.
+def _attributes(product, value, args, params, listed):
+    """{name: text} of a new part. A listed one's row gives it what that one would have if it were changed so.
 
-    Order numbers are for no other part, but for those that differ from the `listed` ones. Another product has ratings
-    of its own as well.
+    So its order numbers are for what it was, but for those that differ from the `listed` ones.
     """
-    attributes = {name: text for name, text in params.items() if name != "VALUE"}
+    given = {name: text for name, text in params.items() if name != "VALUE"}
     bought_as = text_of(args.get("boughtAs"))
-    if not _buy_another(product, value, bought_as, params, listed):
-        return attributes
-    is_named = args.get("device") is not None or not bought_as.startswith(product.component)  # not by its footprint
-    own = product.attributes if bought_as and is_named and bought_as.split()[0] != product.full_name else {}
-    gone = {name for name in attributes if goes_with_part(name) or own.get(name, "").strip()}
-    return {name: text for name, text in attributes.items() if name not in gone or listed.get(name) != text}
-
-
-def _buy_another(product, value, bought_as, params, listed):
-    """Whether the order numbers among the params do: a listed part's row tells what, else it is the VALUE there.
-
-    Another variant is another product, also where its name is the old one's without a word.
-    """
-    if not bought_as:
-        return bool(numbers_lost(params, {"VALUE": value}, product.names))
-    if not f"{bought_as} ".startswith(f"{product.full_name} "):
-        return True
-    new = {name: text for name, text in order_numbers(params).items() if listed.get(name) != text}
-    was, now = params | listed | {"VALUE": bought_as}, new | {"VALUE": product.bought_as(value)}
-    return bool(numbers_lost(was, now, "")) or replaces_quantity(ratings_of(params), bought_as)
+    if not bought_as and "VALUE" not in params:
+        return product.attributes_with(value, given)
+    old = {name: text for name, text in given.items() if goes_with_part(name) and listed.get(name) == text}
+    new = {name: text for name, text in given.items() if name not in old}
+    if bought_as and not f"{bought_as} ".startswith(f"{product.full_name} "):
+        is_named = args.get("device") is not None or not bought_as.startswith(product.component)  # not by its footprint
+        own = product.attributes if is_named else {}
+        new = {name: text for name, text in new.items() if not own.get(name) or listed.get(name) != text}
+        return product.attributes_with(value, new)
+    was = bought_as.removeprefix(product.full_name).strip() or params.get("VALUE", "")
+    due = product.attributes_after(was, product.attributes_with(was, old), new | {"VALUE": value})
+    return {name: text for name, text in due.items() if name not in old or order_numbers(due)}
 
 
 def _add(edit, name, gate, device, adds_gate):

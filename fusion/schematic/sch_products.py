@@ -14,11 +14,10 @@ from refusals import Refused, the_one
 from sch_library import attributes_of, full_device_name
 from sch_number_notes import notes_with
 from sch_order_numbers import (
-    goes_with_part,
     is_other,
     is_quantity,
-    numbers_lost,
     numbers_by_source,
+    numbers_left,
     order_numbers,
     ratings_in,
     ratings_of,
@@ -28,9 +27,6 @@ from sch_order_numbers import (
 )
 from sch_reading import sfail
 
-# Of a component that is called by its value, as 10KOHM and 0.1UF are; and of a variant, such as -0806-2.2UH.
-_QUANTITY = re.compile(r"[\d.]+[PNU\u00b5MKG]?(?:OHM|F|H)(?![A-Z])", re.IGNORECASE)
-_QUANTITY_WITHIN = re.compile(r"(?<![\w.])[\d.]+[PNU\u00b5MK](?:OHM|F|H)(?![A-Z])", re.IGNORECASE)
 _WITH_LABELS = "J JP X CN CON CONN P HDR USB S SW BTN KEY PB SJ TP".split()  # connectors, switches, test points
 _ANY_WORD = re.compile(r"\D*|(?!.*HZ).{1,5}", re.IGNORECASE)  # crystals may be called X1, too
 _NAMED_BY_FORM = ("R", "C", "L", *_WITH_LABELS)
@@ -71,17 +67,28 @@ class Product(NamedTuple):
         return full_device_name(self.component, self.device, self.rating)
 
     @property
-    def limits(self):
-        """{(number, unit)} of the volts, amperes, watts and percent that its attributes and its variant's name say.
+    def full_names(self):
+        """The same in small letters, also as lists of a library write it: 78*T12."""
+        return self.full_name.lower(), f"{self.component}{self.device}{self.rating}".lower()
 
-        The latter has them as -1.8V, and -3.3 as in LM1117-3.3. Other bare numbers are lengths, as in AXIAL-0.3.
+    @property
+    def limits(self):
+        """{(number, unit)} of the volts, amperes, watts and percent that its attributes and its names say.
+
+        A variant has them as -1.8V, and -3.3 as in LM1117-3.3; 12 of a 7812 is 12V, too. Other bare numbers are
+        lengths, as in AXIAL-0.3.
         """
-        named = re.sub(r"^-(\d+\.\d+)(?![\w.])", r"\1V", self.device).replace("-", " ")
-        return ratings_in(f"{named} {ratings_of(self.attributes)}")
+        variant = re.sub(r"^-(\d+\.\d+)(?![\w.])", r"\1V", self.device).replace("-", " ")
+        rating = re.sub(r"^[\d.]+$", r"\g<0>V", self.rating)
+        return ratings_in(f"{variant} {rating} {ratings_of(self.attributes)}")
 
     @property
     def volts(self):
         return limit(self.limits, "V")
+
+    @property
+    def _volts(self):
+        return [] if self.volts is None else [f"{self.volts:g}V"]
 
     @property
     def attributes(self):
@@ -94,49 +101,45 @@ class Product(NamedTuple):
 
     @property
     def bought_value(self):
-        """The value of what its order numbers buy, or "". Some libraries have it as COMMENT, others only in a name."""
-        comment = self.attributes.get("COMMENT", "")
-        in_name = _QUANTITY.match(self.component) or _QUANTITY_WITHIN.search(self.device)
-        return self.value or (comment if is_quantity(comment) else in_name[0] if in_name else "")
+        """The value of what its order numbers buy, or "".
 
-    @property
-    def quantities(self):
-        """All that its name and attributes tell, as RES_10K_0603 and INDUCTANCE do: 10K."""
-        texts = [self.full_name, *(text for name, text in self.attributes.items() if not goes_with_part(name))]
-        return " ".join(word for word in re.split(r"[\s_/-]+", " ".join(texts)) if is_quantity(word))
+        Some libraries have it as COMMENT or INDUCTANCE, others only in a name, as 10KOHM and RES_10K_0603.
+        """
+        comment, texts = self.attributes.get("COMMENT", ""), [ratings_of(self.attributes)]
+        if self.prefix.upper() in _MORE_WILL_DO:
+            texts += self.component, self.device
+        words = [word for word in re.split(r"[\s_/-]+", " ".join(texts)) if is_quantity(word) and not ratings_in(word)]
+        return self.value or (comment if is_quantity(comment) else words[0] if words else "")
 
     @property
     def is_blank(self):
         """Whether it is nothing that one could buy until somebody gives it a value."""
         return not self.bought_value and not order_numbers(self.attributes)
 
-    def has_name(self, text):
-        """Whether that is its full name, also as lists of a library write it: 78*T12."""
-        return text.lower() in (self.full_name.lower(), f"{self.component}{self.device}{self.rating}".lower())
-
     def is_named(self, text):
-        """The same for its name without the variant, as 7812."""
-        return self.has_name(text) or text.lower() == full_device_name(self.component, "", self.rating).lower()
+        """Whether that is its name, maybe without the variant, as 7812."""
+        return text.lower() in (self.full_name.lower(), full_device_name(self.component, "", self.rating).lower())
 
     def is_called(self, text):
-        """The same for all that people call it: 1N4148 by its variant, its order numbers.
+        """Whether that is exactly what people call it, or nothing.
 
-        And by its rating alone: 12V.
+        Which may be its value, an order number, 1N4148 by its variant, or its rating alone: 12V.
         """
         names = [self.device.strip("-_ "), *order_numbers(self.attributes).values()]
-        ratings = _ways_to_write(self.rating)
-        if self.volts is not None:
-            ratings.append(f"{self.volts:g}V")
+        says = [self.told_by, self.rating, *self._volts]
         return (
-            self.is_named(text)
+            not text
+            or self.is_named(text)
             or text.lower() in [name.strip().lower() for name in names]
-            or any(same_value(text, rating) for rating in ratings)
+            or any(same_value(text, one) for one in says if one)
         )
 
     @property
     def names(self):
         """All that tells it from others, in one text: its names, its rating, and its footprint."""
-        return " ".join([self.component, self.full_name, self.device, self.form, *_ways_to_write(self.rating)])
+        short = full_device_name(self.component, "", self.rating)
+        names = self.component, self.full_name, short, self.device, self.told_by
+        return " ".join([*names, self.form, self.rating, *self._volts])
 
     @property
     def form(self):
@@ -147,20 +150,26 @@ class Product(NamedTuple):
     @property
     def is_generic(self):
         """A resistor of any value, say: what it is called says what to buy."""
-        return self.takes_any_value and self.is_blank
+        return self.takes_any_value and self.is_blank and self.prefix.upper() not in _WITH_LABELS
+
+    @property
+    def told_by(self):
+        """What a part's value says if it is this one and no other."""
+        return self.bought_value or self.full_name
 
     def buys(self, value, attributes=None):
-        """Whether its order numbers hold for a part of that value, with these attributes of its own.
+        """Whether its order numbers are for a part so called, with these attributes of its own.
 
-        They do for a "100nF 25V" where the product is for 50 V.
+        They are where that says nothing new, or asks for less: "100nF 25V" where the product is for 50 V.
         """
-        own = self.not_borne(attributes or {})
+        said = {name: text for name, text in (attributes or {}).items() if not self._bears(ratings_of({name: text}))}
+        if self.is_generic:
+            return True
+        if self.is_called(value):
+            value = ""
         left = re.sub(r"(?:\b1/)?[^\s/,;]+", lambda word: "" if self._bears(word[0]) else word[0], value)
-        return self.is_meant_by(value, own) or bool(left.strip()) and self.is_meant_by(left.strip(), own)
-
-    def not_borne(self, attributes):
-        """Those that it doesn't meet by a rating of its own."""
-        return {name: text for name, text in attributes.items() if not self._bears(ratings_of({name: text}))}
+        said["VALUE"] = self.telling_words(left)
+        return not is_other(self.attributes | {"VALUE": self.told_by}, said, self.names)
 
     def _bears(self, text):
         """Whether that says ratings that it has, or more than has."""
@@ -171,61 +180,51 @@ class Product(NamedTuple):
             for number, unit in has
         )
 
-    def is_meant_by(self, value, attributes=None):
-        """Whether a part so called is this very product, with these attributes of its own."""
-        if self.is_its_own(value):
-            value = ""
-        elif self.is_generic:
-            return False
-        said = {**(attributes or {}), "VALUE": self.telling_words(value)}
-        return not is_other(self.attributes | {"VALUE": self.bought_value or self.full_name}, said, self.names)
-
-    def may_be_called(self, value):
-        """Whether a part so called is this product: what is nothing by itself may have any value."""
-        return self.is_blank or self.is_meant_by(value)
-
-    def is_told_by(self, value, numbers):
-        """Whether a part so called, with these order numbers, is no other product: DNP and REG don't say which."""
-        librarys = order_numbers(self.attributes)
-        has_librarys = bool(librarys) and librarys.items() <= numbers.items()
-        is_its_own = not value if numbers else self.is_its_own(value)
-        return has_librarys or is_its_own or says_all_of(value, self.bought_value or self.full_name)
-
-    def bought_as(self, value):
-        """What the order numbers of a part of that value buy."""
-        value = self.bought_value if self.buys(value) else value
-        return f"{self.full_name} {value}".strip()
-
     def telling_words(self, value):
         """The words of a value that tell the product: a connector or switch may be called by any short one."""
         if self.prefix.upper() not in _WITH_LABELS:
             return value
         return " ".join(word for word in value.split() if not _ANY_WORD.fullmatch(re.sub(r"[\W_]", "", word)))
 
-    def says_nothing(self, value):
-        """Whether a part is what it was when it is called so: DNP, or what a connector is for."""
-        return same_value(self.telling_words(value), "") and not self.is_its_own(value)
+    def _is_told(self, value, numbers):
+        """Whether a part so called, with these order numbers, is this one and no other. REG and DNP don't say which."""
+        librarys = order_numbers(self.attributes)
+        has_librarys = bool(librarys) and librarys.items() <= numbers.items()
+        return has_librarys or not self.telling_words(value) or says_all_of(value, self.told_by)
 
-    def is_its_own(self, value):
-        """Whether that is exactly what the product is called, or its value; none is, too."""
-        return not value or self.is_called(value) or same_value(value, self.bought_value or self.full_name)
+    def attributes_after(self, value, own, wanted):
+        """{name: text} of a part of that value, with these attributes of its `own`, that is given others.
+
+        VALUE among them is its new value, and no attribute. Its order numbers stay as long as that says nothing new of
+        it. Once it is called as its product again, it has the library's.
+        """
+        has, new = self.attributes | own, wanted.get("VALUE", value)
+        if same_value(self.telling_words(new), "") and not self.is_called(new):
+            new = value  # DNP says nothing, nor does what a connector is for
+        numbers, librarys = order_numbers(has), order_numbers(self.attributes)
+        was_bought, is_bought = self.buys(value, own), self.buys(new, own | wanted)
+        if is_bought and numbers.items() <= librarys.items():
+            hold = True
+        elif was_bought and not self.is_generic and self._is_told(value, numbers):
+            hold = is_bought and not replaces_quantity(new, value)
+        else:  # all that is known of the part is what its sheet says
+            was = self.telling_words(value) or value or ("" if self.is_generic else self.told_by)
+            says = "" if new == value else self.telling_words(new) or self.full_name
+            hold = not is_other(own | numbers | {"VALUE": was}, wanted | {"VALUE": says}, self.form)
+        left = numbers_left(numbers, wanted, hold)
+        if is_bought and (left != numbers or not numbers and not was_bought):
+            left = numbers_left(librarys, wanted)
+        rest = {name: text for name, text in wanted.items() if name != "VALUE"}
+        return has | dict.fromkeys(numbers, "") | left | rest
 
     def stands_for(self, other, by_variant):
         """Whether a part that was the `other` one keeps its rating, and its value unless a variant is named."""
-        if self.rating.lower() != other.rating.lower():
-            return False
-        mine, others = self.bought_value, other.bought_value
-        if by_variant or same_value(mine, others):
-            return True
-        if mine and others:
-            return False
-        return self.is_blank or not is_quantity(mine + others)  # "Green" and nothing are one
+        is_one = self.buys(other.bought_value) or other.buys(self.bought_value)
+        return self.rating.lower() == other.rating.lower() and (by_variant or is_one)
 
     def attributes_with(self, value, given):
         """Of a new part that is given these: without those of the library's order numbers that buy another one."""
-        numbers = order_numbers(self.attributes)
-        lost = numbers_lost(numbers, order_numbers(given), "") if self.buys(value, given) else numbers
-        return {name: text for name, text in self.attributes.items() if name not in lost} | given
+        return self.attributes_after("", {}, {"VALUE": value} | given)
 
     def told(self, value="", numbers=None):
         """As answers name it; `value` and `numbers` are those of a part that has others than the product."""
@@ -246,16 +245,11 @@ def products_of(deviceset):
 
 
 def product_of(lib, part):
-    """What a part of the schematic is; None when a damaged file lacks it."""
+    """What a part of the schematic is, with all that a damaged file tells."""
     deviceset = lib.deviceset(part)
-    products = [] if deviceset is None else products_of(deviceset)
-    return next((one for one in products if is_product(part, one)), None)
-
-
-def _product_of(lib, part):
-    """The same, with all that a damaged file tells."""
+    known = [] if deviceset is None else products_of(deviceset)
     unknown = Product(part.get("deviceset", ""), "", False, Element("device", name=part.get("device", "")), None)
-    return product_of(lib, part) or unknown
+    return next((one for one in known if is_product(part, one)), unknown)
 
 
 def the_product(deviceset, args, value, part, ratings=""):
@@ -290,8 +284,8 @@ def the_product(deviceset, args, value, part, ratings=""):
             raise Refused("ambiguous_part", error, candidates=[one.told() for one in fitting], _hint=hint)
     elif not is_named and any(one.volts is not None for one in left):
         left = _within(_limits_said(value, ratings), left) or left
-    if part is None and not are_alike(left):
-        left = _generic_ones(left, value) or left
+    if part is None and value and not are_alike(left):  # 22uH, where the others are for 10uH
+        left = [one for one in left if one.is_generic] or left
     if are_alike(left):
         others = {one.volts: one for one in reversed(left) if one.volts not in (None, left[0].volts)}
         return left[0], [others[volts] for volts in sorted(others)]
@@ -312,11 +306,11 @@ def _named_products(component, products, args):
     if device is None:
         return found, False
     device = str(device)
-    if named := [one for one in found if one.has_name(device)]:
+    if named := [one for one in found if device.lower() in one.full_names]:
         return named, True
     for signs in "", "-_ ":
         if named := [one for one in found if one.device.strip(signs).lower() == device.strip(signs).lower()]:
-            rated = [one for one in named if one.has_name(str(product))]
+            rated = [one for one in named if str(product).lower() in one.full_names]
             return rated or named, bool(rated)
     if named := [one for one in found if one.is_called(device)]:
         return named, True
@@ -351,27 +345,14 @@ def limit(limits, unit):
 
 
 def _of_value(products, value):
-    """Those that the value names, or that have it; else those that it says more of, as 10uF/25V does of 10UF-25V.
-
-    And else those whose numbers buy it, as BZT52C5V1-7-F does a BZT52C5V1.
-    """
-    if not value:
-        return []
-    # DNP is a value that says nothing.
-    rated = [(one, f"{one.value} {one.rating}") for one in products]
-    said = [one for one, has in rated if not same_value(has, "") and says_all_of(value, has)]
-    meant = [one for one in products if not same_value(value, "") and one.is_meant_by(value)]
+    """Those that the value names; else those whose numbers buy it; else those of which it says more than they have."""
+    if same_value(value, ""):  # as DNP
+        return [one for one in products if value and one.is_called(value)]
     return (
-        [one for one in products if one.is_called(value) or same_value(one.bought_value, value)]
-        or [one for one in said if one in meant]
-        or said
-        or meant
+        [one for one in products if one.is_called(value)]
+        or [one for one in products if not one.is_generic and one.buys(value)]
+        or [one for one in products if (has := f"{one.value} {one.rating}").strip() and says_all_of(value, has)]
     )
-
-
-def _generic_ones(products, value):
-    """Those for a value that none of them has, as 22uH where the others are for 10uH."""
-    return [one for one in products if value and one.is_generic and one.prefix.upper() not in _WITH_LABELS]
 
 
 def are_alike(products):
@@ -387,12 +368,6 @@ def is_product(part, product):
     return [one.lower() for one in has] == [product.device.lower(), product.rating.lower()]
 
 
-def _ways_to_write(rating):
-    """12 of a 7812 is 12V, too."""
-    is_number = re.fullmatch(r"\d+(\.\d+)?", rating)
-    return [rating, f"{rating}V"] if is_number else [rating] if rating else []
-
-
 def meant_value(component, text):
     """The value that a caller means. Reads have 78* as the `comment` of a part without one, which is no value."""
     has_signs = full_device_name(component, "", "") != component
@@ -403,49 +378,26 @@ def meant_value(component, text):
 
 
 def attributes_after(lib, part, wanted):
-    """{name: text} of a part that is given these attributes; VALUE among them is its value, and no attribute.
-
-    Order numbers hold as long as that says nothing new of the part. Else it has the library's if it is called exactly
-    as its product, and none if not.
-    """
-    product, has, own = _product_of(lib, part), lib.attributes(part), attributes_of(part)
-    numbers, of_product = order_numbers(has), order_numbers(product.attributes)
-    value = lib.given_value(part)
-    new = wanted.get("VALUE", value)
-    if new and product.says_nothing(new):
-        new = value
-    has_librarys = numbers.items() <= of_product.items()
-    holds_for = product.buys if has_librarys else product.is_meant_by  # of another number nobody knows more
-    was_product = holds_for(value, own) and product.is_told_by(value, numbers)
-    is_product = holds_for(new, own | wanted)
-    if is_product and (was_product or numbers and has_librarys):
-        lost = numbers_lost(numbers, order_numbers(wanted), "")
-    else:
-        was, known, called = product.telling_words(value), own | numbers, product.form
-        if was_product or not was:
-            was, known, called = product.full_name, has, product.names
-        if was_product:
-            was = product.bought_value or ("" if product.is_generic else was)
-        says = wanted | {"VALUE": "" if new == value else product.telling_words(new) or product.full_name}
-        lost = numbers_lost(known | {"VALUE": was}, says, called)
-        is_new_number = not numbers_by_source(wanted) <= numbers_by_source(of_product)
-        if is_new_number and bought_otherwise(lib, part):  # for what Fusion calls the part by now
-            lost = {name: number for name, number in numbers.items() if name not in wanted}
-    left = numbers
-    if is_product and not was_product and (lost or not numbers) and product.is_told_by(new, {}):
-        left, lost = of_product, numbers_lost(of_product, order_numbers(wanted), "")
-    left = {name: number for name, number in left.items() if name not in lost}
-    return has | dict.fromkeys(numbers, "") | left | {name: text for name, text in wanted.items() if name != "VALUE"}
+    """{name: text} of a part that is given these attributes; VALUE among them is its value, and no attribute."""
+    product, value = product_of(lib, part), lib.given_value(part)
+    is_new = wanted.get("VALUE", value) != value or numbers_by_source(wanted) - numbers_by_source(product.attributes)
+    was = _called_when_bought(lib, part) if is_new else value
+    return product.attributes_after(was, attributes_of(part), {"VALUE": value} | wanted)
 
 
 def bought_as(lib, part):
     """What its order numbers buy, or "" for a part without any."""
-    value = given_otherwise(lib, part).get("value")
-    if value is None:
-        value = "" if bought_otherwise(lib, part) else lib.given_value(part)
-    attributes = lib.attributes(part)
-    bought = f"{_product_of(lib, part).bought_as(value)} {ratings_of(attributes)}"
-    return bought.strip() if order_numbers(attributes) else ""
+    product, value, attributes = product_of(lib, part), _called_when_bought(lib, part), lib.attributes(part)
+    if product.buys(value) and not product.is_generic:
+        value = product.bought_value
+    bought = product.full_name, value, ratings_of(attributes)
+    return " ".join(filter(None, bought)) if order_numbers(attributes) else ""
+
+
+def _called_when_bought(lib, part):
+    """The value for which a part has its order numbers: Fusion's own edits leave them behind."""
+    value = "" if bought_otherwise(lib, part) else lib.given_value(part)
+    return given_otherwise(lib, part).get("value", value)
 
 
 def bought_otherwise(lib, part):
@@ -455,19 +407,19 @@ def bought_otherwise(lib, part):
     back, which is noted, has only renamed the part, unless that makes a 47k of a 10k. A quantity says nothing of a type
     that tells none.
     """
-    product, numbers, value = _product_of(lib, part), order_numbers(lib.attributes(part)), lib.given_value(part)
-    typed = product.not_borne({name: text for name, text in attributes_of(part).items() if name != "VALUE"})
-    if numbers_lost(product.attributes, typed, product.names).items() & numbers.items():
-        ratings = ratings_of(product.attributes)
-        return f"{product.bought_value or product.full_name} {ratings}" if ratings else product.full_name
-    own, librarys = map(numbers_by_source, (attributes_of(part), product.attributes))
-    is_other_quantity = is_quantity(value) and replaces_quantity(value, f"{product.bought_value} {product.quantities}")
-    left = [number for _, number in own & librarys if is_other_quantity or number not in lib.noted_numbers]
-    if not numbers or product.buys(value) or own and not left:
+    product, own, value = product_of(lib, part), attributes_of(part), lib.given_value(part)
+    librarys, ratings = order_numbers(product.attributes), ratings_of(product.attributes)
+    typed = {name: text for name, text in own.items() if name != "VALUE"}
+    if librarys.items() & lib.attributes(part).items() - product.attributes_with("", typed).items():
+        return f"{product.told_by} {ratings}" if ratings else product.full_name
+    known = f"{product.bought_value} {ratings}".strip()
+    is_other_quantity = is_quantity(value) and replaces_quantity(value, known)
+    numbers = (numbers_by_source(own) or numbers_by_source(lib.attributes(part))) & numbers_by_source(librarys)
+    if all(number in lib.noted_numbers and not is_other_quantity for _, number in numbers) or product.buys(value):
         return ""
-    if is_quantity(value) and not product.rating:
-        return product.bought_value or (product.quantities if replaces_quantity(value, product.quantities) else "")
-    return product.bought_value or product.full_name
+    if is_other_quantity:
+        return known
+    return "" if is_quantity(value) and not product.rating + product.bought_value else product.told_by
 
 
 def given_otherwise(lib, part):
@@ -475,21 +427,15 @@ def given_otherwise(lib, part):
 
     Whoever changes a part in Fusion itself leaves them behind.
     """
-    footprint, told = lib.package(part) or "", {}
-    for number in order_numbers(attributes_of(part)).values():
+    footprint, own, told = lib.package(part) or "", attributes_of(part), {}
+    for number in order_numbers(own).values():
         given = lib.noted_numbers.get(number.strip().upper(), [])
-        if given and not any(_keeps_number(lib, part, number, was) for was, _ in given):
+        now = [product_of(lib, part).attributes_after(was, own, {"VALUE": lib.label(part)}) for was, _ in given]
+        if given and not any(number in one.values() for one in now):
             told["value"] = given[-1][0]
         if given and footprint not in [was for _, was in given]:
             told |= {"footprint": given[-1][1], "pads": lib.pads(part, given[-1][1])}
     return told
-
-
-def _keeps_number(lib, part, number, was):
-    """Whether it would still have that one if an edit here had made its value of the old one."""
-    old = Element(part.tag, {**part.attrib, "value": was})
-    old.extend(part)
-    return number in attributes_after(lib, old, {"VALUE": lib.label(part)}).values()
 
 
 def takes_any_value(deviceset):

@@ -60,7 +60,7 @@ def sch_swap_part(edit, args):
     keep = {name.upper() for name in names_of(args.get("keepParams"))}
     keeps_value = args.get("keepComment") is True or "VALUE" in keep
     asked = part.get("value", "") if keeps_value else value_asked(args, lib, part)
-    args = source.for_footprint(args)
+    args = source.asked_anew(args, lib, part)
     quantity = _quantity_for(source.deviceset(str(args["symbol"])), lib, part)
     device = Device(source, args, asked or quantity, part, ratings_of(lib.attributes(part)))
     value = meant_value(device.name, asked) or _value_that_stays(lib, part, device, args)
@@ -111,7 +111,7 @@ def sch_swap_part(edit, args):
     meeting = [{"pin": pin, "on": other} for pin, other in pins_on_pins(edit, name, found).items()]
     told = {**answer, **_connections(name, old, found, pins), "wiresCut": cut, "pinsOnPins": meeting}
     hint = _HINT + _ASIDE if meeting else _HINT
-    if not device.product.may_be_called(value):
+    if not device.product.buys(value):
         hint = f"{name} {_CALLED_OTHERWISE.format(value)} {hint}"
     if was_unfitted and asked:
         hint = f"{name} {_FITTED_NOW.format(part.get('value'))} {hint}"
@@ -154,13 +154,13 @@ def _value_that_stays(lib, part, device, args):
     part of another component keeps its quantity, or a word that says what it is for, where it has no value of its own.
     """
     value, old, new = lib.given_value(part), product_of(lib, part), device.product
-    is_products_own = old is not None and value in ("", old.value)
-    if old is None or not device.is_copy_of(lib, part) or not new.stands_for(old, False):
+    is_products_own = value in ("", old.value)
+    if not device.is_copy_of(lib, part) or not new.stands_for(old, False):
         quantity = _quantity_for(device.deviceset, lib, part)
         if quantity and not new.value and (device.is_generic or new.is_called(quantity)):
             return quantity
         is_purpose = not is_products_own and not may_name_product(value) and not value[:1].isdigit()
-        return value if device.is_generic and is_purpose else ""
+        return value if new.is_blank and is_purpose else ""
     if is_products_own:
         is_value = same_value(old.value, new.bought_value) or is_quantity(old.value) or not may_name_product(old.value)
         return old.value if not new.value and is_value else ""
@@ -168,15 +168,16 @@ def _value_that_stays(lib, part, device, args):
     is_corrected = not device.is_component_of(part)  # from another copy of its library
     is_asked_anew = device.is_named and not (args.get("footprint") or is_said or is_corrected)
     # A 0.1% that the new product hasn't is still wanted; the_product has seen to the volts where it has any.
-    lost = [unit for _, unit in ratings_in(value) - new.limits if unit != "V" or new.volts is None]
-    is_old_ones = is_asked_anew or old.is_meant_by(value) and (args.get("device") is not None or not lost)
-    return value if new.may_be_called(value) or not is_old_ones else ""
+    others = ratings_in(value) - new.limits
+    lost = [unit for _, unit in others if unit != "V" or new.volts is None]
+    is_old_ones = is_asked_anew or old.buys(value) and (args.get("device") is not None or not lost)
+    return value if new.is_generic or new.buys(value) and not others or not is_old_ones else ""
 
 
 def _quantity_for(deviceset, lib, part):
     """The part's value, if it means the same for that component: 10k of one resistor for another, say, or ""."""
     old = product_of(lib, part)
-    if old is None or deviceset is None or deviceset.get("prefix") != lib.deviceset(part).get("prefix"):
+    if deviceset is None or deviceset.get("prefix", "") != old.prefix:
         return ""
     value = lib.given_value(part) or old.bought_value
     first = re.match(r"[^\s,;/-]*", value)[0]  # of 100 nF X7R
@@ -230,7 +231,7 @@ def _attributes_due(lib, part, device, value, wanted, args):
     is_same = device.is_copy_of(lib, part) and is_product(part, product)
     is_same = is_same and product.attributes == lib.product_attributes(part)
     is_corrected = value == lib.given_value(part) and not device.is_component_of(part)  # as the pads are, in a copy
-    if is_same and (is_corrected or product.may_be_called(value) or not device.is_named):
+    if is_same and (is_corrected or product.buys(value) or not device.is_named):
         due = attributes_after(lib, part, {"VALUE": value or product.value, **given})
         own = {name: text for name, text in order_numbers(own).items() if due.get(name) == text}
         return before, due, kept | own
@@ -267,7 +268,7 @@ def _other_ratings(lib, part, device):
     for name, unit in _RATINGS.items():
         is_rating = unit != "V" or new.prefix == "C"
         was = limit(said, unit) if is_rating else None
-        if was is None and old is not None and (is_rating or old.component == device.name):
+        if was is None and (is_rating or old.component == device.name):
             was = limit(old.limits, unit)
         now = limit(new.limits, unit)
         if was not in (None, now) and not (now is None and new.is_blank):

@@ -397,8 +397,8 @@ class Ordering(ProductsTest):
             ("R1", "10k 1%", {}, mpn),
             ("U5", "REG", {"PROD_ID": "IC-50"}, None),
             ("U5", "REG 3.3V", {}, {"PROD_ID": "IC-50"}),
-            ("U5", "REG SOT223", {}, None),  # not exactly what its product is called
-            ("U5", "5V", {"PROD_ID": "IC-50"}, {}),  # the library's is right again
+            ("U5", "REG SOT223", {"PROD_ID": "IC-50"}, {}),  # the library's is right again
+            ("U5", "5V", {"PROD_ID": "IC-50"}, None),
             ("U12", "12V", {"MPN": "L7812"}, None),
             ("U12", "15V", {}, {"MPN": "L7812"}),
             # Its component has no value.
@@ -440,6 +440,7 @@ class Ordering(ProductsTest):
         ]
         for values, keeps in cases:
             with self.subTest(values):
+                self.verb("sheet_params", designators="R1", params={"MPN": ""})
                 self.verb("sheet_params", designators="R1", params={"VALUE": values[0], "MPN": "OWN"})
                 for value in values[1:]:
                     self.verb("sheet_params", designators="R1", params={"VALUE": value})
@@ -483,12 +484,13 @@ class Ordering(ProductsTest):
             (replaced, ["REG 3.3V", "REG"], replaced),  # nothing new
             (replaced, ["REG 5V", "5V"], replaced),
             (replaced, ["REG 3.3V", "REG", "5V"], librarys),
-            (replaced, ["ADJ", "REG SOT223"], {}),
+            (replaced, ["ADJ", "REG SOT223"], librarys),
             (added, ["5V", "DNP", "5V"], added),
             (added, ["5V", "DNP", "3.3V"], {}),
         ]
         for own, (first, *values), numbers in cases:
             with self.subTest(own=own, values=[first, *values]):
+                self.verb("sheet_params", designators="U9", params=dict.fromkeys(own, ""))
                 self.verb("sheet_params", designators="U9", params={"VALUE": first, **own})
                 for value in values:
                     self.assertEqual(self.bought_as("U9")[1], own)
@@ -786,6 +788,32 @@ class Ordering(ProductsTest):
                 self.verb("sch_place_part", **{**row, "symbol": "R", "designator": f"R{number + 10}", **changed})
                 self.assertEqual(self.bought_as(f"R{number + 10}"), ("22k", numbers))
 
+    def test_a_part_without_order_numbers_is_copied_by_its_row_with_another_value(self):
+        self.verb("sch_place_part", library="supplies", symbol="ANY_R", comment="1k", designator="R8", y=4000)
+        row = {name: text for name, text in self.part("R8").items() if name != "gates"}
+        for name, value in ("comment", "2k"), ("value", "3k"):
+            self.verb("sch_place_part", **{**row, "symbol": "ANY_R", "designator": "R9", "yMm": 200, name: value})
+            self.assertEqual(self.bought_as("R9"), (value, {}))
+            self.verb("sch_edit", edits=[{"designator": "R9", "action": "delete"}])
+
+    def test_a_listed_part_is_placed_as_what_was_changed_in_its_row(self):
+        cases = [  # the part, what it is called, what is changed in its row; what the new one is, its value and numbers
+            ("REG", "-5", "", {"product": "REG-3.3"}, ("REG-3.3", "3.3V", {"PROD_ID": "IC-33"})),
+            ("REG", "-5", "", {"device": "REG-5DPAK"}, ("REG-5DPAK", "5V", {"PROD_ID": "IC-51"})),
+            ("REG", "-5", "", {"footprint": "DPAK"}, ("REG-5DPAK", "5V", {"PROD_ID": "IC-51"})),
+            ("REG", "-5", "4.5V", {"footprint": "DPAK"}, ("REG-5DPAK", "4.5V", {})),
+            ("RES_10K_0603", None, "10k", {"symbol": "RES_22K"}, ("RES_22K", "22k", {"LCSC": "C-S"})),
+            ("RES", None, "1k", {"symbol": "ANY_R"}, ("ANY_R", "1k", {})),
+        ]
+        for component, product, value, changed, expected in cases:
+            with self.subTest(component=component, changed=changed):
+                part = {"library": "supplies", "symbol": component, "device": product, "designator": "X8"}
+                self.verb("sch_place_part", **part, comment=value, y=4000)
+                row = {**self.part("X8"), "symbol": component, "designator": "X9", "yMm": 300, **changed}
+                self.verb("sch_place_part", **row)
+                self.assertEqual((self.part("X9")["product"], *self.bought_as("X9")), expected)
+                self.verb("sch_edit", edits=[{"designator": name, "action": "delete"} for name in ("X8", "X9")])
+
     def test_a_listed_part_that_is_placed_again_as_another_one_has_no_numbers_of_the_old_one(self):
         self.verb("sch_place_part", library="supplies", symbol="REG", device="-5", designator="U9", y=4000)
         self.verb("sheet_params", designators="R1", params={"MPN": "OWN", "MANUFACTURER": "ACME", "DNP": "1"})
@@ -867,7 +895,7 @@ class Ordering(ProductsTest):
 
     def test_a_generic_part_keeps_its_value_on_another_footprint(self):
         """Its products have a blank as VALUE and number."""
-        generic = re.sub("5V|IC-5[01]", " ", SUPPLIES)
+        generic = re.sub("5V|IC-5[01]", " ", SUPPLIES).replace('"REG" prefix="U"', '"REG" prefix="R"')
         self.open("generic.sch", SCHEMATIC.replace("<libraries>", f"<libraries>{generic}"))
         resistor = {"library": "supplies", "symbol": "REG", "designator": "R9"}
         self.verb("sch_place_part", **resistor, device="-5", comment="4k7", y=4000)
