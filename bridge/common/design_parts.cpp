@@ -1,7 +1,6 @@
 #include "bridge/common/design_parts.h"
 
 #include <algorithm>
-#include <map>
 #include <set>
 #include <string>
 #include <utility>
@@ -69,10 +68,6 @@ Json chosen_variant(const std::optional<std::string>& name, const Json& variants
   Json names = Json::array();
   for (const Json& variant : variants.items()) names.push_back(variant["name"]);
   throw Refusal{failure("unknown_variant", "No variant " + *name, {}, {{"variants", names}})};
-}
-
-bool leaves_out(const Json& variant, const Json& designator) {
-  return std::ranges::find(variant["notFitted"].items(), designator) != variant["notFitted"].items().end();
 }
 
 // The bill
@@ -162,23 +157,9 @@ eda::BomRecords parts_of(const Json& schematic, const Json& board, const std::op
 }
 
 Json told_by_schematic(const DesignLook& look) {
-  const Json& schematic = look.drawn().schematic;
-  const Json variant = chosen_variant({}, schematic["variants"]);
-  std::map<std::string, Json> rows;
-  for (Json row : components_to_bom_rows(schematic).items()) {
-    const Json designator = row["designator"];
-    row.erase("pins");
-    if (leaves_out(variant, designator)) row.set("dnp", true);
-    for (const Json& alternate : variant["alternates"].items())
-      if (alternate["designator"] == designator) row.set("inVariant", alternate);
-    rows[designator.as_text()] = std::move(row);
-  }
   Json told = Json::object();
-  for (const Json& part : look.board["board"]["parts"].items()) {
-    const Json &name = part["designator"], &original = look.board["board"]["panel"]["copies"][name.as_text()];
-    const auto row = rows.find((original.is_text() ? original : name).as_text());
-    if (row != rows.end()) told.set(name.as_text(), row->second);
-  }
+  for (const eda::BomRecord& part : parts_of(look).records)
+    if (part.told.contains("designator")) told.set(part.designator, part.told);
   return told;
 }
 

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <array>
-#include <filesystem>
 #include <iterator>
 #include <string>
 #include <string_view>
@@ -32,11 +31,7 @@
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/clock.h"
-#include "core/system/files.h"
-#include "core/system/paths.h"
 #include "eda-checks/fabrication/board_faults.h"
-
-namespace fs = std::filesystem;
 
 namespace {
 

@@ -1,6 +1,5 @@
 #include "bridge/exports/pcb_order.h"
 
-#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <optional>
@@ -23,7 +22,6 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
-#include "core/system/files.h"
 #include "core/system/paths.h"
 #include "eda-checks/fabrication/board_faults.h"
 

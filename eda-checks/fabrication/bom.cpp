@@ -9,7 +9,6 @@
 
 #include "core/base/arguments.h"
 #include "core/base/json_copy.h"
-#include "core/base/members.h"
 #include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "core/base/value_words.h"

@@ -197,6 +197,8 @@ BomRecord new_record(const std::string& designator, const Json& part) {
   record.excluded = is_excluded(part);
   record.managed = !member_text(part["itemGuid"]).empty();
   record.board_only = part["boardOnly"].is_true();
+  if (!record.board_only) record.told = part;
+  record.told.erase("pins");
   return record;
 }
 
@@ -400,7 +402,10 @@ void apply_variant(const Json& variant, BomRecords& parts) {
   parts.variant = variant["name"];
   for (BomRecord& record : parts.records) {
     const std::string key = ascii_upper(record.designator);
-    if (not_fitted.contains(key)) record.dnp = true;
+    if (not_fitted.contains(key)) {
+      record.dnp = true;
+      record.told.set("dnp", true);
+    }
     const auto alternate = alternates.find(key);
     if (alternate == alternates.end()) continue;
     for (const char* told : {"part", "fields", "product", "value"}) {
@@ -408,6 +413,7 @@ void apply_variant(const Json& variant, BomRecords& parts) {
       if (part.is_null()) continue;
       record.replace_by(part, alternate->second["attributes"]);
       record.in_variant = member_text(part);
+      record.told.set("inVariant", alternate->second);
       break;
     }
   }

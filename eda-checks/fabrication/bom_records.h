@@ -72,6 +72,7 @@ struct BomRecord {
   std::string product;       // which entry of a library it is; "" where only the board is known
   std::string numbers_for;   // what the library's numbers buy, where the part is called something else
   Json numbers_given_for{};  // {value, footprint, pads}: what its own were given for, where that was something else
+  Json told{};               // the schematic's row, without its pins and as the variant has it
   Attributes params;
   Attributes board_params;  // the board's own copy of them
   Attributes board_marks;   // by which it leaves the part out, or a panel does, and the schematic doesn't
