@@ -132,16 +132,11 @@ eda::BomRecords parts_of(const DesignLook& look, const std::optional<std::string
 }
 
 eda::BomRecords parts_of(const Json& schematic, const Json& board, const std::optional<std::string>& name) {
-  Json rows = components_to_bom_rows(schematic), variant = chosen_variant({}, schematic["variants"]);
+  Json rows = components_to_bom_rows(schematic);
   for (Json part : board["parts"].items()) {
-    const Json& designator = part["designator"];
     if (Json told = parse_json(part["params"][designs::kToldPart].as_text()).value_or(Json()); told.is_object()) {
       part.member("params").erase(designs::kToldPart);
-      told.set("designator", designator);
-      if (Json* alternate = told.find("inVariant")) {
-        alternate->set("designator", designator);
-        variant.member("alternates").push_back(*alternate);
-      }
+      told.set("designator", part["designator"]);
       rows.push_back(std::move(told));
     } else if (part["populated"].is_false() && !schematic["components"].is_array()) {
       part.set("dnp", true);  // a copy of the variant that was chosen once: the schematic knows the one of today
@@ -152,7 +147,7 @@ eda::BomRecords parts_of(const Json& schematic, const Json& board, const std::op
     rows.push_back(std::move(part));
   }
   eda::BomRecords parts = eda::bom_records(rows.items(), board);
-  eda::apply_variant(name ? chosen_variant(name, schematic["variants"]) : variant, parts);
+  eda::apply_variant(chosen_variant(name, schematic["variants"]), parts);
   return parts;
 }
 

@@ -309,7 +309,14 @@ std::string BomRecord::rated_value() const {
 
 std::string BomRecord::product_name() const { return product.substr(0, product.rfind('@')); }
 
-void BomRecord::replace_by(const Json& part, const Json& bought_as) {
+void BomRecord::replace_by(const Json& other) {
+  Json part;
+  for (const char* name : {"value", "product", "fields", "part"})  // the last one counts
+    if (!other[name].is_null()) part = other[name];
+  if (part.is_null()) return;
+  in_variant = member_text(part);
+  told.set("inVariant", other);
+  const Json& bought_as = other["attributes"];
   std::string known = product_name();
   for (const auto& attribute : params)
     if (!is_link(attribute.second)) known += " " + attribute.second;
@@ -357,7 +364,9 @@ Attributes BomRecord::unclear_marks() const {
 }
 
 BomRecords bom_records(const Json::Array& sheet_parts, const Json& board) {
-  return on_board(read_sheet_parts(sheet_parts), board);
+  RecordMap records = read_sheet_parts(sheet_parts);
+  for (auto& [key, record] : records) record.replace_by(Json(record.told["inVariant"]));
+  return on_board(std::move(records), board);
 }
 
 BomRecords parts_of_copies(const BomRecords& of_board, const BomRecords& alone, const Json& panel) {
@@ -406,16 +415,7 @@ void apply_variant(const Json& variant, BomRecords& parts) {
       record.dnp = true;
       record.told.set("dnp", true);
     }
-    const auto alternate = alternates.find(key);
-    if (alternate == alternates.end()) continue;
-    for (const char* told : {"part", "fields", "product", "value"}) {
-      const Json& part = alternate->second[told];
-      if (part.is_null()) continue;
-      record.replace_by(part, alternate->second["attributes"]);
-      record.in_variant = member_text(part);
-      record.told.set("inVariant", alternate->second);
-      break;
-    }
+    if (const auto other = alternates.find(key); other != alternates.end()) record.replace_by(other->second);
   }
 }
 

@@ -101,9 +101,9 @@ struct BomRecord {
   bool shares_land_with(const BomRecord& other) const;
   /// Whether its own order numbers were given for a footprint that no part of this one fits.
   bool has_numbers_for_other_land() const;
-  /// Makes it the part that an assembly variant has in its place: a value, or an object of attributes. `bought_as` are
-  /// the attributes that a library has for it.
-  void replace_by(const Json& part, const Json& bought_as);
+  /// Makes it the part that an assembly variant has in its place, if that names one: as `part`, `product` or `value`,
+  /// or as an object of `fields`. `attributes` are those that a library has for it.
+  void replace_by(const Json& other);
   /// Copper of the board itself, such as a test pad, a solder jumper or a fiducial, for which no part is named.
   bool is_copper_of_board() const;
   /// That, or marked as nothing to buy.
