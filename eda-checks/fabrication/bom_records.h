@@ -124,7 +124,8 @@ struct BomRecords {
   Json variant{};  // the name of the one that they are in
 };
 
-/// `board` may be null. Parts without a number yet (R?) are left out.
+/// A part may have several rows. The first one that says whether it is fitted, listed or placed counts: the schematic's
+/// come before the board's (`boardOnly`). `board` may be null. Parts without a number yet (R?) are left out.
 BomRecords bom_records(const Json::Array& sheet_parts, const Json& board);
 /// Leaves out what the assembly variant doesn't fit, and puts in what it replaces.
 void apply_variant(const Json& variant, BomRecords& parts);
