@@ -24,7 +24,7 @@ from sch_extent import text_corners
 from sch_geometry import MIL, at, same, shifted
 from sch_library import named, pin_side, transform
 from sch_order_numbers import goes_with_part, order_numbers, ratings_of
-from sch_products import attributes_after, bought_as, dropped, give, meant_value, product_of, value_command
+from sch_products import attributes_after, dropped, give, meant_value, product_of, value_command
 from sch_reading import sfail
 from sch_room import GRID, REACH, Room
 from sch_sheet import gates_placed, pin_name
@@ -110,17 +110,15 @@ def _params(args, lib=None, listed=()):
 
 
 def _listed_part(design, args):
-    """The part whose row the call has: that still stands where that says, or has its numbers, or its value."""
-    lib, gates, wanted = design.lib, _listed_gates(args), text_of(args.get("boughtAs"))
+    """The part whose row the call has: that still stands where that says, or has its value, and one of its numbers."""
+    lib, gates = design.lib, _listed_gates(args)
     placed = placed_gates(design).items() if gates else []
     if name := next((name for name, found in placed if [gate_row(*one) for one in found] == gates), None):
         return lib.parts[name]
     said, numbers = (args.get("comment"), args.get("value")), {*order_numbers(_params(args)).values()}
-    alike = [] if None in said else [part for part in lib.parts.values() if part.get("deviceset") == args["symbol"]]
-    if wanted:
-        alike = [one for one in alike if numbers & {*lib.attributes(one).values()} and bought_as(lib, one) == wanted]
-    else:
-        alike = [one for one in alike if lib.label(one) in said]
+    alike = [] if None in said else [one for one in lib.parts.values() if one.get("deviceset") == args["symbol"]]
+    alike = [one for one in alike if lib.label(one) in said]
+    alike = [one for one in alike if not numbers or numbers & {*lib.attributes(one).values()}]
     return alike[0] if len({lib.label(one) for one in alike}) == 1 else None
 
 

@@ -29,7 +29,6 @@ from sch_reading import sfail
 
 _WITH_LABELS = "J JP X CN CON CONN P HDR USB S SW BTN KEY PB SJ TP".split()  # connectors, switches, test points
 _ANY_WORD = re.compile(r"\D*|(?!.*HZ).{1,5}", re.IGNORECASE)  # crystals may be called X1, too
-_NAMED_BY_FORM = ("R", "C", "L", *_WITH_LABELS)
 ORDERED_ANEW = (
     "orderedAnew: numbersDropped were for what the part was called before. Where it is still that one, post them back "
     "with fusion_sheet_params; else pass those of the new one, or take another product with fusion_sch_swap_part."
@@ -67,9 +66,12 @@ class Product(NamedTuple):
         return full_device_name(self.component, self.device, self.rating)
 
     @property
-    def full_names(self):
-        """The same in small letters, also as lists of a library write it: 78*T12."""
-        return self.full_name.lower(), f"{self.component}{self.device}{self.rating}".lower()
+    def short_name(self):
+        """The same without the variant, as 7812."""
+        return full_device_name(self.component, "", self.rating)
+
+    def is_named(self, text):
+        return text.lower() in (self.full_name.lower(), self.short_name.lower())
 
     @property
     def limits(self):
@@ -85,10 +87,6 @@ class Product(NamedTuple):
     @property
     def volts(self):
         return limit(self.limits, "V")
-
-    @property
-    def _volts(self):
-        return [] if self.volts is None else [f"{self.volts:g}V"]
 
     @property
     def attributes(self):
@@ -116,30 +114,18 @@ class Product(NamedTuple):
         """Whether it is nothing that one could buy until somebody gives it a value."""
         return not self.bought_value and not order_numbers(self.attributes)
 
-    def is_named(self, text):
-        """Whether that is its name, maybe without the variant, as 7812."""
-        return text.lower() in (self.full_name.lower(), full_device_name(self.component, "", self.rating).lower())
-
-    def is_called(self, text):
-        """Whether that is exactly what people call it, or nothing.
-
-        Which may be its value, an order number, 1N4148 by its variant, or its rating alone: 12V.
-        """
-        names = [self.device.strip("-_ "), *order_numbers(self.attributes).values()]
-        says = [self.told_by, self.rating, *self._volts]
-        return (
-            not text
-            or self.is_named(text)
-            or text.lower() in [name.strip().lower() for name in names]
-            or any(same_value(text, one) for one in says if one)
-        )
-
     @property
     def names(self):
-        """All that tells it from others, in one text: its names, its rating, and its footprint."""
-        short = full_device_name(self.component, "", self.rating)
-        names = self.component, self.full_name, short, self.device, self.told_by
-        return " ".join([*names, self.form, self.rating, *self._volts])
+        """What people call it: by its value, 1N4148 by its variant, 12V by its rating; 78*T12 in lists of a library."""
+        volts = "" if self.volts is None else f"{self.volts:g}V"
+        names = [self.full_name, self.short_name, f"{self.component}{self.device}{self.rating}", self.told_by]
+        names += self.device.strip("-_ "), self.rating, volts
+        return [name for name in names if not same_value(name, "")]
+
+    def is_called(self, text):
+        """Whether that is exactly one of its names or order numbers, or nothing."""
+        known = [*self.names, *order_numbers(self.attributes).values()]
+        return not text or any(same_value(text, name) for name in known)
 
     @property
     def form(self):
@@ -150,7 +136,7 @@ class Product(NamedTuple):
     @property
     def is_generic(self):
         """A resistor of any value, say: what it is called says what to buy."""
-        return self.takes_any_value and self.is_blank and self.prefix.upper() not in _WITH_LABELS
+        return self.takes_any_value and self.is_blank
 
     @property
     def told_by(self):
@@ -169,15 +155,14 @@ class Product(NamedTuple):
             value = ""
         left = re.sub(r"(?:\b1/)?[^\s/,;]+", lambda word: "" if self._bears(word[0]) else word[0], value)
         said["VALUE"] = self.telling_words(left)
-        return not is_other(self.attributes | {"VALUE": self.told_by}, said, self.names)
+        return not is_other(self.attributes | {"VALUE": self.told_by}, said, " ".join([*self.names, self.form]))
 
     def _bears(self, text):
         """Whether that says ratings that it has, or more than has."""
         units, ratings = _MORE_WILL_DO.get(self.prefix.upper(), ""), ratings_in(text)
-        has = {(limit(self.limits, unit), unit) for _, unit in ratings}
         return bool(ratings) and all(
-            unit in units and number is not None and limit(ratings | {(number, unit)}, unit) == number
-            for number, unit in has
+            unit in units and limit(self.limits, unit) == limit(self.limits | {(number, unit)}, unit)
+            for number, unit in ratings
         )
 
     def telling_words(self, value):
@@ -306,14 +291,12 @@ def _named_products(component, products, args):
     if device is None:
         return found, False
     device = str(device)
-    if named := [one for one in found if device.lower() in one.full_names]:
-        return named, True
     for signs in "", "-_ ":
         if named := [one for one in found if one.device.strip(signs).lower() == device.strip(signs).lower()]:
-            rated = [one for one in named if str(product).lower() in one.full_names]
+            rated = [one for one in named if one.full_name == product]
             return rated or named, bool(rated)
     if named := [one for one in found if one.is_called(device)]:
-        return named, True
+        return [one for one in named if one.full_name.lower() == device.lower()] or named, True
     where = f" on {footprint}" if footprint else ""
     known = ", ".join(one.full_name for one in found)
     sfail("unknown_device", f"{component} has no device {device!r}{where} ({known})")
@@ -439,17 +422,15 @@ def given_otherwise(lib, part):
 
 
 def takes_any_value(deviceset):
-    """As a resistor does. 78* names its products by their ratings, whatever else one may call them.
+    """As a resistor does, also where its library doesn't say so. Connectors don't, nor 78*, which has ratings.
 
-    A TPS63900 is bought by its name, also where a library lets it have values. CONN_10X2 and LED0603 only tell a form.
+    A TPS63900 is bought by its name, also where a library lets it have values. LED0603 only tells a form.
     """
-    if deviceset is None or "*" in deviceset.get("name"):
+    prefix, name = deviceset.get("prefix", "").upper(), deviceset.get("name").upper()
+    if "*" in name or prefix in _WITH_LABELS:
         return False
-    prefix = deviceset.get("prefix", "").upper()
-    if deviceset.get("uservalue") != "yes" and prefix not in ("R", "L", "C"):  # not all libraries say it of these
-        return False
-    is_type = re.search(r"[A-Z]((?!0\d0\d)\d\d|-\d(?![A-Z\d]))", deviceset.get("name").upper())
-    return prefix in _NAMED_BY_FORM or not is_type
+    is_type = re.search(r"[A-Z]((?!0\d0\d)\d\d|-\d(?![A-Z\d]))", name)
+    return prefix in ("R", "L", "C") or deviceset.get("uservalue") == "yes" and not is_type
 
 
 def dropped(has, due):

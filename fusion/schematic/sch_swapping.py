@@ -171,7 +171,7 @@ def _value_that_stays(lib, part, device, args):
     others = ratings_in(value) - new.limits
     lost = [unit for _, unit in others if unit != "V" or new.volts is None]
     is_old_ones = is_asked_anew or old.buys(value) and (args.get("device") is not None or not lost)
-    return value if new.is_generic or new.buys(value) and not others or not is_old_ones else ""
+    return value if new.is_blank or new.buys(value) and not others or not is_old_ones else ""
 
 
 def _quantity_for(deviceset, lib, part):
@@ -240,7 +240,7 @@ def _attributes_due(lib, part, device, value, wanted, args):
     if device.is_copy_of(lib, part) and not order_numbers(product.attributes):
         own = old_ratings | _ratings(product.attributes) | own
     if args.get("device") is not None:
-        says = f"{product.names} {ratings_of(product.attributes)}"
+        says = " ".join([*product.names, ratings_of(product.attributes)])
         own = {name: text for name, text in own.items() if not replaces_quantity(ratings_of({name: text}), says)}
     due = product.attributes_with(value, _ratings(own) | given) | own
     return before if is_same else product.attributes | given, due, kept

@@ -895,7 +895,7 @@ class Ordering(ProductsTest):
 
     def test_a_generic_part_keeps_its_value_on_another_footprint(self):
         """Its products have a blank as VALUE and number."""
-        generic = re.sub("5V|IC-5[01]", " ", SUPPLIES).replace('"REG" prefix="U"', '"REG" prefix="R"')
+        generic = re.sub("5V|IC-5[01]", " ", SUPPLIES)
         self.open("generic.sch", SCHEMATIC.replace("<libraries>", f"<libraries>{generic}"))
         resistor = {"library": "supplies", "symbol": "REG", "designator": "R9"}
         self.verb("sch_place_part", **resistor, device="-5", comment="4k7", y=4000)
