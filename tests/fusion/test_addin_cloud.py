@@ -254,6 +254,16 @@ class Cloud(CommandsTest):
         self.app.activeDocument.saveAs("amp", self.app.data.activeProject.rootFolder.dataFolders.add("Cases"), "", "")
         self.assertNotEqual(self.ask("open_design", name="amp")["productType"], "DesignProductType")
 
+    def test_the_callers_closed_enclosure_is_a_rival_of_a_design(self):
+        hub_designs.put(self.home / "cloud", "amp")
+        self.app.documents.add(0)
+        folder = self.app.data.activeProject.rootFolder.dataFolders.add("Cases")
+        self.app.activeDocument.saveAs("amp", folder, "", "")
+        self.ask("activate_document", name="amp")
+        self.app.activeDocument.close(False)
+        self.assertEqual(self.refused("open_cloud_file", fileName="amp")["errorCode"], "ambiguous_cloud_file")
+        self.assertEqual(self.ask("open_design", name="amp")["productType"], "DesignProductType")
+
     def test_a_corrected_file_finds_its_design_in_the_cloud(self):
         file = self.home / "amp.brd"
         file.write_text(BOARD_FILE)

@@ -492,6 +492,25 @@ class LocalFiles(CommandsTest):
                 self.assertEqual(self.ask("show_2d_board", documentName=corrected)["documentId"], board)
                 self.assertEqual(self.ask("show_schematic", documentName=board)["documentId"], corrected)
 
+    def test_a_board_that_was_only_checked_is_no_work_beside_its_corrected_schematic(self):
+        """Else it stays open, and the corrected sheet isn't saved with the new board."""
+        files = [self.home / "amp.sch", self.home / "amp.brd"]
+        for file, text in zip(files, (SCHEMATIC_FILE, BOARD_FILE)):
+            file.write_text(text)
+            self.ask("open_design", filePath=str(file))
+        saved = self.ask("save_to_cloud", folderPath="Boards")
+        self.ask("close_document", name="amp", fromCaller=True)
+        self.ask("open_design", name="amp")
+        self.ask("show_2d_board")
+        self.ask("electron_run", command="RATSNEST;")
+        self.session.mark_modified(self.session.active)  # as it does where there are pours
+        for file in files:
+            file.write_text(file.read_text().replace("10k", "33k"))
+            self.assertNotIn("warnings", self.run_command("open_design", filePath=str(file)))
+        self.ask("save_to_cloud", documentName="amp", nextVersionOf=saved["fileId"])
+        rows = [row for row in self.ask("document_info")["openDocuments"] if row["name"] == "amp"]
+        self.assertEqual([(row["title"], row["isModified"]) for row in rows], [("amp v2", False)] * 2)
+
     def test_what_was_written_elsewhere_and_corrected_there_takes_the_designs_place(self):
         sheets, drawing, elsewhere = self.home / "amp.sch", self.home / "amp.brd", self.home / "corrected" / "amp.brd"
         sheets.write_text(SCHEMATIC_FILE)

@@ -298,6 +298,7 @@ class Names(OpenDocumentsTest):
             with self.subTest(caller=self.caller, order=order):
                 callers_work._noted.notes.clear()
                 ids = {kind: open_documents.identity(opens[kind]()) for kind in order}
+                self.ask("board_info", expectDocument="amp")  # means nothing else from now on
                 answer = self.run_command("save_to_cloud", documentName="amp", folderPath=f"{self.caller} {order}")
                 self.assertEqual(answer.get("documentId", answer.get("errorCode")), ids.get(meant, meant))
                 self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], ids["board"])

@@ -120,7 +120,8 @@ def _is_called_otherwise(document, word):
 def _of_one_design(app, name, kinds=None):
     """The open documents that the caller means by a name; all are of one design, or of one library or enclosure.
 
-    What he has called so last counts, of whatever kind. A verb that only knows some `kinds` passes over the others.
+    What he has called so last counts, of whatever kind. A verb that only knows some `kinds` passes over the others,
+    which he still means where any will do.
     """
     name = name.strip()
     documents = [tab for tab in open_tabs(app) if not kinds or kind(app, tab) in kinds]
@@ -129,7 +130,9 @@ def _of_one_design(app, name, kinds=None):
     called = _called([document for document in documents if not is_put_aside(document)], name)
     noted = last_called(name, kinds, bool(called) and plain_name(called[0]) == name)
     found = _callers_own(app, name, noted, called) if noted else _without_rivals(app, name, called)
-    if found:
+    latest = last_called(name)
+    is_passed_over = latest and latest.kind not in (kinds or [latest.kind]) and documents_of(app, latest)
+    if found and not is_passed_over:
         note_word(app, found[0], name)
     return found
 

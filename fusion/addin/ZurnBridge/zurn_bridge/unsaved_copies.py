@@ -51,10 +51,10 @@ def leaving_copies(app, at_stake):
 
 
 def copy_work(app, at_stake):
-    """Copies of those documents that hold work. Where one can't be copied, all stay as they are."""
+    """Copies of those documents that were changed. Where one can't be copied, all stay as they are."""
     copies = []
     for document in at_stake:
-        if product_type(document) == PROJECT or not unsaved_work.holds_work(app, document):
+        if product_type(document) == PROJECT or not unsaved_work.is_changed(app, document):
             continue  # a project holds nothing but its schematic and its board
         try:
             folder = os.path.dirname(copies[0].path) if copies else folders.new_rescue_folder()

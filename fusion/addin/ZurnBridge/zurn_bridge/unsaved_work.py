@@ -5,6 +5,7 @@ makes is noted with its content in that very step, and what is saved before a st
 it compared. A name proves nothing, and what can't be compared is work.
 
     holds_work         closing it would lose something
+    is_changed         and that is in this very document
     has_own_changes    and its file on the disk lacks that, too
     differs_from_file  its file on the disk lacks something, which may be saved in the cloud
     is_written         some file on the disk has all of it
@@ -37,7 +38,13 @@ def holds_work(app, document):
 
     A schematic and its board are one design: work in either keeps both.
     """
-    return document.isModified and (_other_half_differs(app, document) or _differs(app, document))
+    other = design_views.member(app, document, OTHER_HALF.get(product_type(document)))
+    return document.isModified and (other is not None and is_changed(app, other) or is_changed(app, document))
+
+
+def is_changed(app, document):
+    """The same for this document alone, whatever its other half holds."""
+    return document.isModified and _differs(app, document)
 
 
 def serves_work(app, document):
@@ -52,7 +59,7 @@ def is_as_opened(document):
 
 def has_own_changes(app, document, written_to=None):
     """Whether it holds what no file has: its own in the cloud or on the disk, or that other one."""
-    return differs_from_file(app, document, written_to) and (not document.isSaved or holds_work(app, document))
+    return differs_from_file(app, document, written_to) and (not document.isSaved or is_changed(app, document))
 
 
 def differs_from_file(app, document, written_to=None):
@@ -134,11 +141,6 @@ def showing_view(app, document, kind):
 
 
 # Comparing
-
-
-def _other_half_differs(app, document):
-    other = design_views.member(app, document, OTHER_HALF.get(product_type(document)))
-    return other is not None and other.isModified and _differs(app, other)
 
 
 def _differs(app, document):

@@ -197,13 +197,12 @@ def open_by_name(app, name, args):
     """
     named = [tab for tab in open_tabs(app) if name in (plain_name(tab), identity(tab))]
     noted = callers_work.last_called(name)
-    is_open = noted is not None and bool(callers_work.documents_of(app, noted))
-    is_his = is_open or any(identity(tab) == name or is_electronics(app, tab) for tab in named)
-    closed = noted.place if noted and not is_open else None
-    files, complete = ([], True) if is_his and not closed else files_of(app, args)
-    if closed:
-        files = [file for file in files if (file.parentFolder.id, file.name) == closed] or files
-    elif named and not is_his:
+    is_closed = noted is not None and not callers_work.documents_of(app, noted)
+    is_open = any(identity(tab) == name or is_electronics(app, tab) for tab in named) or noted and not is_closed
+    files, complete = ([], True) if is_open and not is_closed else files_of(app, args)
+    if own := callers_files(name, files):
+        files = own
+    elif named and not is_open:
         files = [file for file in files if file.fileExtension in cloud.ELECTRONICS_DESIGNS]
     document = None if called(name, files) else find_document(app, name)
     if document:
@@ -212,6 +211,12 @@ def open_by_name(app, name, args):
         bring_forward(app, document)
         return success(documents.state(app))
     return open_meant(app, the_one_called(name, files, args), args, complete)
+
+
+def callers_files(name, files):
+    """Those of what the caller has last called so."""
+    noted = callers_work.last_called(name)
+    return [file for file in files if noted and (file.parentFolder.id, file.name) == noted.place]
 
 
 def open_closed_halves(app, document):
@@ -239,8 +244,13 @@ def open_meant(app, files, args, complete=True):
 
 
 def the_one_called(name, files, args):
-    """Those of the one design or other file that is meant; a similar name counts only if none is called so."""
-    meant = what_opens(called(name, files) or called(name, files, loosely))
+    """Those of the one design or other file that is meant; a similar name counts only if none is called so.
+
+    The caller's own library or enclosure is a rival of a design.
+    """
+    files = called(name, files) or called(name, files, loosely)
+    meant = what_opens(files)
+    meant += [own for own in what_opens(callers_files(name, files)) if own not in meant]
     if args.get("folderPath") == "":  # so answers tell the project's top
         meant = [files for files in meant if files[0].parentFolder.isRoot] or meant
     found = the_one("cloud_file", name, meant, lambda files: cloud.place_row(files[-1]), WHICH_FILE)
