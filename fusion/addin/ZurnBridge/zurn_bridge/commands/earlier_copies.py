@@ -96,19 +96,12 @@ def replace(app, document, path):
     for earlier in filter(is_earlier, documents.of_kind(app, product_type(document))):
         was_changed = opened_from(earlier) == path and unsaved_work.differs_from_file(app, earlier)
         saved = file_of(earlier) if was_changed else None
-        if gives_way(app, earlier, document):
+        has_more = unsaved_work.has_own_changes(app, earlier, path)
+        if not has_more and gives_way(app, earlier, document):
             warnings += [SAVED_BEFORE.format(saved.name, saved.id)] if saved else []
             continue
-        design = list(design_of(app, earlier).values())
-        has_other_half = unsaved_work.OTHER_HALF.get(product_type(document)) in design_of(app, document)
-        if not (has_other_half or unsaved_work.has_own_changes(app, earlier, path)):
-            # It stays only since Fusion may close the other half with it, which goes on with the new document.
-            join(app, [one for one in design if one != earlier], document)
-            rename(app, [earlier])
-            unsaved_work.note_replaced(app, earlier)  # under its new name
-            continue
         if loosely(plain_name(earlier)) == loosely(Path(path).stem):
-            rename(app, design)
+            rename(app, list(design_of(app, earlier).values()))
         staying.append(earlier)
     staying += [one for one in versions_with_more(app, document, path, is_latest) if one not in staying]
     bring_forward(app, document)
@@ -141,7 +134,8 @@ def replace_versions(app, design, place):
                 continue
             whole = list(design_of(app, earlier).values())
             is_callers = all(opened_by_verbs.is_opened(one) or is_view(one) for one in whole) and not is_others(whole)
-            if not (is_callers and gives_way(app, earlier, document)):
+            has_more = unsaved_work.is_changed(app, earlier) and not unsaved_work.is_written(app, earlier)
+            if has_more or not (is_callers and gives_way(app, earlier, document)):
                 staying.append(earlier)
     if not front.isValid:
         bring_forward(app, design[0])
@@ -149,16 +143,19 @@ def replace_versions(app, design, place):
 
 
 def gives_way(app, earlier, document):
-    """Closes it, and the rest of its design belongs to `document` from now on.
+    """Closes it, and the rest of its design belongs to `document` from now on. False where `document` has its own.
 
-    False when it stays, since its design holds unsaved work.
+    Fusion may close its other half with it. Where that has unsaved work, it stays as well, but answers to no name.
     """
     rest = [one for one in design_of(app, earlier).values() if one != earlier]
-    if unsaved_work.has_own_changes(app, earlier, opened_from(document)):
-        return False
-    unsaved_work.note_replaced(app, earlier)
     if any(unsaved_work.holds_work(app, one) and not unsaved_work.is_written(app, one) for one in rest):
-        return False
+        if unsaved_work.OTHER_HALF.get(product_type(document)) in design_of(app, document):
+            return False
+        join(app, rest, document)
+        rename(app, [earlier])
+        unsaved_work.note_replaced(app, earlier)  # under its new name
+        return True
+    unsaved_work.note_replaced(app, earlier)
     projects = [one for one in rest if product_type(one) == PROJECT and opened_by_verbs.is_opened(one)]
     views = [one for one in rest if is_view(one) and product_type(document) == BOARD]
     holding_on = [one for one in projects if not (one.isSaved or earlier.isSaved)]
