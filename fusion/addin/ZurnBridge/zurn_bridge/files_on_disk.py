@@ -142,7 +142,7 @@ def note_cloud_file(path, document, is_behind=False):
 def note_copy(path, document):
     """A copy of it lies there, which is from the same file in the cloud. It isn't known to hold what that holds."""
     note_cloud_file(path, document)
-    if not document.isSaved and (known := _known.in_cloud.get(opened_from(document))):
+    if not document.isSaved and (known := _held_before(document)):
         _known.in_cloud[full_path(path)] = types.SimpleNamespace(**vars(known))
     if known := _known.in_cloud.get(full_path(path)):
         known.state = None
@@ -156,28 +156,29 @@ def note_made_anew(path):
 
 def cloud_file(app, document):
     """Its file in the cloud, or else the one with which its file on the disk was one. None without either."""
-    return file_of(document) if document.isSaved else file_that_held(app, opened_from(document))
-
-
-def file_that_held(app, path):
-    """The one in the cloud that held the same as that on the disk; None without one."""
-    known = _known.in_cloud.get(path)
+    if document.isSaved:
+        return file_of(document)
+    known = _held_before(document)
     with contextlib.suppress(RuntimeError):  # it may be gone
         return known and app.data.findFileById(known.id)
+
+
+def _held_before(document):
+    """What is known of its file on the disk, or of that from which a tool has taken its text."""
+    return _known.in_cloud.get(opened_from(document)) or _known.in_cloud.get(likely_export(document))
 
 
 def corrects_cloud_file(app, document):
     """Whether its file on the disk was changed since it was one with that in the cloud."""
     if document.isSaved or product_type(document) in LIBRARIES or not cloud_file(app, document):
         return False
-    path = opened_from(document)
-    return _known.in_cloud[path].state != file_state(path)
+    return _held_before(document).state != file_state(opened_from(document))
 
 
 def newer_than_disk(app, document):
     """Of what was opened from the disk: the newest version in the cloud, where that came after the file; else None."""
     file = None if document.isSaved else cloud_file(app, document)
-    known = _known.in_cloud.get(opened_from(document))
+    known = _held_before(document)
     return file.latestVersionNumber if file and file.latestVersionNumber > known.version - known.is_behind else None
 
 

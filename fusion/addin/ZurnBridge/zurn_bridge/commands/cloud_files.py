@@ -33,9 +33,7 @@ from ..callers_work import first_word, given_up_by_caller, note_work
 from ..design_documents import design_of, is_view
 from ..files_on_disk import (
     cloud_file,
-    file_that_held,
     is_older_than_file,
-    likely_export,
     newer_than_disk,
     note_cloud_file,
     opened_from,
@@ -238,8 +236,7 @@ def place_to_save(app, args, design, old_file):
         return *place_of_earlier(app, args, design[0], cloud.file_by_id(app, earlier)), {}
     name = asked_name(args, old_file) or cloud.own_name(usual_name(design))
     new = {}
-    known = (cloud_file(app, one) or file_that_held(app, likely_export(one)) for one in design)
-    file = old_file or next(filter(None, known), None)
+    file = old_file or next(filter(None, (cloud_file(app, one) for one in design)), None)
     if file and is_in_place(app, args, file):
         folder = file.parentFolder
         is_in_its_place = old_file and name.casefold() == file.name.casefold()

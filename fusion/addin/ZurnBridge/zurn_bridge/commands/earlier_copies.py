@@ -22,6 +22,7 @@ from ..eagle_copy import eagle_copy
 from ..files_on_disk import (
     cloud_file,
     full_path,
+    likely_export,
     newer_than_disk,
     note_made_anew,
     note_source,
@@ -109,15 +110,18 @@ def replace(app, document, path):
 
 
 def versions_with_more(app, document, path, is_latest):
-    """Open versions of the cloud file that it corrects, with changes that it lacks. Those without any give way."""
+    """Open versions of the cloud file that it corrects, with changes that it lacks. Those without any give way.
+
+    They stay where that file is only likely: a copy may become a design of its own.
+    """
     if not (file := cloud_file(app, document)):
         return []
-    place = file.parentFolder.id, file.name
-    if is_latest:
-        staying = replace_versions(app, [document], place)
-        return [one for one in staying if unsaved_work.has_own_changes(app, one, path)]
+    place, is_sure = (file.parentFolder.id, file.name), likely_export(document) is None
     others = [one for one in documents.of_kind(app, product_type(document)) if one.isSaved and one != document]
-    return [one for one in others if place_of(one) == place]
+    staying = [one for one in others if place_of(one) == place]
+    if is_latest and is_sure:
+        staying = replace_versions(app, [document], place)
+    return [one for one in staying if not is_latest or unsaved_work.has_own_changes(app, one, path)]
 
 
 def replace_versions(app, design, place):
