@@ -292,7 +292,7 @@ class Names(OpenDocumentsTest):
             ("A", ("board", "library"), "library"),
             ("A", ("library", "board"), "board"),
             ("", ("board", "library"), AMBIGUOUS),  # may be two agents
-            ("", ("library", "board"), "board"),
+            ("", ("library", "board"), AMBIGUOUS),
         )
         for self.caller, order, meant in cases:
             with self.subTest(caller=self.caller, order=order):
@@ -605,8 +605,8 @@ class WithoutAName(OpenDocumentsTest):
     def test_the_caller_is_asked_once_somebody_else_has_changed_tabs(self):
         self.open_by_hand("his.brd", BOARD_FILE)
         his = self.in_front()
+        self.open("parts.lbr", LIBRARY_FILE)
         amp = self.open_board("amp")
-        self.open("parts.lbr", LIBRARY_FILE)  # no rival of a design
         self.session.activate(self.session.documents[-3])  # he clicks on his tab
         self.assertEqual(self.in_front(), his)
         self.assert_asked(amp, his)
@@ -617,6 +617,16 @@ class WithoutAName(OpenDocumentsTest):
         self.assert_asked(amp, his)
         self.ask("activate_document", name="his")
         self.assert_done(his)
+
+    def test_the_caller_is_asked_after_work_on_his_library(self):
+        his = self.open_board("his")
+        self.open("parts.lbr", LIBRARY_FILE)
+        library = self.in_front()
+        open_documents.identified(self.app, his).activate()
+        for command in ("save_to_cloud", "close_document"):
+            refusal = self.refused(command)
+            self.assertEqual([one["documentId"] for one in refusal["candidates"]], [library, his])
+        self.assertTrue(self.run_command("set_design_rules")["success"])  # which a library has none of
 
     def test_a_design_is_meant_as_long_as_any_of_it_is_in_front(self):
         board = self.open_board("amp")

@@ -147,17 +147,9 @@ def first_word(documents):
     return next((note.word for note in _noted.notes if note.word and _has_any(note, ids)), None)
 
 
-def last_work(app, document, only=None):
-    """The last note of the caller's work, to hold against the `document` in front; None without any.
-
-    `only` is DESIGN or LIBRARY for verbs that know nothing else. Whoever has worked on designs means none of the
-    libraries that he has opened since.
-    """
-    own = [note for note in _own_notes() if note.word is None and not note.is_over]
-    wanted = only or kind(app, document)
-    if only or wanted == DESIGN:
-        of_kind = [note for note in own if note.kind == wanted]
-        own = of_kind if only else of_kind or own
+def last_work(only=None):
+    """The last note of the caller's work; None without any. `only` is DESIGN or LIBRARY for verbs that know no more."""
+    own = [note for note in _own_notes() if note.word is None and not note.is_over and only in (None, note.kind)]
     return own[-1] if own else None
 
 
@@ -271,7 +263,7 @@ def _follow(tabs, is_callers=False):
         was_moved = "fileId" in (found["file"] or {}) and found["file"] != note.file and found["place"] != note.place
         stays = note.word or is_callers and note.caller != _noted.caller
         if stays and _is_in_cloud(note) and was_moved:  # to another design
-            note.documents = []
+            note.documents = [one for one in note.documents if one in told and told[one]["place"] == note.place]
             continue
         if note.word and not note.place and loosely(note.word) == loosely(note.first_name) != loosely(name):
             note.word = note.first_name = name  # "Untitled" is the next new one

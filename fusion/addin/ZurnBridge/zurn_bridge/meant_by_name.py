@@ -96,16 +96,16 @@ def not_called_so(app, name):
     The candidates are those that answers call so otherwise: by their file, its path or its id, or by their tab's title.
     What is called so is of a kind that the verb doesn't know.
     """
-    tabs = open_tabs(app)
+    tabs, word = open_tabs(app), str(name).strip()
     named = {"openDocuments": [plain_name(tab) for tab in tabs]}
+    noted = last_called(word, [DESIGN]) or last_called(word)
+    closed = noted if noted and not documents_of(app, noted) else None
     for tab in tabs:
-        if str(name).strip() in (plain_name(tab), identity(tab)) and not is_put_aside(tab):
-            return {**named, "_hint": _OTHER_KIND.format(plain_name(tab), kind_of(tab))}
-    candidates = [told_apart(app, tab) for tab in tabs if _is_called_otherwise(tab, str(name).strip())]
-    if not candidates:
-        closed = last_called(str(name).strip())
-        return {**named, **told_closed(closed, "Pass a name that openDocuments lists.")}
-    return {**named, "candidates": candidates, "_hint": _HINT}
+        if word in (plain_name(tab), identity(tab)) and not is_put_aside(tab):
+            return {**named, **told_closed(closed, _OTHER_KIND.format(plain_name(tab), kind_of(tab)))}
+    if candidates := [told_apart(app, tab) for tab in tabs if _is_called_otherwise(tab, word)]:
+        return {**named, "candidates": candidates, "_hint": _HINT}
+    return {**named, **told_closed(closed, "Pass a name that openDocuments lists.")}
 
 
 def _is_called_otherwise(document, word):
@@ -166,7 +166,12 @@ def _callers_own(app, name, noted, called):
         candidates = [told_apart(app, one) for one in open_tabs(app) if one in design or one in others]
         closed = told_closed(None if still_open else noted, _HINT)
         raise Refused("ambiguous_document", _ANOTHER.format(name), candidates=candidates, **closed)
-    if not caller_is_one() and any(kind(app, one) in (DESIGN, noted.kind) for one in others):
+
+    def is_rival(one):
+        note = last_called(name, [kind(app, one)])
+        return kind(app, one) in (DESIGN, noted.kind) or note and one in documents_of(app, note)
+
+    if not caller_is_one() and any(map(is_rival, others)):
         raise _ambiguous(app, name, [document for document in open_tabs(app) if document in own + others])
     return own
 

@@ -52,7 +52,7 @@ def handed_out(app, args, document, only=None):
 
 def other_one_meant(app, document, only=None):
     """The note which tells that a document that was found without a name isn't what the caller means; else None."""
-    meant = last_work(app, document, only) or _last_called_so(app, document)
+    meant = last_work(only) or _last_called_so(app, document)
     if not meant:
         return None
     design = design_of(app, document).values()
