@@ -8,7 +8,7 @@ from . import arguments, cloud, documents, verb_steps
 from .design_documents import design_of, design_to_read, half_to_change, is_view_of, join
 from .files_on_disk import opened_from
 from .front_tab import bring_forward, wait_until
-from .meant_by_name import verbs_design
+from .meant_by_name import not_called_so, verbs_design
 from .meant_without_name import refuse_if_another_is_meant
 from .open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, file_of, open_tabs, plain_name, product_type
 from .replies import CommandFailed, Refused
@@ -39,6 +39,7 @@ def anchor(app, args):
         f"{what}: open or create an electronics design first.",
         "no_electronics_design",
         documentHygiene={"documents": [documents.row(document) for document in open_tabs(app)]},
+        **(not_called_so(app, name) if name else {}),
     )
 
 
