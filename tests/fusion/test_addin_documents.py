@@ -1,6 +1,7 @@
 """The add-in's commands that open and close documents: whose work each one holds, and what becomes of that."""
 
 import io
+import itertools
 import json
 import shutil
 import unittest
@@ -510,6 +511,52 @@ class LocalFiles(CommandsTest):
         self.ask("save_to_cloud", documentName="amp", nextVersionOf=saved["fileId"])
         rows = [row for row in self.ask("document_info")["openDocuments"] if row["name"] == "amp"]
         self.assertEqual([(row["title"], row["isModified"]) for row in rows], [("amp v2", False)] * 2)
+
+    def saved_design(self, folder):
+        """Its schematic's file in the cloud, and both files on the disk, from which the program exported them."""
+        files = [self.home / "amp.sch", self.home / "amp.brd"]
+        for file, text in zip(files, (SCHEMATIC_FILE, BOARD_FILE)):
+            file.write_text(text)
+            self.ask("open_design", filePath=str(file))
+        return self.ask("save_to_cloud", folderPath=folder)["fileId"], *files
+
+    def corrected(self, file, folder):
+        """What a tool makes of it there."""
+        path = self.home / folder / file.name
+        path.parent.mkdir(exist_ok=True)
+        path.write_text(file.read_text().replace("10k", "33k"))
+        return str(path)
+
+    def test_the_other_halfs_changes_are_saved_with_a_correction(self):
+        """Wherever the tool has written it, and whichever half it is."""
+        self.caller = "A"
+        earlier, *files = self.saved_design("Boards")
+        self.ask("close_document", name="amp", fromCaller=True)
+        for version, (file, folder) in enumerate(itertools.product(files, ("", "out")), 2):
+            with self.subTest(file.name, folder=folder):
+                self.ask("open_design", name="amp")
+                self.ask("show_2d_board" if file.suffix == ".sch" else "show_schematic")
+                line = f"MOVE 'R1' ({version} 3);" if file.suffix == ".sch" else f"NET N{version} (0 0) (1 0);"
+                self.ask("electron_run", command=line)
+                self.ask("export_eagle_source", documentName="amp", outputPath=str(file))
+                self.ask("open_design", filePath=self.corrected(file, folder))
+                self.ask("save_to_cloud", documentName="amp", nextVersionOf=earlier)
+                rows = [row for row in self.ask("document_info")["openDocuments"] if row["name"] == "amp"]
+                self.assertEqual([row["isModified"] for row in rows], [False] * 2, rows)
+                self.ask("close_document", name="amp", fromCaller=True)
+
+    def test_a_correction_tells_what_it_lacks_of_the_newest_version(self):
+        for folder in ("", "out"):
+            with self.subTest(folder):
+                self.caller = f"A {folder}"
+                _, _, board = self.saved_design(f"Boards {folder}")
+                self.ask("electron_run", command="MOVE 'R1' (3 3);", expectDocument="amp")
+                self.ask("save_to_cloud", documentName="amp")
+                opened = self.run_command("open_board", filePath=self.corrected(board, folder), beside=True)
+                self.assertIn("lacks", self.refused("save_to_cloud", documentId=opened["data"]["documentId"])["error"])
+                for tab in open_documents.open_tabs(self.app):
+                    if tab.isValid:
+                        tab.close(False)
 
     def test_what_was_written_elsewhere_and_corrected_there_takes_the_designs_place(self):
         sheets, drawing, elsewhere = self.home / "amp.sch", self.home / "amp.brd", self.home / "corrected" / "amp.brd"
