@@ -110,13 +110,13 @@ def _params(args, lib=None, listed=()):
 
 
 def _listed_part(design, args):
-    """The part whose row the call has: that still stands where that says, or has its value, and one of its numbers."""
+    """The part whose row the call has: it stands where that says, or is that product, with its value and numbers."""
     lib, gates = design.lib, _listed_gates(args)
     placed = placed_gates(design).items() if gates else []
     if name := next((name for name, found in placed if [gate_row(*one) for one in found] == gates), None):
         return lib.parts[name]
     said, numbers = (args.get("comment"), args.get("value")), {*order_numbers(_params(args)).values()}
-    alike = [] if None in said else [one for one in lib.parts.values() if one.get("deviceset") == args["symbol"]]
+    alike = [one for one in lib.parts.values() if lib.product_name(one) == args.get("product")]
     alike = [one for one in alike if lib.label(one) in said]
     alike = [one for one in alike if not numbers or numbers & {*lib.attributes(one).values()}]
     return alike[0] if len({lib.label(one) for one in alike}) == 1 else None

@@ -803,6 +803,7 @@ class Ordering(ProductsTest):
             ("REG", "-5", "", {"footprint": "DPAK"}, ("REG-5DPAK", "5V", {"PROD_ID": "IC-51"})),
             ("REG", "-5", "4.5V", {"footprint": "DPAK"}, ("REG-5DPAK", "4.5V", {})),
             ("RES_10K_0603", None, "10k", {"symbol": "RES_22K"}, ("RES_22K", "22k", {"LCSC": "C-S"})),
+            ("RES_10K_0603", None, "10k", {"symbol": "RES_22K", "gates": None}, ("RES_22K", "22k", {"LCSC": "C-S"})),
             ("RES", None, "1k", {"symbol": "ANY_R"}, ("ANY_R", "1k", {})),
         ]
         for component, product, value, changed, expected in cases:
