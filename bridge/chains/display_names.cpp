@@ -8,6 +8,15 @@ namespace {
 
 constexpr std::size_t kDescriptionLength = 70;
 
+/// EAGLE's descriptions are HTML.
+std::string without_tags(std::string text) {
+  for (std::size_t at = text.find('<'); at != std::string::npos; at = text.find('<', at + 1)) {
+    const std::size_t end = text.find_first_of("<>", at + 1);
+    if (end != std::string::npos && text[end] == '>' && text[at + 1] != ' ') text.replace(at, end + 1 - at, " ");
+  }
+  return join(split_words(text), " ");
+}
+
 std::string shortened(const std::string& description) {
   if (char_count(description) <= kDescriptionLength) return description;
   return std::string(trim_end(first_chars(description, kDescriptionLength - 1))) + "…";
@@ -25,7 +34,7 @@ PartDescriptions read_part_descriptions(const std::string& library_path) {
   PartDescriptions descriptions;
   const lbr::LbrLibraryParts parts = lbr::lbr_library_parts(read_library_tree(library_path));
   for (const lbr::LbrPartsDeviceset& deviceset : parts.devicesets) {
-    const std::string description(trim(deviceset.description));
+    const std::string description = without_tags(deviceset.description);
     if (description.empty()) continue;
     descriptions.insert_or_assign(lower(deviceset.name), description);
     for (const lbr::LbrVariant& variant : deviceset.variants)

@@ -106,7 +106,9 @@ Json show(HandlerContext& context, const Wanted& wanted) try {
   const Json entered = require_library_active(context, source, opened["data"]["documentId"]);
   if (!entered["success"].is_true()) return stage_failure("Create3DPackage", entered, text("not_entered_hint"));
 
-  Json reply = success({{"view", kView}, {"name", wanted.name}, {"libraryPath", wanted.library}});
+  Json reply =
+      success({{"view", kView}, {"name", wanted.name}, {"footprint", *bound}, {"libraryPath", wanted.library}});
+  if (meant.empty()) reply.set("warnings", Json::array({fill(text("shown_instead"), {wanted.name, *bound})}));
   add_picture(context, generator_of(entered), reply);
   document_opened_by(context, entered);  // notes the generator's design as scratch
   return wanted.with_wrapper(reply);

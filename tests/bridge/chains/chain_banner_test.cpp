@@ -2,7 +2,9 @@
 
 #include "bridge/chains/display_names.h"
 #include "core/records/run_registry.h"
+#include "core/system/files.h"
 #include "tests/bridge/chains/chain_fixtures.h"
+#include "tests/support/temporary_folder.h"
 
 namespace {
 
@@ -43,6 +45,15 @@ TEST(display_names, AreShortEnoughForABanner) {
   const std::string start(68, 'x');
   EXPECT_EQ(part_caption("R", {{"r", start + " é"}}), "R: " + start + " é");
   EXPECT_EQ(part_caption("R", {{"r", start + " és"}}), "R: " + start + "…");
+}
+
+TEST(display_names, LeaveOutWhatADescriptionHasForItsLooks) {
+  const TemporaryFolder folder;
+  const std::string path = path_text(folder.path() / "a.lbr");
+  ASSERT_EQ(write_file(path, R"(<eagle><drawing><library><devicesets><deviceset name="R">
+<description>&lt;h3&gt;Resistor&lt;/h3&gt;&lt;br/&gt; for I &lt; 1 A</description></deviceset></devicesets></library></drawing></eagle>)"),
+            "");
+  EXPECT_EQ(part_caption("R", read_part_descriptions(path)), "R: Resistor for I < 1 A");
 }
 
 }  // namespace

@@ -133,7 +133,9 @@ TEST_F(AttachPackageTest, KnowsAComponentOfSeveralFootprints) {
 
   bind("R0805");  // not the first in the library, which still has its Placeholder
   for (const char* name : {"R/10K", "some label"}) {
-    EXPECT_TRUE(show(name)["success"].is_true()) << name;
+    const Json shown = show(name);
+    EXPECT_EQ(shown["footprint"], Json("R0805")) << shown;
+    EXPECT_EQ(shown.contains("warnings"), name == std::string("some label")) << shown;
     EXPECT_EQ(open_documents(fusion).back(), "R0805") << name;
   }
 }
