@@ -34,6 +34,10 @@ from refusals import Refused
 DEFAULT_WIDTH_MM, DEFAULT_DRILL_MM = 0.25, 0.3
 MOST_LISTED = 20
 _STOP = '{pad: "U1.3"} or {x, y, layer}'
+_VIA_FIRST = (
+    "{} has a pour on the other side, too: give {} a via to it first, right beside the pad, with fusion_route_net "
+    '{{"net": {}, "paths": [[{{"pad": {}}}, {{x, y}}, {{x, y, layer}}]]}}.'
+)
 
 
 @dataclass
@@ -86,7 +90,8 @@ def draw(edit, tracks, vias, end_pads):
         for name, pads in _apart(edit, crossed).items():
             if len(pads) > max(len(pads_before[name]), 1):
                 why = f"The route splits the pour of {name}: its pads would lie on {len(pads)} separate pieces"
-                edit.undo(why, _hint=_how_to_join(name, pads, pads_before[name]))
+                layers = {zone["layer"] for zone in edit.board.zones if zone["net"] == name}
+                edit.undo(why, _hint=_how_to_join(name, pads, pads_before[name], layers))
 
 
 def refuse_conflicts(conflicts):
@@ -108,10 +113,14 @@ def _apart(edit, nets):
     return {name: split.get(name, []) for name in nets}
 
 
-def _how_to_join(name, pads, pads_before):
+def _how_to_join(name, pads, pads_before, layers):
+    """`layers` are those of its pours: a via leads from one to the other, where a track would be in the way."""
     cut_off = next((pad for pad in pads[1:] if pad not in pads_before), pads[1])
     ends = json.dumps({"net": name, "from": cut_off, "to": pads[0]})
-    return f"Join {name} by a track of its own first, as fusion_plan_route {ends} plans it. Then plan this route again."
+    ways = [f"Join {name} by a track of its own first, as fusion_plan_route {ends} plans it."]
+    if len(layers) > 1:
+        ways.insert(0, _VIA_FIRST.format(name, cut_off, json.dumps(name), json.dumps(cut_off)))
+    return f"{' Or: '.join(ways)} Then plan this route again."
 
 
 def _crossed_pours(board, copper):

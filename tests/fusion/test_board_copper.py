@@ -128,6 +128,8 @@ class RouteNet(BoardTest):
         self.assertIn('fusion_plan_route {"net": "GND", "from": ', answer["_hint"])
         self.assertEqual(len(self.read("routing_state")["tracks"]), 1)
         self.read("route_net", **route(at(20, 1), at(20, 15), net="OUT_P"))
+        self.read("apply_pours", pours=[{"net": "GND", "layer": "B.Cu"}])
+        self.assertIn("a via", self.act("route_net", **cut)["_hint"])
 
 
 CHANNEL = """<element name="R{0}" library="parts" package="0603" value="" x="{1}" y="{2}" rot="{3}"/>
