@@ -21,7 +21,7 @@ constexpr std::string_view kActions[] = {
 
 VerbTable board_verbs() {
   VerbTable verbs = {{.name = "autoroute", .handler = live_board, .long_operation = true, .turn = Turn::changes},
-                     {.name = "board_bom", .handler = handle_board_bom, .turn = Turn::reads}};
+                     {.name = "board_bom", .handler = writes<write_board_bill>, .turn = Turn::reads}};
   for (const std::string_view action : kActions)
     verbs.push_back({.name = action, .handler = live_board, .turn = reads_board(action) ? Turn::reads : Turn::changes});
   return verbs;

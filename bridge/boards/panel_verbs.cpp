@@ -48,17 +48,11 @@ constexpr std::string_view kOnNextCopy =
     "with "
     "gapMm {} or more, and separation none or tabs";
 
-Json with_plan(Json reply, const Json& plan) {
-  reply.set("plan", plan);
-  return reply;
-}
-
 Json read_open_board(const Json& plan, HandlerContext& context) {
   Json board = live_module_call(context, "board_source", Json::object({{"expectDocument", plan["documentId"]}}));
   if (!board["source"].is_text() && board["data"]["source"].is_text()) board.set("source", board["data"]["source"]);
   if (board["source"].is_text()) return board;
-  throw Refusal{with_plan(
-      Json::object({{"success", false}, {"errorCode", "board_unreadable"}, {"error", board["error"]}}), plan)};
+  throw Refusal{Json::object({{"success", false}, {"errorCode", "board_unreadable"}, {"error", board["error"]}})};
 }
 
 std::string asked_path(std::string path, const Json& board) {
@@ -97,26 +91,15 @@ struct Panel {
 
 Panel make_panel(const Json& board, const Json& plan, const Json& bill) {
   const std::string& source = board["source"].as_text();
-  try {
-    if (plan["copyShift"].size() * source.size() > kLargestPanel)
-      throw lbr::LbrError::refused("so many copies of this board make too large a file");
+  if (plan["copyShift"].size() * source.size() > kLargestPanel)
+    refuse("panel_refused", "so many copies of this board make too large a file");
+  return or_refuse("panel_refused", [&] {
     lbr::LbrElement document = lbr::lbr_parse(source);
     Json of = Json::object();
     copy_known(board, {"documentName", "documentId", "design", "drawing"}, of);
     const designs::BuiltPanel built = designs::build_panel(document, plan, of, bill);
-    return {built, lbr::lbr_to_xml(document)};
-  } catch (const lbr::LbrError& error) {
-    throw Refusal{with_plan(failure("panel_refused", error.what()), plan)};
-  }
-}
-
-OpenedBoard open_panel(const std::string& path, const Json& backup, const std::string& text, const Json& plan,
-                       HandlerContext& context) {
-  try {
-    return open_and_read_back(context, path, backup, text);
-  } catch (const Refusal& refusal) {
-    throw Refusal{with_plan(refusal.reply, plan)};
-  }
+    return Panel{built, lbr::lbr_to_xml(document)};
+  });
 }
 
 /// Adds to the plan's `warnings` what only turned out when the panel was built.
@@ -136,11 +119,7 @@ void add_warnings(const designs::BuiltPanel& built, const DesignLook& look, Json
           {"why", fill(kOnNextCopy, {json_text(Json(built.gap_needed))})}});
 }
 
-Json handle_panelize(const Json& args, HandlerContext& context) {
-  // A pour that has no copper yet counts as drawn, which may be up to the edge.
-  const DesignLook look = look_at_design(context, args["expectDocument"], Json::object({{"after", "pour"}}));
-  const Json plan = run_engine_check("panelize", args, look, context);
-  if (!plan["success"].is_true() || args["dryRun"].is_true()) return plan;
+Json build_planned(const Json& plan, const DesignLook& look, const Json& args, HandlerContext& context) {
   const Json board = read_open_board(plan, context);
   const std::string path = panel_path(args, board, plan, context);
   const auto [built, text] = make_panel(board, plan, told_by_schematic(look));
@@ -159,7 +138,7 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
     reply.set("_hint", "The panel is written (open:false); the board you panelized is untouched.");
     return reply;
   }
-  const OpenedBoard opened = open_panel(path, backup, text, plan, context);
+  const OpenedBoard opened = open_and_read_back(context, path, backup, text);
   const Json& components = opened.state["components"];
   reply.set("readBack", Json::object({{"components", components.is_array() ? Json(components.size()) : Json()},
                                       {"expected", built.parts},
@@ -169,6 +148,19 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
   opened.tell(reply);
   copy_known(opened.state, {"boardId", "revision"}, reply);
   return reply;
+}
+
+Json handle_panelize(const Json& args, HandlerContext& context) {
+  // A pour that has no copper yet counts as drawn, which may be up to the edge.
+  const DesignLook look = look_at_design(context, args["expectDocument"], Json::object({{"after", "pour"}}));
+  const Json plan = run_engine_check("panelize", args, look, context);
+  if (!plan["success"].is_true() || args["dryRun"].is_true()) return plan;
+  try {
+    return build_planned(plan, look, args, context);
+  } catch (Refusal& refusal) {
+    refusal.reply.set("plan", plan);
+    throw;
+  }
 }
 
 }  // namespace

@@ -34,6 +34,14 @@ DesignLook look_at_design(HandlerContext& context, const Json& expect_document, 
 /// ones are shorted by the vias placed since.
 DesignLook look_at_board(HandlerContext& context, const Json& expect_document, bool poured = false);
 
+/// Writes files of a design, and answers for them. Throws a Refusal.
+using DesignWriter = Json (*)(const DesignLook& look, const Json& args, HandlerContext& context);
+/// The verb that does so for the design that `expectDocument` names.
+template <DesignWriter write>
+Json writes(const Json& args, HandlerContext& context) {
+  return write(look_at_design(context, args["expectDocument"]), args, context);
+}
+
 /// What the board module answers a verb. Its components are marked by what the board itself says.
 /// Of a panel, the verb's answer tells when it is older than its board.
 Json ask_board(HandlerContext& context, std::string_view action, const Json& args);

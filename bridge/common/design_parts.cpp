@@ -44,14 +44,6 @@ Json param_rows(const Json& params) {
   return rows;
 }
 
-std::string_view description(const Json& params) {
-  for (const std::string_view name : {"DESCRIPTION", "DESC", "Description"}) {
-    const std::string_view text = trim(params[name].as_text());
-    if (!text.empty()) return text;
-  }
-  return {};
-}
-
 /// Supply symbols, frames and the like have none.
 bool has_pads(const Json& component) {
   return std::ranges::any_of(component["pins"].items(),
@@ -83,12 +75,6 @@ Json board_lines(const Json& lines) {
   return rows;
 }
 
-Json left_out(const Json& checks) {
-  Json designators = checks["dnp"];
-  for (const Json& designator : checks["excludedKinds"].items()) designators.push_back(designator);
-  return designators;
-}
-
 Json bill_of(const DesignLook& look, const eda::BomRecords& parts, const Json& args) {
   Json bill = eda::bill_of_materials(parts, static_cast<std::size_t>(count_arg(args, "boards", 1)));
   Json& checks = bill.member("checks");
@@ -104,13 +90,11 @@ Json components_to_bom_rows(const Json& schematic) {
   Json rows = Json::array();
   for (const Json& component : schematic["components"].items()) {
     if (!has_pads(component)) continue;
-    const Json& params = component["params"];
     rows.push_back(Json::object({{"designator", component["designator"]},
                                  {"value", component["value"]},
                                  {"libRef", component["libReference"]},
-                                 {"description", description(params)},
                                  {"pins", pin_rows(component)},
-                                 {"params", param_rows(params)}}));
+                                 {"params", param_rows(component["params"])}}));
     copy_known(component, {"package", "product", "library", "numbersFor", "numbersGivenFor"},
                rows.mutable_items().back());
   }
@@ -173,7 +157,8 @@ Json board_bill(const DesignLook& look) {
   Json reply = board_keys(look);
   reply.set("lines", board_lines(bill["lines"]));
   reply.set("lineCount", bill["lineCount"]);
-  reply.set("excluded", left_out(bill["checks"]));
+  Json& excluded = reply.set("excluded", bill["checks"]["dnp"]);
+  for (const Json& part : bill["checks"]["excludedKinds"].items()) excluded.push_back(part);
   copy_known(bill["checks"],
              {"inconsistent", "staleNumbers", "numbersDiffer", "unclearMarks", "marksOfBoardAlone", "withoutPaste",
               "bareCopper", "byHand"},

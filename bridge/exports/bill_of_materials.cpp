@@ -5,24 +5,11 @@
 #include "bridge/common/design_files.h"
 #include "bridge/common/design_look.h"
 #include "bridge/common/design_parts.h"
-#include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
 #include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/context.h"
-
-namespace {
-
-Json bom(const Json& args, HandlerContext& context) {
-  return write_design_bill(look_at_design(context, args["expectDocument"]), args, context);
-}
-
-Json board_bom(const Json& args, HandlerContext& context) {
-  return write_board_bill(look_at_design(context, args["expectDocument"]), args, context);
-}
-
-}  // namespace
 
 Json write_design_bill(const DesignLook& look, const Json& args, HandlerContext& context) {
   Json bill = design_bill(look, args);
@@ -68,6 +55,3 @@ Json write_board_bill(const DesignLook& look, const Json& args, HandlerContext& 
   design_files.tell(bill);
   return bill;
 }
-
-Json handle_bom(const Json& args, HandlerContext& context) { return refuses<bom>(args, context); }
-Json handle_board_bom(const Json& args, HandlerContext& context) { return refuses<board_bom>(args, context); }

@@ -8,8 +8,6 @@ struct DesignLook;
 
 /// As an assembly variant has it. Writes its files, but for `write` false.
 Json write_design_bill(const DesignLook& look, const Json& args, HandlerContext& context);
-Json handle_bom(const Json& args, HandlerContext& context);
 
 /// Of what is on the board. Writes its files where `args.outputDir` says so.
 Json write_board_bill(const DesignLook& look, const Json& args, HandlerContext& context);
-Json handle_board_bom(const Json& args, HandlerContext& context);

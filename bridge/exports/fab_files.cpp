@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "bridge/common/design_files.h"
-#include "bridge/common/design_look.h"
 #include "bridge/common/open_designs.h"
 #include "bridge/common/output_folders.h"
 #include "bridge/common/refusal.h"
@@ -48,7 +47,7 @@ Json FabFiles::request_for(const std::string& folder) const {
 Json FabFiles::run(std::string_view step, const std::function<Json()>& write) {
   Json answer = answer_of(write);
   add_copies(answer, copies);
-  if (!answer["success"].is_true()) failed.add_failed(step, answer);
+  failed.add_if_failed(step, answer);
   return answer;
 }
 
@@ -64,8 +63,7 @@ Json FabFiles::gerbers(const std::string& folder) {
   return Json::object({{"path", data["zipPath"]}, {"files", data["fileCount"]}});
 }
 
-Json FabFiles::bill(std::string_view step, Json (*write)(const DesignLook&, const Json&, HandlerContext&),
-                    const std::string& folder) {
+Json FabFiles::bill(std::string_view step, DesignWriter write, const std::string& folder) {
   Json bill = run(step, [&] { return write(look, request_for(folder), context); });
   found.add_bill(bill);
   if (bill["warning"].is_text() && !look.lacks_its_board()) found.notes.push_back(bill["warning"]);

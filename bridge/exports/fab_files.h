@@ -7,11 +7,11 @@
 #include <string_view>
 #include <vector>
 
+#include "bridge/common/design_look.h"
 #include "core/base/json.h"
 
 class HandlerContext;
 struct BoardFaults;
-struct DesignLook;
 
 /// What lies in the folder of an order or a set, by names below it.
 struct FolderContent {
@@ -38,8 +38,7 @@ struct FabFiles {
   /// {path, files: how many are in it} of the zip with Gerber and drill files; null where there is none.
   Json gerbers(const std::string& folder);
   /// `write` is one of those in bill_of_materials.h.
-  Json bill(std::string_view step, Json (*write)(const DesignLook&, const Json&, HandlerContext&),
-            const std::string& folder);
+  Json bill(std::string_view step, DesignWriter write, const std::string& folder);
   /// Whether the cloud has a newer version, as any step may have heard, or the board was changed since the look, while
   /// its files were written: the user may work on it.
   void check_for_changes();

@@ -15,6 +15,7 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
+#include "core/context.h"
 #include "eda-checks/copper/stackup.h"
 
 namespace {
@@ -152,10 +153,8 @@ Json dxf_files(const DesignLook& look, const Json& args, HandlerContext& context
   return reply;
 }
 
-using Writer = Json (*)(const DesignLook& look, const Json& args, HandlerContext& context);
-
 /// Tells also what is doubtful about any file of this board.
-Json write_board(Writer write, const DesignLook& look, const Json& args, HandlerContext& context) {
+Json write_board(DesignWriter write, const DesignLook& look, const Json& args, HandlerContext& context) {
   require_board(look);
   Json reply = write(look, args, context);
   copy_known(look.board, {"copperWarning"}, reply);
@@ -172,12 +171,10 @@ Json write_ipc2581(const DesignLook& look, const Json& args, HandlerContext& con
   return write_board(ipc2581_file, look, args, context);
 }
 
-Json handle_board_writer_export(std::string_view verb, const Json& args, HandlerContext& context) {
-  return answer_of([&] {
-    if (verb == "export_ipc2581")
-      return write_ipc2581(look_at_design(context, args["expectDocument"], Json::object({{"after", "pour"}})), args,
-                           context);
-    return write_board(verb == "export_gencad" ? gencad_file : dxf_files,
-                       look_at_board(context, args["expectDocument"]), args, context);
-  });
+Json export_board(const Json& args, HandlerContext& context) {
+  const Json& document = args["expectDocument"];
+  if (context.verb == "export_ipc2581")
+    return write_ipc2581(look_at_design(context, document, Json::object({{"after", "pour"}})), args, context);
+  return write_board(context.verb == "export_gencad" ? gencad_file : dxf_files, look_at_board(context, document), args,
+                     context);
 }

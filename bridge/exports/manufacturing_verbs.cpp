@@ -164,7 +164,7 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
 }  // namespace
 
 VerbTable manufacturing_verbs() {
-  return {{.name = "bom", .handler = handle_bom, .turn = Turn::reads},
-          {.name = "export_manufacturing", .handler = refuses<export_manufacturing>, .turn = Turn::keeps},
-          {.name = "export_pos", .handler = handle_export_pos, .turn = Turn::reads}};
+  return {{.name = "bom", .handler = writes<write_design_bill>, .turn = Turn::reads},
+          {.name = "export_manufacturing", .handler = export_manufacturing, .turn = Turn::keeps},
+          {.name = "export_pos", .handler = writes<write_placements>, .turn = Turn::reads}};
 }

@@ -113,7 +113,7 @@ void add_panel_change(const Json::Array& open, const DesignLook& look, BoardFaul
   const Json& now = look.of->board;
   add_newer_files(open, *look.of, found);
   add_panel_change(open, *look.of, found);  // which may be a panel itself
-  if (now["success"].is_false()) found.add_failed("panel", now);
+  found.add_if_failed("panel", now);
   if (made_of["design"].as_text().starts_with("unsaved:") && now["design"] != made_of["design"])
     found.notes.push_back(fill(kSavedAsAnother, {name, now["documentName"].as_text()}));
   if (const std::string why = why_panel_is_old(made_of, now); !why.empty())
@@ -144,7 +144,7 @@ std::vector<std::string> limits_not_given(const Json& fab) {
 }
 
 void add_limits(const Json& fab, BoardFaults& found) {
-  if (fab["success"].is_false()) found.add_failed("fab_check", fab);
+  found.add_if_failed("fab_check", fab);
   for (const Json& finding : fab["outsideLimits"].items()) found.issues.push_back(limit_issue(finding));
   if (!fab["notChecked"].empty())
     found.notes.push_back("Limits that nothing was compared with: " + join(text_items(fab["notChecked"]), ", "));
@@ -196,8 +196,8 @@ Json& BoardFaults::add_issue(std::string_view from, const Json& what, const Json
   return issue;
 }
 
-void BoardFaults::add_failed(std::string_view check, const Json& answer) {
-  add_issue(check, answer["error"], answer["_hint"]);
+void BoardFaults::add_if_failed(std::string_view check, const Json& answer) {
+  if (answer["success"].is_false()) add_issue(check, answer["error"], answer["_hint"]);
 }
 
 DesignLook look_for_order(HandlerContext& context, const Json& expect_document) {
@@ -212,13 +212,10 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& fa
   add_edge_of_copies(context, look, fab_args, fab);
 
   const bool is_alone = look.has_no_schematic();
-  const auto add_if_failed = [&](std::string_view check, const Json& answer) {
-    if (answer["success"].is_false()) found.add_failed(check, answer);
-  };
-  add_if_failed("run_drc", look.board["drc"]);
-  add_if_failed("routing_state", look.board);
-  add_if_failed("cross_check", compared);
-  if (!is_alone) add_if_failed("schematic_review", review);
+  found.add_if_failed("run_drc", look.board["drc"]);
+  found.add_if_failed("routing_state", look.board);
+  found.add_if_failed("cross_check", compared);
+  if (!is_alone) found.add_if_failed("schematic_review", review);
 
   // The worst comes first, also among the notes.
   const Json::Array open = list_open_documents(context.addin_call()).value_or(Json::Array());

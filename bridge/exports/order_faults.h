@@ -20,7 +20,7 @@ struct BoardFaults {
   /// Gives the issue, until the next one is added.
   Json& add_issue(std::string_view from, const Json& what, const Json& hint = {});
   /// Of a check that didn't run nothing is known, and a step that failed has written nothing.
-  void add_failed(std::string_view check, const Json& answer);
+  void add_if_failed(std::string_view check, const Json& answer);
 };
 
 /// The design as it is to be made, with all that Fusion's rule check finds.

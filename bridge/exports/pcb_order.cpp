@@ -77,13 +77,6 @@ Json standard_way_out(const Json& standard) {
   return details.empty() ? Json() : Json(fill(kStandardHint, {join(details, "; ")}));
 }
 
-Json parts_of_lines(const Json& lines) {
-  Json parts = Json::array();
-  for (const Json& line : lines.items())
-    for (const Json& designator : line["designators"].items()) parts.push_back(designator);
-  return parts;
-}
-
 /// What to do about a rule of the Economic service that the board breaks.
 Json way_out(const Json& assembly, std::string_view rule) {
   if (contains(rule, "LCSC")) return kNumbersHint;
@@ -94,13 +87,16 @@ Json way_out(const Json& assembly, std::string_view rule) {
 Json check_assembly(HandlerContext& context, const DesignLook& look, const Json& args, BoardFaults& found) {
   Json assembly = run_engine_check("assembly_check", args, look, context);
   if (!assembly["service"].is_null()) return assembly;
-  if (assembly["success"].is_false()) found.add_failed("assembly_check", assembly);
+  found.add_if_failed("assembly_check", assembly);
   for (const Json& rule : assembly["economic"]["rules"].items()) {
     if (!rule["ok"].is_false()) continue;
     const std::string name = text_member(rule, "rule", "?");
     const std::string what = fill("{}: {}", {name, rule["detail"].as_text()});
     Json& issue = found.add_issue("assembly_check", what, way_out(assembly, name));
-    if (contains(name, "LCSC")) issue.set("parts", parts_of_lines(assembly["linesWithoutLcsc"]));
+    if (!contains(name, "LCSC")) continue;
+    Json& parts = issue.set("parts", Json::array());
+    for (const Json& line : assembly["linesWithoutLcsc"].items())
+      for (const Json& part : line["designators"].items()) parts.push_back(part);
   }
   return assembly;
 }
@@ -142,30 +138,24 @@ Json thickness_mm(const Json& stack) {
   return um.is_number() ? Json(std::round(um.as_double() / 100) / 10) : Json();
 }
 
-/// A number, or nothing when it wasn't measured.
-Json measured_mm(const Json& measured, std::string_view key) {
-  const Json& entry = measured[key];
-  const Json& mm = entry["mm"].is_number() ? entry["mm"] : entry;
-  return mm.is_number() ? mm : Json();
-}
-
 Json smaller(const Json& a, const Json& b) {
   if (a.is_null() || b.is_null()) return a.is_null() ? b : a;
   return a.as_double() <= b.as_double() ? a : b;
 }
 
 Json order_form(std::optional<double> copper_oz, const Json& board, const Json& stack, const Json& measured) {
-  return Json::object(
-      {{"layers", board["copperLayers"].is_array() ? Json(board["copperLayers"].size()) : Json()},
-       {"dimensionsMm", outline_size(board["outline"], 2)},
-       {"thicknessMm", thickness_mm(stack)},
-       {"outerCopperOz", outer_copper_oz(copper_oz, stack)},
-       {"minTrackSpaceMm", Json::array({measured_mm(measured, "track"), measured_mm(measured, "clearanceRule")})},
-       {"minHoleMm", smaller(measured_mm(measured, "padHole"), measured_mm(measured, "viaDrill"))},
-       {"_note", "minTrackSpaceMm is the narrowest track and the board's copper clearance rule"}});
+  return Json::object({{"layers", board["copperLayers"].is_array() ? Json(board["copperLayers"].size()) : Json()},
+                       {"dimensionsMm", outline_size(board["outline"], 2)},
+                       {"thicknessMm", thickness_mm(stack)},
+                       {"outerCopperOz", outer_copper_oz(copper_oz, stack)},
+                       {"minTrackSpaceMm", Json::array({measured["track"]["mm"], measured["clearanceRule"]["mm"]})},
+                       {"minHoleMm", smaller(measured["padHole"]["mm"], measured["viaDrill"]["mm"])},
+                       {"_note", "minTrackSpaceMm is the narrowest track and the board's copper clearance rule"}});
 }
 
-Json order(const Json& args, HandlerContext& context) {
+}  // namespace
+
+Json jlcpcb_order(const Json& args, HandlerContext& context) {
   const std::optional<double> copper_oz = arg_number(args, "copperOz");  // refuses before an earlier order is cleared
   const std::string asked_folder = arg_path(args, "outputDir") ? export_output_dir(context, args, "") : "";
   const bool is_new = entry_kind(asked_folder) == EntryKind::missing;
@@ -217,7 +207,3 @@ Json order(const Json& args, HandlerContext& context) {
   design_files.tell(reply);
   return reply;
 }
-
-}  // namespace
-
-Json handle_jlcpcb_order(const Json& args, HandlerContext& context) { return refuses<order>(args, context); }

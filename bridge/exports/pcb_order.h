@@ -7,4 +7,4 @@ class HandlerContext;
 
 /// Checks the board, writes Gerbers, bill of materials and placement file, and works
 /// out the order form. What is wrong stands in `issues`; the steps after it still run.
-Json handle_jlcpcb_order(const Json& args, HandlerContext& context);
+Json jlcpcb_order(const Json& args, HandlerContext& context);

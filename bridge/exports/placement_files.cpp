@@ -14,7 +14,7 @@
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
-#include "eda-checks/fabrication/part_middles.h"
+#include "eda-checks/base/records.h"
 
 namespace {
 
@@ -102,20 +102,15 @@ std::string side_list(const Parts& parts, const Side& side, bool csv, bool inche
 
 /// In whole degrees, as callers know this file. An order's list has thousandths:
 /// eda-checks/fabrication/order_files.cpp.
-std::string jlcpcb_list(const Parts& parts, const Json& board) {
-  const eda::PartMiddles middles(board);
+std::string jlcpcb_list(const Parts& parts) {
   std::string text = "Designator,Mid X,Mid Y,Layer,Rotation\n";
   for (const Json* part : parts) {
-    const eda::Point middle = middles.of(*part);
+    const eda::Point middle = eda::record_middle(*part);
     text += fill("{},{}mm,{}mm,{},{}\n",
                  {csv_cell((*part)["ref"].as_text()), fixed_text(middle.x, 4), fixed_text(middle.y, 4),
                   is_at_bottom(part) ? "Bottom" : "Top", fixed_text((*part)["rotation"].as_double(), 0)});
   }
   return text;
-}
-
-Json export_pos(const Json& args, HandlerContext& context) {
-  return write_placements(look_at_design(context, args["expectDocument"]), args, context);
 }
 
 }  // namespace
@@ -148,7 +143,7 @@ Json write_placements(const DesignLook& look, const Json& args, HandlerContext& 
   }
   if (word_arg(args, "fab", {"jlcpcb"}) == "jlcpcb") {
     if (!with_unfitted) std::erase_if(listed, is_unplaced);
-    write(stem + "-cpl-jlcpcb.csv", jlcpcb_list(listed, board["board"]));
+    write(stem + "-cpl-jlcpcb.csv", jlcpcb_list(listed));
   }
   Json reply = success({{"mutated", false},
                         {"documentName", board["documentName"]},
@@ -169,5 +164,3 @@ Json placed_parts(const DesignLook& look) {
     if (!part["placed"].is_false()) parts.push_back(part["ref"]);
   return parts;
 }
-
-Json handle_export_pos(const Json& args, HandlerContext& context) { return refuses<export_pos>(args, context); }

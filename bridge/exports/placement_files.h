@@ -11,4 +11,3 @@ Json placed_parts(const DesignLook& look);
 /// Writes a file with all fitted parts for each side, and with `fab` "jlcpcb" that service's list of what is
 /// placed.
 Json write_placements(const DesignLook& look, const Json& args, HandlerContext& context);
-Json handle_export_pos(const Json& args, HandlerContext& context);

@@ -28,13 +28,6 @@ const Patterns& patterns() {
   return *kPatterns;
 }
 
-/// Only letters and digits count: "Mfr. Part #" is MFR_PART as well.
-std::string plain(std::string_view attribute) {
-  std::string name = ascii_upper(attribute);
-  std::erase_if(name, [](char c) { return !((c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z')); });
-  return name;
-}
-
 }  // namespace
 
 const Json& order_rules() {
@@ -43,9 +36,15 @@ const Json& order_rules() {
   return *kRules;
 }
 
+std::string plain_name(std::string_view attribute) {
+  std::string name = ascii_upper(attribute);
+  std::erase_if(name, [](char c) { return !((c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z')); });
+  return name;
+}
+
 std::string order_number_source(std::string_view attribute) {
   std::string shop, store, rank;
-  if (!re2::RE2::FullMatch(plain(attribute), patterns().order_number, &shop, &store, &rank)) return {};
+  if (!re2::RE2::FullMatch(plain_name(attribute), patterns().order_number, &shop, &store, &rank)) return {};
   if (const Json* same = order_rules()["SAME_SHOP"].find(shop)) shop = same->as_text();
   return (!shop.empty() ? shop : !store.empty() ? "STORE" : "MAKER") + rank;
 }
@@ -57,11 +56,11 @@ std::string shop_page_number(std::string_view text) {
 }
 
 bool names_manufacturer(std::string_view attribute) {
-  return re2::RE2::FullMatch(plain(attribute), patterns().manufacturer);
+  return re2::RE2::FullMatch(plain_name(attribute), patterns().manufacturer);
 }
 
 std::optional<std::string> rating_unit(std::string_view attribute) {
-  const std::string name = plain(attribute);
+  const std::string name = plain_name(attribute);
   for (const auto& [pattern, unit] : patterns().ratings)
     if (re2::RE2::FullMatch(name, *pattern)) return unit;
   return {};

@@ -10,6 +10,9 @@
 
 const Json& order_rules();
 
+/// How an attribute is called, whatever its library writes between the words: "Mfr. Part #" is MFRPART.
+std::string plain_name(std::string_view attribute);
+
 /// Whose order number an attribute holds: MAKER, STORE or a shop, as MOUSER; MOUSER2 is that of a second product. ""
 /// for one that holds none.
 std::string order_number_source(std::string_view attribute);

@@ -15,6 +15,10 @@ Ring json_point_list(const Json& value) {
 
 Point record_point(const Json& value) { return {value["x"].as_double(), value["y"].as_double()}; }
 
+Point record_middle(const Json& component) {
+  return component["middle"].is_array() ? json_xy(component["middle"]) : record_point(component);
+}
+
 std::optional<Box> silk_box(const Json& value) {
   if (value.items().size() != 4) return std::nullopt;
   const Point a = json_xy(value), b{value[2].as_double(), value[3].as_double()};

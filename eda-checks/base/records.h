@@ -18,6 +18,8 @@ Point json_xy(const Json& value);
 Ring json_point_list(const Json& value);
 /// {x, y}
 Point record_point(const Json& value);
+/// Where a machine takes a part: at its `middle`, if that is known. Its origin may lie anywhere.
+Point record_middle(const Json& component);
 /// Two opposite corners [xa, ya, xb, yb]; nothing for any other value.
 std::optional<Box> silk_box(const Json& value);
 

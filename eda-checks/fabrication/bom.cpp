@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include <array>
+#include <functional>
 #include <map>
 #include <optional>
 #include <set>
@@ -14,6 +15,7 @@
 #include "core/base/value_words.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/part_values.h"
+#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/fabrication/bom_records.h"
 #include "eda-checks/fabrication/order_files.h"
@@ -98,13 +100,14 @@ std::optional<StaleNumber> stale_number(const BomRecord& record) {
   if (is_bought_as_in_library(record) && types_differ({value, record.lib_ref}))
     return StaleNumber{"value", value, "libReference", record.lib_ref};
   if (record.alternate) return std::nullopt;
-  if (!record.numbers_for.empty()) return StaleNumber{"value", value, "libraryValue", record.numbers_for};
-  const Json& given_for = record.numbers_given_for;
+  if (const std::string& bought = record.told["numbersFor"].as_text(); !bought.empty())
+    return StaleNumber{"value", value, "libraryValue", bought};
+  const Json& given_for = record.told["numbersGivenFor"];
   if (const std::string& given = given_for["value"].as_text(); !given.empty())
     return StaleNumber{"value", value, "givenFor", given};
-  if (record.has_numbers_for_other_land())
-    return StaleNumber{"footprint", record.footprint, "givenFor", given_for["footprint"].as_text()};
-  return std::nullopt;
+  const BomRecord given{.footprint = given_for["footprint"].as_text(), .pads = json_point_list(given_for["pads"])};
+  if (given.footprint.empty() || record.shares_land_with(given)) return std::nullopt;
+  return StaleNumber{"footprint", record.footprint, "givenFor", given.footprint};
 }
 
 /// Resistors, capacitors and coils are called by their amounts. One without any may be any part, whose number is wrong
@@ -130,8 +133,9 @@ std::map<std::string, ShopNumbers> numbers_to_lend(const Group& records) {
 
 /// Records that are ordered as one.
 struct Line {
-  Group records;
-  ShopNumbers numbers;
+  std::string kind;
+  Group records{};
+  ShopNumbers numbers{};
 
   /// Whether it is ordered by the same maker's or shop's number, or waits for one together with equals. What isn't
   /// bought never shares a line with what is.
@@ -170,20 +174,16 @@ Group fitted_records(const std::vector<BomRecord>& records) { return records_whe
 std::vector<Line> lines_of(const Group& records) {
   const std::map<std::string, ShopNumbers> lent = numbers_to_lend(records);
   std::vector<Line> lines;
-  std::map<std::string, std::vector<std::size_t>> lines_of_kind;
   for (const BomRecord* record : records) {
     const auto product = lent.find(product_of(*record));
     const bool is_lent = product != lent.end() && record->param(kMpnNames).empty();
     const ShopNumbers numbers = is_lent ? product->second : shop_numbers(*record);
-    std::vector<std::size_t>& alike = lines_of_kind[line_kind(*record)];
-    const auto line = std::ranges::find_if(alike, [&](std::size_t i) { return lines[i].takes(*record, numbers); });
-    const std::size_t taking = line == alike.end() ? lines.size() : *line;
-    if (taking == lines.size()) {
-      alike.push_back(taking);
-      lines.emplace_back();
-    }
-    lines[taking].records.push_back(record);
-    add_numbers(numbers, lines[taking].numbers);
+    const std::string kind = line_kind(*record);
+    auto line =
+        std::ranges::find_if(lines, [&](const Line& one) { return one.kind == kind && one.takes(*record, numbers); });
+    if (line == lines.end()) line = lines.insert(line, Line{kind});
+    line->records.push_back(record);
+    add_numbers(numbers, line->numbers);
   }
   return lines;
 }
@@ -203,12 +203,6 @@ Json designators_json(const Group& group) {
   return designators;
 }
 
-/// Those that have another value on the sheet, which their numbers there are for.
-Group alternates_in(Group group) {
-  std::erase_if(group, [](const BomRecord* record) { return !record->alternate; });
-  return group;
-}
-
 Json bom_line(const Group& group) {
   const BomRecord& first = *group.front();
   Json line = Json::object({{"quantity", group.size()}, {"designators", designators_json(group)}});
@@ -221,21 +215,16 @@ Json bom_line(const Group& group) {
   line.set("value", first.value());
   line.set("comment", first.comment);
   line.set("description", first.description.empty() ? first.param(kDescriptionNames) : first.description);
-  line.set("sourceLibrary", first.source_library);
-  line.set("managed", first.managed);
+  line.set("sourceLibrary", member_text(first.told["sourceLibrary"]));
+  line.set("managed", !member_text(first.told["itemGuid"]).empty());
   line.set("footprint", any_text(&BomRecord::footprint));
   line.set("package", first.param(kPackageNames));
   line.set("libReference", first.lib_ref);
   line.set("purchase", !first.not_purchased());
-  if (const Group alternates = alternates_in(group); !alternates.empty())
-    line.set("alternates", designators_json(alternates));
+  Group alternates = group;  // have another value on the sheet, which their numbers there are for
+  std::erase_if(alternates, std::not_fn(&BomRecord::alternate));
+  if (!alternates.empty()) line.set("alternates", designators_json(alternates));
   return line;
-}
-
-Json bom_lines(const std::vector<BomRecord>& records) {
-  Json lines = Json::array();
-  for (const Line& line : lines_of(fitted_records(records))) lines.push_back(bom_line(line.records));
-  return lines;
 }
 
 // ---- checks
@@ -289,22 +278,12 @@ std::set<std::string> kinds_in(const Group& group) {
   return kinds;
 }
 
-/// Whether parts of these values can't be the same product.
-bool products_differ(const Group& group, const std::vector<std::string>& values) {
-  const std::set<std::string> kinds = kinds_in(group);
-  return kinds.size() > 1 || amounts_differ(values) || (kinds.contains("U") && types_differ(values));
-}
-
 /// Whether their names speak of different products, as of a red LED and a blue one, or of 10k and "10k NTC": 3.3V may
 /// be the AP2112-3.3.
 bool names_differ(const std::vector<std::string>& values) {
   return std::ranges::any_of(values, [&](const std::string& value) {
     return !values_meet(value, values.front()) || says_thermistor(value) != says_thermistor(values.front());
   });
-}
-
-bool lands_differ(const Group& group) {
-  return std::ranges::any_of(group, [&](const BomRecord* record) { return !record->shares_land_with(*group.front()); });
 }
 
 /// How much it says that parts of one number have different texts in a field.
@@ -318,7 +297,9 @@ Doubt doubt_of_products(const Group& group) {
 }
 
 Doubt doubt_of_values(const Group& group, const std::vector<std::string>& values) {
-  if (products_differ(group, values)) return Doubt::certain;
+  const std::set<std::string> kinds = kinds_in(group);
+  if (kinds.size() > 1 || amounts_differ(values) || (kinds.contains("U") && types_differ(values)))
+    return Doubt::certain;
   return names_differ(values) ? Doubt::some : Doubt::none;
 }
 
@@ -340,7 +321,9 @@ Json inconsistencies(const std::vector<BomRecord>& records) {
       const auto text = [&](const BomRecord& record) { return record.param(number.names); };
       tell(number.member, distinct_texts(group, text), Doubt::none);
     }
-    tell("footprint", distinct_texts(group, &BomRecord::footprint), lands_differ(group) ? Doubt::certain : Doubt::none);
+    const auto fits = [&](const BomRecord* record) { return record->shares_land_with(*group.front()); };
+    tell("footprint", distinct_texts(group, &BomRecord::footprint),
+         std::ranges::all_of(group, fits) ? Doubt::none : Doubt::certain);
     const std::vector<std::string> values = distinct_texts(group, &BomRecord::value);
     tell("value", values, doubt_of_values(group, values));
     if (values.size() > 1) continue;
@@ -404,10 +387,11 @@ Json lines_without_lcsc(const Json& lines) {
 }
 
 Json order_checks(const BomRecords& parts, const Json& lines) {
+  using Part = const BomRecord&;
   const std::vector<BomRecord>& records = parts.records;
+  const auto those = [&](auto are_meant) { return designators_where(records, are_meant); };
   const auto missing = [&](AttributeNames names) {
-    return designators_where(records,
-                             [&](const BomRecord& record) { return record.bought() && record.param(names).empty(); });
+    return those([&](Part part) { return part.bought() && part.param(names).empty(); });
   };
   const Json without_lcsc = lines_without_lcsc(lines);
   return Json::object(
@@ -421,31 +405,22 @@ Json order_checks(const BomRecords& parts, const Json& lines) {
        {"numbersDiffer", disputed_numbers(records)},
        {"unclearMarks", doubtful_marks(records, &BomRecord::unclear_marks)},
        {"marksOfBoardAlone", doubtful_marks(records, &BomRecord::board_marks)},
-       {"withoutPaste", designators_where(records,
-                                          [](const BomRecord& record) {
-                                            return record.placed() && !record.soldered && record.pads.size() > 1;
-                                          })},
-       {"dnp", designators_where(records, &BomRecord::dnp)},
-       {"byHand",
-        designators_where(records, [](const BomRecord& record) { return record.bought() && record.by_hand; })},
-       {"excludedKinds",
-        designators_where(records, [](const BomRecord& record) { return !record.fitted() && !record.dnp; })},
-       {"notPurchased",
-        designators_where(records, [](const BomRecord& record) { return record.fitted() && record.not_purchased(); })},
-       {"bareCopper",
-        designators_where(records,
-                          [](const BomRecord& record) { return record.fitted() && record.is_copper_of_board(); })},
+       {"withoutPaste", those([](Part part) { return part.placed() && !part.soldered && part.pads.size() > 1; })},
+       {"dnp", those(&BomRecord::dnp)},
+       {"byHand", those([](Part part) { return part.bought() && part.by_hand; })},
+       {"excludedKinds", those([](Part part) { return !part.fitted() && !part.dnp; })},
+       {"notPurchased", those([](Part part) { return part.fitted() && part.not_purchased(); })},
+       {"bareCopper", those([](Part part) { return part.fitted() && part.is_copper_of_board(); })},
        {"jlcpcb", Json::object({{"ready", without_lcsc.empty()}, {"linesWithoutLcsc", without_lcsc}})},
-       {"sheetNotOnBoard",
-        designators_where(records,
-                          [&](const BomRecord& record) { return parts.has_board && record.is_missing_on_board(); })},
+       {"sheetNotOnBoard", those([&](Part part) { return parts.has_board && part.is_missing_on_board(); })},
        {"boardNotOnSheet", parts.board_only}});
 }
 
 }  // namespace
 
 Json bill_of_materials(const BomRecords& parts, std::size_t boards) {
-  const Json lines = bom_lines(parts.records);
+  Json lines = Json::array();
+  for (const Line& line : lines_of(fitted_records(parts.records))) lines.push_back(bom_line(line.records));
   const bool has_alternates = std::ranges::any_of(parts.records, &BomRecord::alternate);
   Json in_variant = Json::array();
   for (const BomRecord& record : parts.records)

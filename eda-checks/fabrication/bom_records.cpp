@@ -13,7 +13,6 @@
 #include "core/base/value_words.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/fabrication/panel_faults.h"
-#include "eda-checks/fabrication/part_middles.h"
 
 namespace eda {
 namespace {
@@ -71,37 +70,24 @@ std::string first_text(const Json& record, std::initializer_list<std::string_vie
   return {};
 }
 
-/// Whether both are one name, written with other signs between the words or in another case.
-bool same_name(std::string_view one, std::string_view other) {
-  const auto letters = [](std::string_view name) {
-    std::string kept = ascii_upper(name);
-    std::erase_if(kept, [](char c) { return (c >= ' ' && c < '0') || (c > '9' && c < 'A') || c == '_'; });
-    return kept;
-  };
-  return letters(one) == letters(other);
-}
-
-/// Whether both hold the same maker's or shop's order number.
-bool have_one_source(std::string_view one, std::string_view other) {
-  const std::string source = order_number_source(one);
-  return !source.empty() && source == order_number_source(other);
-}
-
-bool has_name(const Attributes::value_type& attribute, AttributeNames names) {
-  return std::ranges::any_of(names, [&](std::string_view name) { return same_name(attribute.first, name); }) ||
-         have_one_source(names.front(), attribute.first);
+/// The place of a part's attribute among these names. Behind them comes another name for the same maker's or shop's
+/// order number.
+std::optional<std::size_t> place_among(AttributeNames names, std::string_view attribute) {
+  const auto named = std::ranges::find(names, plain_name(attribute), plain_name);
+  if (named != names.end()) return static_cast<std::size_t>(named - names.begin());
+  const std::string source = order_number_source(attribute);
+  if (source.empty() || source != order_number_source(names.front())) return std::nullopt;
+  return names.size();
 }
 
 /// `params` is a list of {name, value} or one object.
 Attributes read_params(const Json& params) {
   Attributes attributes;
-  for (const Json& param : params.items()) {
-    if (const Json* value = param.find("value"))
-      attributes.emplace_back(member_text(param["name"]), member_text(*value));
-  }
+  for (const Json& param : params.items())
+    if (param.contains("value")) attributes.emplace_back(member_text(param["name"]), member_text(param["value"]));
   for (const auto& [name, value] : params.members()) attributes.emplace_back(name, member_text(value));
-  for (auto& attribute : attributes)
-    if (has_name(attribute, kLcscNames)) attribute.second = lcsc_number(attribute.second);
+  for (auto& [name, text] : attributes)
+    if (place_among(kLcscNames, name)) text = lcsc_number(text);
   return attributes;
 }
 
@@ -113,15 +99,15 @@ std::optional<bool> yes_or_no(const std::string& text) {
 
 /// The first usable one under these names; null for none.
 const Attributes::value_type* first_attribute(const Attributes& attributes, AttributeNames names) {
-  const auto find = [&](auto is_meant) {
-    const auto found = std::ranges::find_if(attributes, [&](const auto& attribute) {
-      return is_usable(trim(attribute.second)) && is_meant(attribute.first);
-    });
-    return found == attributes.end() ? nullptr : &*found;
-  };
-  for (const std::string_view name : names)
-    if (const auto* found = find([&](const std::string& key) { return same_name(key, name); })) return found;
-  return find([&](const std::string& key) { return have_one_source(names.front(), key); });
+  const Attributes::value_type* first = nullptr;
+  std::size_t first_place = names.size() + 1;
+  for (const auto& attribute : attributes) {
+    const auto place = is_usable(trim(attribute.second)) ? place_among(names, attribute.first) : std::nullopt;
+    if (!place || *place >= first_place) continue;
+    first = &attribute;
+    first_place = *place;
+  }
+  return first;
 }
 
 /// "10k DNP", "820pF(N.C.)", "NP".
@@ -189,13 +175,9 @@ BomRecord new_record(const std::string& designator, const Json& part) {
   record.comment = first_text(part, {"comment", "value"});
   record.description = member_text(part["description"]);
   record.lib_ref = first_text(part, {"libRef", "libReference", "libId"});
-  record.source_library = member_text(part["sourceLibrary"]);
   if (const std::string product = member_text(part["product"]); !product.empty())
     record.product = fill("{}@{}", {product, member_text(part["library"])});
-  record.numbers_for = member_text(part["numbersFor"]);
-  record.numbers_given_for = part["numbersGivenFor"];
   record.excluded = is_excluded(part);
-  record.managed = !member_text(part["itemGuid"]).empty();
   record.board_only = part["boardOnly"].is_true();
   if (!record.board_only) record.told = part;
   record.told.erase("pins");
@@ -229,7 +211,6 @@ RecordMap read_sheet_parts(const Json::Array& parts) {
 
 BomRecords on_board(RecordMap records, const Json& board) {
   BomRecords parts{.has_board = !board.is_null()};
-  const PartMiddles middles(board);
   for (const Json& component : board["components"].items()) {
     const std::string ref = member_text(component["ref"]);
     if (ref.empty()) continue;
@@ -239,7 +220,7 @@ BomRecords on_board(RecordMap records, const Json& board) {
     const std::string pattern = member_text(component["pattern"]);
     if (!pattern.empty()) record->second.footprint = pattern;
     if (component["soldered"].is_false()) record->second.soldered = false;
-    record->second.placement = {middles.of(component), component["rotation"].as_double(),
+    record->second.placement = {record_middle(component), component["rotation"].as_double(),
                                 component["side"].as_text() == "bottom"};
   }
   std::ranges::stable_sort(parts.board_only, designator_less);
@@ -268,15 +249,9 @@ bool seems_to_leave_out(const Attributes::value_type& attribute) {
     return RE2::PartialMatch(name, subject) && *said == RE2::PartialMatch(name, denied);
   if (RE2::FullMatch(trim(text), by_hand)) return RE2::PartialMatch(name, subject);
   const auto is_named = [&](const Mark& mark) {
-    return mark.stays_out == &BomRecord::dnp && has_name(attribute, mark.names);
+    return mark.stays_out == &BomRecord::dnp && place_among(mark.names, name);
   };
   return says_unfitted(text) || std::ranges::any_of(kMarks, is_named);
-}
-
-Land land_of(std::string_view footprint, const Ring& pads) {
-  Land land{footprint, {}};
-  for (const Point pad : pads) land.pads.emplace_back(pad.x, pad.y);
-  return land;
 }
 
 bool says_not_purchased(const std::string& text) {
@@ -324,8 +299,9 @@ void BomRecord::replace_by(const Json& other) {
               says_new(part.as_text(), value(), known);  // as it is when somebody edits the value
   if (alternate) {
     std::erase_if(params, [](const auto& attribute) {
-      return has_name(attribute, kValueNames) || has_name(attribute, kDescriptionNames) ||
-             std::ranges::any_of(kOrderNumbers, [&](const auto& number) { return has_name(attribute, number.names); });
+      const auto is_among = [&](AttributeNames names) { return place_among(names, attribute.first).has_value(); };
+      return is_among(kValueNames) || is_among(kDescriptionNames) ||
+             std::ranges::any_of(kOrderNumbers, is_among, &OrderNumber::names);
     });
     description.clear();
   }
@@ -346,13 +322,12 @@ bool BomRecord::not_purchased() const {
 }
 
 bool BomRecord::shares_land_with(const BomRecord& other) const {
-  return fit_one_part(land_of(footprint, pads), land_of(other.footprint, other.pads));
-}
-
-bool BomRecord::has_numbers_for_other_land() const {
-  const std::string& given = numbers_given_for["footprint"].as_text();
-  return !given.empty() &&
-         !fit_one_part(land_of(footprint, pads), land_of(given, json_point_list(numbers_given_for["pads"])));
+  const auto land_of = [](const BomRecord& record) {
+    Land land{record.footprint, {}};
+    for (const Point pad : record.pads) land.pads.emplace_back(pad.x, pad.y);
+    return land;
+  };
+  return fit_one_part(land_of(*this), land_of(other));
 }
 
 Attributes BomRecord::unclear_marks() const {

@@ -52,7 +52,7 @@ inline constexpr OrderNumber kOrderNumbers[] = {{"mpn", kMpnNames},
 /// Those that stand for a product by themselves.
 inline constexpr std::array<AttributeNames, 4> kPartNumbers{kMpnNames, kLcscNames, kMouserNames, kDigikeyNames};
 inline constexpr std::string_view kValueNames[] = {"Value"};
-inline constexpr std::string_view kDescriptionNames[] = {"Description"};
+inline constexpr std::string_view kDescriptionNames[] = {"Description", "Desc"};
 inline constexpr std::string_view kPackageNames[] = {"Package", "Case/Package"};
 
 using Attributes = std::vector<std::pair<std::string, std::string>>;
@@ -68,11 +68,9 @@ struct BoardPlacement {
 
 struct BomRecord {
   std::string designator;  // as the sheet writes it
-  std::string comment, description, lib_ref, footprint, source_library;
-  std::string product;       // which entry of a library it is; "" where only the board is known
-  std::string numbers_for;   // what the library's numbers buy, where the part is called something else
-  Json numbers_given_for{};  // {value, footprint, pads}: what its own were given for, where that was something else
-  Json told{};               // the schematic's row, without its pins and as the variant has it
+  std::string comment, description, lib_ref, footprint;
+  std::string product;  // which entry of a library it is; "" where only the board is known
+  Json told{};          // the schematic's row, without its pins and as the variant has it
   Attributes params;
   Attributes board_params;  // the board's own copy of them
   Attributes board_marks;   // by which it leaves the part out, or a panel does, and the schematic doesn't
@@ -83,7 +81,6 @@ struct BomRecord {
   bool by_hand = false;                   // soldered so, and not by the machine
   std::optional<std::string> in_variant;  // what an assembly variant says that it is
   bool alternate = false;                 // and that this is another part
-  bool managed = false;                   // from a managed library
   bool board_only = false;                // on no sheet
   bool soldered = true;                   // false for copper of the board itself, by its footprint
   Ring pads;                              // the pads' places on the board
@@ -99,8 +96,6 @@ struct BomRecord {
   std::string param(AttributeNames names) const { return first_value(params, names); }
   /// Whether one part fits the footprints of both, which may come from two libraries. True where too little is known.
   bool shares_land_with(const BomRecord& other) const;
-  /// Whether its own order numbers were given for a footprint that no part of this one fits.
-  bool has_numbers_for_other_land() const;
   /// Makes it the part that an assembly variant has in its place, if that names one: as `part`, `product` or `value`,
   /// or as an object of `fields`. `attributes` are those that a library has for it.
   void replace_by(const Json& other);

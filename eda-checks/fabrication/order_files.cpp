@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -20,11 +21,7 @@ std::string csv_text(const std::vector<Row>& rows) {
   return text;
 }
 
-std::string designators_text(const Json& line) {
-  Row designators;
-  for (const Json& designator : line["designators"].items()) designators.push_back(designator.as_text());
-  return join(designators, ",");
-}
+std::string designators_text(const Json& line) { return join(text_items(line["designators"]), ","); }
 
 /// With what its number or maker calls nothing to buy, but without copper of the board itself.
 std::vector<Row> general_rows(const Json& lines) {

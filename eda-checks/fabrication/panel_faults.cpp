@@ -69,34 +69,31 @@ struct Piece {
 /// By part, or by net. What is copied stands under the name of its original.
 using Pieces = std::map<std::string, std::vector<Piece>>;
 
-/// `points` are the members that have x and y; an empty one is the row itself. `keys` tell what it is.
-void add_pieces(const Json& rows, std::string_view name, const Json& originals,
-                std::initializer_list<std::string_view> points, std::initializer_list<std::string_view> keys,
-                Pieces& pieces) {
-  for (const Json& row : rows.items()) {
-    if (name == "net" && row.contains("ref")) continue;  // it goes with its part
-    Piece piece;
-    for (const std::string_view key : keys) piece.what += json_text(row[key]) + " ";
-    for (const std::string_view point : points)
-      for (const char* axis : {"x", "y"}) piece.places.push_back((point.empty() ? row : row[point])[axis].as_double());
-    const Json &own = row[name], &original = originals[own.as_text()];
-    pieces[(original.is_text() ? original : own).as_text()].push_back(std::move(piece));
+/// Of the rows in these lists. `name` is the member by which they stand in `pieces`.
+Pieces pieces_of(const Json& board, std::initializer_list<std::string_view> lists, std::string_view name,
+                 const Json& originals) {
+  Pieces pieces;
+  for (const std::string_view list : lists) {
+    for (const Json& row : board[list].items()) {
+      if (name == "net" && row.contains("ref")) continue;  // it goes with its part
+      Piece piece;
+      for (const char* key : {"rotation", "side", "pattern", "value", "layer", "width", "size", "drill", "kind"})
+        piece.what += json_text(row[key]) + " ";
+      for (const Json* at : {&row, &row["start"], &row["end"], &row["center"], &row["position"]})
+        if (at->contains("x"))
+          piece.places.insert(piece.places.end(), {(*at)["x"].as_double(), (*at)["y"].as_double()});
+      const Json &own = row[name], &original = originals[own.as_text()];
+      pieces[(original.is_text() ? original : own).as_text()].push_back(std::move(piece));
+    }
   }
+  return pieces;
 }
 
-Pieces parts_of(const Json& board, const Json& originals) {
-  Pieces parts;
-  add_pieces(board["components"], "ref", originals, {""}, {"rotation", "side", "pattern", "value"}, parts);
-  return parts;
-}
+Pieces parts_of(const Json& board, const Json& originals) { return pieces_of(board, {"components"}, "ref", originals); }
 
+/// Of a pour only that it is there: a panel draws it back from the edge.
 Pieces copper_of(const Json& board, const Json& originals) {
-  Pieces copper;
-  add_pieces(board["tracks"], "net", originals, {"start", "end"}, {"layer", "width"}, copper);
-  add_pieces(board["arcs"], "net", originals, {"center"}, {"layer", "width"}, copper);
-  add_pieces(board["vias"], "net", originals, {"position"}, {"size", "drill"}, copper);
-  add_pieces(board["polygons"], "net", originals, {}, {"layer", "kind"}, copper);  // a panel draws pours back
-  return copper;
+  return pieces_of(board, {"tracks", "arcs", "vias", "polygons"}, "net", originals);
 }
 
 /// The parts, or nets, that aren't as on the board.

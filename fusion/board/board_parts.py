@@ -52,6 +52,7 @@ def component_record(part):
         "x": rounded(part.placement.x),
         "y": rounded(part.placement.y),
         "rotation": degrees_within_turn(part.placement.degrees),
+        "middle": part.middle and rounded_point(part.middle),
         "side": part.side,
         "pattern": element.get("package", ""),
         "has3d": bool(element.get("package3d_urn")),
@@ -75,7 +76,6 @@ def parts_to_buy(parts, pads):
             "params": {one.get("name", ""): one.get("value", "") for one in part.element.findall("attribute")},
             "populated": part.element.get("populate") != "no",
             "pads": places[part.ref],
-            **({} if has_solder(part.package) else {"soldered": False}),
         }
         for part in parts
         if part.ref in places

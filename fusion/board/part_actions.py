@@ -101,7 +101,7 @@ def _check(edit, moves):
     if astray:
         edit.undo(f"{', '.join(astray)} did not read back where asked")
     old = [part for part, _ in moves.values()]
-    new = [{**part, **target} for part, target in moves.values()]
+    new = [{**part, **target, "middle": there[part["ref"]]["middle"]} for part, target in moves.values()]
     wrong = unexpected(before, after, {"components": new}, {"components": old}, free=_FOLLOWING)
     if wrong or _contacts(before, moves) != _contacts(after, moves):
         edit.undo(wrong or "Other pads moved, or the nets changed")

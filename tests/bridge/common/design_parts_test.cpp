@@ -13,15 +13,15 @@ struct RowCase {
 const RowCase kRows[] = {
     {"a pin on several pads gives a row for each",
      R"({"designator": "U1", "value": "AMP", "libReference": "OPA", "pins": [{"number": "1 2", "name": "GND", "electrical": "pwr", "gate": "A"}]})",
-     R"({"designator": "U1", "value": "AMP", "libRef": "OPA", "description": "", "pins": [
+     R"({"designator": "U1", "value": "AMP", "libRef": "OPA", "pins": [
          {"number": "1", "name": "GND", "electrical": "pwr", "gate": "A"}, {"number": "2", "name": "GND", "electrical": "pwr", "gate": "A"}], "params": []})"},
     {"parts without pads are left out", R"({"designator": "GND1", "pins": [{"number": " "}]})", nullptr},
     {"a pin without a pad stays beside one with a pad", R"({"pins": [{"number": "1"}, {"number": "", "name": "NC"}]})",
-     R"({"designator": null, "value": null, "libRef": null, "description": "", "pins": [
+     R"({"designator": null, "value": null, "libRef": null, "pins": [
          {"number": "1", "name": null, "electrical": null, "gate": null}, {"number": "", "name": "NC", "electrical": null, "gate": null}], "params": []})"},
-    {"the first description that says something; texts without blanks around them",
+    {"texts without blanks around them",
      R"({"params": {"DESCRIPTION": " ", "DESC": " 10k 1% ", "TOL": 1}, "pins": [{"number": "1"}]})",
-     R"({"designator": null, "value": null, "libRef": null, "description": "10k 1%", "pins": [
+     R"({"designator": null, "value": null, "libRef": null, "pins": [
          {"number": "1", "name": null, "electrical": null, "gate": null}], "params": [{"name": "DESC", "value": "10k 1%"}]})"},
 };
 

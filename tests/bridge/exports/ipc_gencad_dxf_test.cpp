@@ -4,6 +4,7 @@
 
 #include <tuple>
 
+#include "bridge/common/refusal.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
 #include "tests/bridge/open_design.h"
@@ -119,7 +120,8 @@ TEST_F(WriterExports, WriteEachDxfLayerByWhomeverKnowsIt) {
 TEST_F(WriterExports, WriteNoDxfOfCopperWhosePoursCannotBeRead) {
   HandlerContext context = busy_on("board_look");
   const Json args = Json::object({{"expectDocument", "amp"}, {"outputDir", folder}, {"layers", Json::array({"F.Cu"})}});
-  EXPECT_EQ(handle_board_writer_export("board_dxf", args, context)["error"], Json("busy"));
+  context.verb = "board_dxf";
+  EXPECT_EQ(answer_of(export_board, args, context)["error"], Json("busy"));
 }
 
 TEST_F(WriterExports, TellOfCopperOutsideTheStack) {
@@ -145,7 +147,8 @@ TEST_F(WriterExports, SayThatTheEdgeIsOpen) {
 TEST_F(WriterExports, LeaveNoPlaneOutOfIpc2581Unsaid) {
   const Json args = Json::object({{"expectDocument", "amp"}, {"outputDir", folder}});
   HandlerContext context = busy_on("look");
-  EXPECT_EQ(handle_board_writer_export("export_ipc2581", args, context)["error"], Json("busy"));
+  context.verb = "export_ipc2581";
+  EXPECT_EQ(answer_of(export_board, args, context)["error"], Json("busy"));
   EXPECT_FALSE(export_with("export_ipc2581").contains("warning"));
 
   const auto export_plane = [&](const std::string& layer) {

@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "bridge/common/design_look.h"
 #include "bridge/exports/bill_of_materials.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
@@ -346,6 +347,6 @@ TEST_F(Manufacturing, ALogoOfTheSheetsCountsAsBeingThere) {
 
 TEST_F(Manufacturing, MakesNoBillOfADesignThatCannotBeRead) {
   HandlerContext context = busy_on("look");
-  const Json bill = handle_bom(Json::object({{"expectDocument", "amp"}, {"write", false}}), context);
+  const Json bill = writes<write_design_bill>(Json::object({{"expectDocument", "amp"}, {"write", false}}), context);
   EXPECT_EQ(bill["error"], Json("busy")) << bill;
 }

@@ -253,7 +253,7 @@ TEST_F(PcbOrder, HoldsNoFilesOfABoardThatCameToTheFrontMeanwhile) {
     return program.context().addin(command, args);
   });
   context.begin_steps(true, "amp");
-  handle_jlcpcb_order(Json::object({{"expectDocument", "amp"}, {"outputDir", path_text(folder)}}), context);
+  jlcpcb_order(Json::object({{"expectDocument", "amp"}, {"outputDir", path_text(folder)}}), context);
   EXPECT_TRUE(files().contains("amp-gerbers.zip"));
   EXPECT_TRUE(contains(read_file(folder / "cpl-jlcpcb.csv").text, "U1,"));
 }

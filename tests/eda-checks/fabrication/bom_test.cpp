@@ -299,6 +299,11 @@ TEST(bom, OfAPanelHasTheBoardsPartsForEachCopy) {
             "[{designators:[R1_2],attribute:DNP,text:yes}]");
 }
 
+TEST(bom, DescribesAPartByTheFirstAttributeThatSaysSomething) {
+  const Json answer = bom("{'designator': 'R1', 'params': {'DESCRIPTION': ' ', 'DESC': ' 10k 1% '}}");
+  EXPECT_EQ(answer["lines"][0]["description"], Json("10k 1%"));
+}
+
 TEST(bom, ReadsAnOrderNumberUnderAnyName) {
   const struct {
     const char* params;
@@ -437,23 +442,11 @@ TEST(bom, WritesOrderFiles) {
 }
 
 TEST(bom, PlacesPartsByTheMiddleOfTheirPads) {
-  // A SOT-23 whose first pad is its origin. Its middle is the same point of the part when it lies slanted.
-  const struct {
-    const char *place, *second_pad, *third_pad, *row;
-  } kCases[] = {
-      {"'rotation': 0", "[7, 5]", "[6, 8]", "6.0000mm,6.5000mm,Top,0"},
-      {"'rotation': 45", "[6.414214, 6.414214]", "[3.585786, 7.828427]", "4.6464mm,6.7678mm,Top,45"},
-      {"'rotation': 45, 'side': 'bottom'", "[3.585786, 6.414214]", "[6.414214, 7.828427]",
-       "5.3536mm,6.7678mm,Bottom,45"},
-  };
-  for (const auto& c : kCases) {
-    const Json answer =
-        bom("{'designator': 'Q1'}", "{}",
-            fill(", 'board': {'components': [{'ref': 'Q1', 'x': 5, 'y': 5, {}}], 'pads': [{'ref': 'Q1', 'at': [5, 5]}, "
-                 "{'ref': 'Q1', 'at': {}}, {'ref': 'Q1', 'at': {}}]}",
-                 {c.place, c.second_pad, c.third_pad}));
-    EXPECT_EQ(file(answer, 2), fill("Designator,Mid X,Mid Y,Layer,Rotation\r\nQ1,{}\r\n", {c.row}));
-  }
+  const Json answer = bom("{'designator': 'Q1'}, {'designator': 'R1'}", "{}",
+                          ", 'board': {'components': [{'ref': 'Q1', 'x': 5, 'y': 5, 'middle': [6, 6.5], 'side': "
+                          "'bottom'}, {'ref': 'R1', 'x': 5, 'y': 5}]}");
+  EXPECT_EQ(file(answer, 2),
+            "Designator,Mid X,Mid Y,Layer,Rotation\r\nQ1,6.0000mm,6.5000mm,Bottom,0\r\nR1,5.0000mm,5.0000mm,Top,0\r\n");
 }
 
 TEST(bom, OneNumberForTwoProductsIsAWrongPart) {
