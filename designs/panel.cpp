@@ -28,13 +28,9 @@ constexpr double kEdgeTolerance = 0.05;  // mm
 // The add-in's panel_mark.py reads them.
 constexpr std::string_view kMark = "ZURN_PANEL", kCopyOf = "ZURN_COPY_OF";
 
-struct Shift {
-  double x, y;
-};
-
-std::vector<Shift> copy_shifts(const Json& plan) {
+std::vector<LbrPoint> copy_shifts(const Json& plan) {
   if (!plan["copyShift"].is_array()) throw LbrError::refused("the plan has no copyShift");
-  std::vector<Shift> shifts;
+  std::vector<LbrPoint> shifts;
   for (const Json& shift : plan["copyShift"].items())
     if (shift[0].is_number() && shift[1].is_number()) shifts.push_back({shift[0].as_double(), shift[1].as_double()});
   if (shifts.empty()) throw LbrError::refused("the plan places no copies");
@@ -62,14 +58,10 @@ class CopyNames {
   std::unordered_set<std::string> taken_;
 };
 
-LbrElement shifted(const LbrElement& original, Shift shift) {
+LbrElement shifted(const LbrElement& original, LbrPoint shift) {
   LbrElement copy = original;
   shift_element_tree(copy, shift.x, shift.y);
   return copy;
-}
-
-void rename(LbrElement& element, std::string_view key, const std::string& name) {
-  if (lbr_attr(element.attributes, key)) lbr_element_set(element, key, name);
 }
 
 /// A panel may be a board for another one, whose notes take the place of its own.
@@ -101,7 +93,7 @@ class BoardCopies {
                             take_printed_name(further_parts_.emplace_back(part), package_of_part(board, part)));
   }
 
-  void place(std::size_t copy, Shift shift) {
+  void place(std::size_t copy, LbrPoint shift) {
     for (const LbrElement& item : drawing_.plain) plain_.push_back(shifted(item, shift));
     std::unordered_map<std::string, std::string> new_names;
     if (copy > 0)
@@ -110,20 +102,20 @@ class BoardCopies {
       const std::string name = part_names_.panel_copy_name(copy, lbr_name(part));
       new_names[lbr_name(part)] = name;
       LbrElement& placed = elements_.emplace_back(shifted(part, shift));
-      rename(placed, "name", name);
+      lbr_element_set(placed, "name", name);
       // Fusion's own names for a part are unique on a board too. Many parts go without a uuid.
       if (const std::string* identifier = lbr_attr(part.attributes, kIdentifier))
-        rename(placed, kIdentifier, part_identifiers_.panel_copy_name(copy, *identifier));
+        lbr_element_set(placed, kIdentifier, part_identifiers_.panel_copy_name(copy, *identifier));
       if (copy == 0) continue;
       remove_attribute(placed, "uuid");
       note(placed, kCopyOf, lbr_name(part));
     }
     for (const LbrElement& net : nets_) {
       LbrElement& signal = signals_.emplace_back(shifted(net, shift));
-      rename(signal, "name", net_names_.panel_copy_name(copy, lbr_name(net)));
+      lbr_element_set(signal, "name", net_names_.panel_copy_name(copy, lbr_name(net)));
       for (LbrElement& contact : lbr_children(signal, "contactref"))
         if (const auto found = new_names.find(lbr_attr_text(contact.attributes, "element")); found != new_names.end())
-          rename(contact, "element", found->second);
+          lbr_element_set(contact, "element", found->second);
     }
   }
 
@@ -158,7 +150,7 @@ bool lies_beyond(const LbrElement& item, const LbrBox& box) {
 }
 
 /// The board's own box, as the plan knows it; empty when it doesn't.
-LbrBox board_box(const Json& plan, Shift first) {
+LbrBox board_box(const Json& plan, LbrPoint first) {
   const Json &at = plan["boardsAt"][0], &size = plan["boardMm"];
   LbrBox box;
   if (!at.is_array() || !size.is_array()) return box;
@@ -300,7 +292,7 @@ std::set<std::string> beyond_board(const LbrElement& board, LbrBox box) {
 
 /// Without rails the slots between the copies end at the panel's edge, which then is the copies' own.
 void draw_panel_outline(LbrElements& plain, const Json& plan, const LbrElements& edges,
-                        const std::vector<Shift>& shifts) {
+                        const std::vector<LbrPoint>& shifts) {
   const Json& size = plan["panelMm"];
   if (!size[0].is_number() || !size[1].is_number()) throw LbrError::refused("the plan has no panelMm");
   const LbrPoint far{size[0].as_double(), size[1].as_double()};
@@ -310,7 +302,7 @@ void draw_panel_outline(LbrElements& plain, const Json& plan, const LbrElements&
     return std::abs(lbr_attr_f64(line.attributes, from) - side) < kEdgeTolerance &&
            std::abs(lbr_attr_f64(line.attributes, to) - side) < kEdgeTolerance;
   };
-  for (const Shift shift : shifts) {
+  for (const LbrPoint shift : shifts) {
     for (const LbrElement& edge : edges) {
       const LbrElement line = shifted(edge, shift);
       if (lies_at(line, "x1", "x2", 0) || lies_at(line, "x1", "x2", far.x) || lies_at(line, "y1", "y2", 0) ||
@@ -397,7 +389,7 @@ void mark_panel(LbrElement& board, const Json& plan, const BuiltPanel& built, co
 }  // namespace
 
 BuiltPanel build_panel(LbrElement& document, const Json& plan, const Json& of, const Json& parts) {
-  const std::vector<Shift> shifts = copy_shifts(plan);
+  const std::vector<LbrPoint> shifts = copy_shifts(plan);
   LbrElement& board = board_of(document);
   board.children.remove_if([](const LbrElement& child) { return child.tag == "boardshape"; });
   BuiltPanel built;
