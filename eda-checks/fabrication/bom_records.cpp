@@ -17,6 +17,79 @@
 namespace eda {
 namespace {
 
+// ---- what an attribute says
+
+bool is_link(std::string_view text) {
+  const std::string start = ascii_lower(text.substr(0, 8));
+  return start.starts_with("http://") || start.starts_with("https://") || start.starts_with("www.");
+}
+
+/// What people write where a number is still to come.
+bool is_placeholder(std::string_view text) {
+  static const RE2 to_come(R"((?i)TB[ACD]|TODO|FIXME|UNKNOWN|X{2,}|[?.]+)");
+  return RE2::FullMatch(text, to_come);
+}
+
+bool is_usable(std::string_view value) {
+  return !value.empty() && !value.starts_with('=') && !is_link(value) && !is_placeholder(value);
+}
+
+/// The place of a part's attribute among these names. Behind them comes another name for the same maker's or shop's
+/// order number.
+std::optional<std::size_t> place_among(AttributeNames names, std::string_view attribute) {
+  const auto named = std::ranges::find(names, plain_name(attribute), plain_name);
+  if (named != names.end()) return static_cast<std::size_t>(named - names.begin());
+  const std::string source = order_number_source(attribute);
+  if (source.empty() || source != order_number_source(names.front())) return std::nullopt;
+  return names.size();
+}
+
+/// The first usable one under these names; null for none.
+const Attributes::value_type* first_attribute(const Attributes& attributes, AttributeNames names) {
+  const Attributes::value_type* first = nullptr;
+  std::size_t first_place = names.size() + 1;
+  for (const auto& attribute : attributes) {
+    const auto place = is_usable(trim(attribute.second)) ? place_among(names, attribute.first) : std::nullopt;
+    if (!place || *place >= first_place) continue;
+    first = &attribute;
+    first_place = *place;
+  }
+  return first;
+}
+
+/// The shop's number in a text; "" without one, as in "TBD". People leave its C out, or keep a link to the shop's page,
+/// which ends with the number.
+std::string lcsc_number(const std::string& text) {
+  static const RE2 digits(R"(\d{4,})");
+  if (RE2::FullMatch(trim(text), digits)) return "C" + std::string(trim(text));
+  if (is_link(trim(text))) return shop_page_number(text);
+  static const RE2 plain(R"((?i)(?:^|[^A-Z0-9])(C\d+)(?:$|[^A-Z0-9]))");
+  std::string number;
+  return RE2::PartialMatch(trim(text), plain, &number) ? ascii_upper(number) : "";
+}
+
+/// `params` is a list of {name, value} or one object.
+Attributes read_params(const Json& params) {
+  Attributes attributes;
+  for (const Json& param : params.items())
+    if (param.contains("value")) attributes.emplace_back(member_text(param["name"]), member_text(param["value"]));
+  for (const auto& [name, value] : params.members()) attributes.emplace_back(name, member_text(value));
+  for (auto& [name, text] : attributes)
+    if (place_among(kLcscNames, name)) text = lcsc_number(text);
+  return attributes;
+}
+
+/// The first value of a name wins.
+void merge_params(const Attributes& more, Attributes& params) {
+  for (const auto& attribute : more) {
+    const bool known =
+        std::ranges::any_of(params, [&](const auto& param) { return ascii_iequals(param.first, attribute.first); });
+    if (!known) params.push_back(attribute);
+  }
+}
+
+// ---- what leaves a part out, and whose word that is
+
 constexpr std::string_view kUnfittedNames[] = {
     "DNP", "Do Not Populate", "DNF",      "Do Not Fit", "DNI",       "Do Not Install", "DNM", "Do Not Mount",
     "DNS", "Do Not Stuff",    "No Stuff", "No Pop",     "Not Fitted"};
@@ -37,77 +110,10 @@ constexpr Mark kMarks[] = {{&BomRecord::dnp, kUnfittedNames, true},
                            {&BomRecord::unlisted, kListedNames, false},
                            {&BomRecord::by_hand, kUnplacedNames, true}};
 
-bool is_link(std::string_view text) {
-  const std::string start = ascii_lower(text.substr(0, 8));
-  return start.starts_with("http://") || start.starts_with("https://") || start.starts_with("www.");
-}
-
-/// The shop's number in a text; "" without one, as in "TBD". People leave its C out, or keep a link to the shop's page,
-/// which ends with the number.
-std::string lcsc_number(const std::string& text) {
-  static const RE2 digits(R"(\d{4,})");
-  if (RE2::FullMatch(trim(text), digits)) return "C" + std::string(trim(text));
-  if (is_link(trim(text))) return shop_page_number(text);
-  static const RE2 plain(R"((?i)(?:^|[^A-Z0-9])(C\d+)(?:$|[^A-Z0-9]))");
-  std::string number;
-  return RE2::PartialMatch(trim(text), plain, &number) ? ascii_upper(number) : "";
-}
-
-/// What people write where a number is still to come.
-bool is_placeholder(std::string_view text) {
-  static const RE2 to_come(R"((?i)TB[ACD]|TODO|FIXME|UNKNOWN|X{2,}|[?.]+)");
-  return RE2::FullMatch(text, to_come);
-}
-
-bool is_usable(std::string_view value) {
-  return !value.empty() && !value.starts_with('=') && !is_link(value) && !is_placeholder(value);
-}
-
-std::string first_text(const Json& record, std::initializer_list<std::string_view> keys) {
-  for (const std::string_view key : keys) {
-    if (std::string text = member_text(record[key]); !text.empty()) return text;
-  }
-  return {};
-}
-
-/// The place of a part's attribute among these names. Behind them comes another name for the same maker's or shop's
-/// order number.
-std::optional<std::size_t> place_among(AttributeNames names, std::string_view attribute) {
-  const auto named = std::ranges::find(names, plain_name(attribute), plain_name);
-  if (named != names.end()) return static_cast<std::size_t>(named - names.begin());
-  const std::string source = order_number_source(attribute);
-  if (source.empty() || source != order_number_source(names.front())) return std::nullopt;
-  return names.size();
-}
-
-/// `params` is a list of {name, value} or one object.
-Attributes read_params(const Json& params) {
-  Attributes attributes;
-  for (const Json& param : params.items())
-    if (param.contains("value")) attributes.emplace_back(member_text(param["name"]), member_text(param["value"]));
-  for (const auto& [name, value] : params.members()) attributes.emplace_back(name, member_text(value));
-  for (auto& [name, text] : attributes)
-    if (place_among(kLcscNames, name)) text = lcsc_number(text);
-  return attributes;
-}
-
 std::optional<bool> yes_or_no(const std::string& text) {
   if (is_one_of(ascii_lower(text), {"1", "true", "yes", "y", "x", "on"})) return true;
   if (is_one_of(ascii_lower(text), {"0", "false", "no", "n", "off"})) return false;
   return std::nullopt;
-}
-
-/// The first usable one under these names; null for none.
-const Attributes::value_type* first_attribute(const Attributes& attributes, AttributeNames names) {
-  const Attributes::value_type* first = nullptr;
-  std::size_t first_place = names.size() + 1;
-  for (const auto& attribute : attributes) {
-    const auto place = is_usable(trim(attribute.second)) ? place_among(names, attribute.first) : std::nullopt;
-    if (!place || *place >= first_place) continue;
-    first = &attribute;
-    first_place = *place;
-  }
-  return first;
 }
 
 /// "10k DNP", "820pF(N.C.)", "NP".
@@ -116,15 +122,6 @@ bool is_called_unfitted(std::string_view value, std::string_view designator) {
   static const RE2 whole(R"((?i)N[./]?[CP]\.?)");
   return says_unfitted(value) ||
          (RE2::FullMatch(trim(value), whole) && is_one_of(designator_prefix(designator), {"C", "L", "R"}));
-}
-
-/// The first value of a name wins.
-void merge_params(const Attributes& more, Attributes& params) {
-  for (const auto& attribute : more) {
-    const bool known =
-        std::ranges::any_of(params, [&](const auto& param) { return ascii_iequals(param.first, attribute.first); });
-    if (!known) params.push_back(attribute);
-  }
 }
 
 /// What a drawing says of whether a part stays out in this way, and by what.
@@ -161,6 +158,47 @@ Attributes add_drawing(const Attributes& params, const std::string& value, BomRe
   }
   merge_params(params, record.params);
   return marks;
+}
+
+/// NF may also be a capacitor's unit, without its amount.
+bool may_be_called_unfitted(std::string_view value) {
+  static const RE2 unclear(R"((?i)N[./]?[FP]\.?|-+)");
+  return RE2::FullMatch(trim(value), unclear);
+}
+
+/// Whether an attribute says in words of its own that the part stays out, such as ASSEMBLE no or DNP "on lite".
+bool seems_to_leave_out(const Attributes::value_type& attribute) {
+  static const RE2 subject(
+      R"((?i)^N\.?C\.?$|(?:^|[^A-Z])(?:DN[FIMPS]|(?:NO)?BOM|CPL|POS|OMIT)(?:$|[^A-Z])|FROM.?P(?:OS|NP)|POPULAT|FIT(?:TED)?$|)"
+      R"(MOUNT(?:ED)?$|STUFF|INSTALL|ASSEMBL|PLACED?$|SOLDER(?:ED)?(?:$|.BY))");
+  static const RE2 denied(
+      R"((?i)^N\.?C\.?$|(?:^|[^A-Z])(?:DN[FIMPS]|DON'?T|NOT?|NON|EXCLUDED?|OMIT|SKIP|HAND|MANUAL)(?:$|[^A-Z])|)"
+      R"(^(?:NO|UN|HAND))");
+  static const RE2 by_hand("(?i)(?:by )?(?:hand|manual).*");
+  const auto& [name, text] = attribute;
+  if (is_link(text) || trim(text).empty()) return false;
+  if (const auto said = yes_or_no(std::string(trim(text))))
+    return RE2::PartialMatch(name, subject) && *said == RE2::PartialMatch(name, denied);
+  if (RE2::FullMatch(trim(text), by_hand)) return RE2::PartialMatch(name, subject);
+  const auto is_named = [&](const Mark& mark) {
+    return mark.stays_out == &BomRecord::dnp && place_among(mark.names, name);
+  };
+  return says_unfitted(text) || std::ranges::any_of(kMarks, is_named);
+}
+
+bool says_not_purchased(const std::string& text) {
+  const std::string value = ascii_lower(trim(text));
+  return value.starts_with("none") || is_one_of(value, {"n/a", "na", "-"}) || contains(value, "pcb copper") ||
+         contains(value, "not purchased") || contains(value, "no part");
+}
+
+// ---- records
+
+std::string first_text(const Json& record, std::initializer_list<std::string_view> keys) {
+  for (const std::string_view key : keys) {
+    if (std::string text = member_text(record[key]); !text.empty()) return text;
+  }
+  return {};
 }
 
 /// By its kind, as sheet reads number them: 2, 4 and 5 are for what nobody buys.
@@ -226,38 +264,6 @@ BomRecords on_board(RecordMap records, const Json& board) {
   std::ranges::stable_sort(parts.board_only, designator_less);
   for (auto& [key, record] : records) parts.records.push_back(std::move(record));
   return parts;
-}
-
-/// NF may also be a capacitor's unit, without its amount.
-bool may_be_called_unfitted(std::string_view value) {
-  static const RE2 unclear(R"((?i)N[./]?[FP]\.?|-+)");
-  return RE2::FullMatch(trim(value), unclear);
-}
-
-/// Whether an attribute says in words of its own that the part stays out, such as ASSEMBLE no or DNP "on lite".
-bool seems_to_leave_out(const Attributes::value_type& attribute) {
-  static const RE2 subject(
-      R"((?i)^N\.?C\.?$|(?:^|[^A-Z])(?:DN[FIMPS]|(?:NO)?BOM|CPL|POS|OMIT)(?:$|[^A-Z])|FROM.?P(?:OS|NP)|POPULAT|FIT(?:TED)?$|)"
-      R"(MOUNT(?:ED)?$|STUFF|INSTALL|ASSEMBL|PLACED?$|SOLDER(?:ED)?(?:$|.BY))");
-  static const RE2 denied(
-      R"((?i)^N\.?C\.?$|(?:^|[^A-Z])(?:DN[FIMPS]|DON'?T|NOT?|NON|EXCLUDED?|OMIT|SKIP|HAND|MANUAL)(?:$|[^A-Z])|)"
-      R"(^(?:NO|UN|HAND))");
-  static const RE2 by_hand("(?i)(?:by )?(?:hand|manual).*");
-  const auto& [name, text] = attribute;
-  if (is_link(text) || trim(text).empty()) return false;
-  if (const auto said = yes_or_no(std::string(trim(text))))
-    return RE2::PartialMatch(name, subject) && *said == RE2::PartialMatch(name, denied);
-  if (RE2::FullMatch(trim(text), by_hand)) return RE2::PartialMatch(name, subject);
-  const auto is_named = [&](const Mark& mark) {
-    return mark.stays_out == &BomRecord::dnp && place_among(mark.names, name);
-  };
-  return says_unfitted(text) || std::ranges::any_of(kMarks, is_named);
-}
-
-bool says_not_purchased(const std::string& text) {
-  const std::string value = ascii_lower(trim(text));
-  return value.starts_with("none") || is_one_of(value, {"n/a", "na", "-"}) || contains(value, "pcb copper") ||
-         contains(value, "not purchased") || contains(value, "no part");
 }
 
 }  // namespace
