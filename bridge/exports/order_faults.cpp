@@ -64,11 +64,9 @@ void add_open_pads(const Json& board, BoardFaults& found) {
     if (!net.empty()) wired.insert(pad["ref"].as_text());
   }
   Json lonely = Json::array(), open = Json::array();
-  for (const auto& [net, pads] : pads_on) {
-    const Json& original = board["panel"]["nets"][net];
-    if (!net.empty() && pads.size() == 1 && !eda::is_port_name(original.is_text() ? original.as_text() : net))
+  for (const auto& [net, pads] : pads_on)
+    if (!net.empty() && pads.size() == 1 && !eda::is_port_name(eda::original_of(net, board["panel"]["nets"])))
       lonely.push_back(Json::array({*pads.begin(), net}));
-  }
   for (const Json& pad : board["pads"].items())
     if (pad["net"].as_text().empty() && wired.contains(pad["ref"].as_text())) open.push_back(pad["key"]);
 

@@ -351,12 +351,9 @@ BomRecords bom_records(const Json::Array& sheet_parts, const Json& board) {
 }
 
 BomRecords parts_of_copies(const BomRecords& of_board, const BomRecords& alone, const Json& panel) {
-  const Json& originals = panel["panel"]["copies"];
   std::map<std::string, std::vector<const BomRecord*>> copies;  // by the part on the board
-  for (const BomRecord& part : alone.records) {
-    const Json& original = originals[part.designator];
-    copies[ascii_upper(original.is_text() ? original.as_text() : part.designator)].push_back(&part);
-  }
+  for (const BomRecord& part : alone.records)
+    copies[ascii_upper(original_of(part.designator, panel["panel"]["copies"]))].push_back(&part);
   RecordMap records;
   const auto add = [&](const BomRecord& part, const std::string& name) -> BomRecord& {
     BomRecord& copy = records[ascii_upper(name)] = part;

@@ -82,8 +82,7 @@ Pieces pieces_of(const Json& board, std::initializer_list<std::string_view> list
       for (const Json* at : {&row, &row["start"], &row["end"], &row["center"], &row["position"]})
         if (at->contains("x"))
           piece.places.insert(piece.places.end(), {(*at)["x"].as_double(), (*at)["y"].as_double()});
-      const Json &own = row[name], &original = originals[own.as_text()];
-      pieces[(original.is_text() ? original : own).as_text()].push_back(std::move(piece));
+      pieces[original_of(row[name].as_text(), originals)].push_back(std::move(piece));
     }
   }
   return pieces;
@@ -131,6 +130,8 @@ Differences compare_copies(const Pieces& panel, const Pieces& board, const Json&
 }  // namespace
 
 std::int64_t copies_on(const Json& panel) { return panel["rows"].as_int() * panel["cols"].as_int(); }
+
+std::string original_of(const std::string& copy, const Json& names) { return text_member(names, copy, copy); }
 
 Json on_first_copy(Json found, const Json& panel) {
   const Json &at = found["at"], &shift = panel["firstShift"];
@@ -193,8 +194,7 @@ Json said_once(Json found, const Json& names) {
     const std::string& text = found.as_text();
     // Of U1_2.3 the part's name is before the dot, and a net may be called P0.01_2.
     const std::size_t pad = names.contains(text) ? text.size() : std::min(text.find('.'), text.size());
-    const Json& original = names[text.substr(0, pad)];
-    return original.is_text() ? Json(original.as_text() + text.substr(pad)) : found;
+    return original_of(text.substr(0, pad), names) + text.substr(pad);
   }
   found.for_each_value([&](Json& value) { value = said_once(std::move(value), names); });
   if (!found.is_array()) return found;

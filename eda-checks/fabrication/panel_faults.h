@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "core/base/json.h"
 
@@ -18,10 +19,12 @@ Json::Array panel_faults(const Json& panel);
 /// models of the check engine.
 Json::Array copy_faults(const Json& panel, const Json& board);
 
+/// What a copied part, or net, is called on the board; `names` are the panel's `copies`, or its `nets`.
+std::string original_of(const std::string& copy, const Json& names);
 /// What was found on the board, at its place on the panel's first copy.
 Json on_first_copy(Json found, const Json& panel);
-/// What is found of a part is found of all its copies, and said once. `names` has the originals of copied names, as the
-/// panel's `copies` for parts and its `nets` do: they take the copies' place, and of equal rows one stays.
+/// What is found of a part is found of all its copies, and said once: the originals take the copies' place, and of
+/// equal rows one stays.
 Json said_once(Json found, const Json& names);
 /// Whether a place on the panel is that of another one on a further copy.
 bool is_on_another_copy(const Json& a, const Json& b, const Json& panel);
