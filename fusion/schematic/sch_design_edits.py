@@ -13,14 +13,17 @@ from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_design_reads import assembly_variants
 from sch_editor import show_sheet
-from sch_order_numbers import is_quantity, order_numbers, source_of
+from sch_library import attributes_of
+from sch_order_numbers import is_quantity, order_numbers, same_value, source_of
 from sch_products import (
     ORDERED_ANEW,
     attribute_command,
     attributes_after,
+    called_when_bought,
     dropped,
     meant_value,
     note_commands,
+    product_of,
     value_command,
 )
 from sch_reading import sfail
@@ -128,9 +131,10 @@ def sheet_params(edit, args):
         if numbers := dropped(not_given_anew, after):
             lost.append({"designator": name, **numbers})
     parts = [lib.parts[name] for name in names]
-    called = [values.get(part.get("name"), lib.label(part)) or lib.product_name(part) for part in parts]
-    numbered = [(part, value) for part, value in zip(parts, called) if not _keeps_anothers(lib, part, value, wanted)]
-    edit.commands += note_commands(lib, numbered, wanted)
+    now = [(part, values.get(part.get("name"), lib.label(part)) or lib.product_name(part)) for part in parts]
+    were = [(part, lib.label(part)) for part, value in now if _keeps_anothers(lib, part, value, wanted)]
+    unknown = {name: text for name, text in wanted.items() if text.strip().upper() not in lib.noted_numbers}
+    edit.commands += note_commands(lib, were, unknown) if were else note_commands(lib, now, wanted)
     told = {"orderedAnew": lost} if lost else {}
     hints = [ORDERED_ANEW] if lost else []
     if comment_is_value:
@@ -158,9 +162,14 @@ def sheet_params(edit, args):
 
 
 def _keeps_anothers(lib, part, value, wanted):
-    """Whether a 22k becomes a 47k, with the numbers that it has already: they were given for the 22k."""
-    numbers, has = {*order_numbers(wanted).values()}, {*lib.attributes(part).values()}
-    return numbers <= has and not numbers <= {*attributes_after(lib, part, {"VALUE": value}).values()}
+    """Whether a 22k becomes a 47k, with numbers that it has already, or another 22k: they were given for the 22k."""
+    numbers, was = order_numbers(wanted), lib.label(part)
+    after = product_of(lib, part).attributes_after(was, attributes_of(part) | numbers, {"VALUE": value})
+    return not numbers.items() <= after.items() and any(
+        one is part or same_value(called_when_bought(lib, one), was)
+        for one in lib.parts.values()
+        if {*numbers.values()} <= {*lib.attributes(one).values()}
+    )
 
 
 def _in_own_attributes(has, wanted):

@@ -364,20 +364,20 @@ def attributes_after(lib, part, wanted):
     """{name: text} of a part that is given these attributes; VALUE among them is its value, and no attribute."""
     product, value = product_of(lib, part), lib.given_value(part)
     is_new = wanted.get("VALUE", value) != value or numbers_by_source(wanted) - numbers_by_source(product.attributes)
-    was = _called_when_bought(lib, part) if is_new else value
+    was = called_when_bought(lib, part) if is_new else value
     return product.attributes_after(was, attributes_of(part), {"VALUE": value} | wanted)
 
 
 def bought_as(lib, part):
     """What its order numbers buy, or "" for a part without any."""
-    product, value, attributes = product_of(lib, part), _called_when_bought(lib, part), lib.attributes(part)
+    product, value, attributes = product_of(lib, part), called_when_bought(lib, part), lib.attributes(part)
     if product.buys(value) and not product.is_generic:
         value = product.bought_value
     bought = product.full_name, value, ratings_of(attributes)
     return " ".join(filter(None, bought)) if order_numbers(attributes) else ""
 
 
-def _called_when_bought(lib, part):
+def called_when_bought(lib, part):
     """The value for which a part has its order numbers: Fusion's own edits leave them behind."""
     value = "" if bought_otherwise(lib, part) else lib.given_value(part)
     return given_otherwise(lib, part).get("value", value)

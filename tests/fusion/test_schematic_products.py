@@ -666,6 +666,22 @@ class Ordering(ProductsTest):
         self.verb("sheet_params", designators="X0", params={"VALUE": "22k", "LCSC": "C9"})  # a bill's row, posted back
         self.assertEqual(self.part("X0")["numbersGivenFor"], {"value": "47k"})
 
+    def test_a_bills_line_whose_value_alone_is_another_tells_what_its_number_was_given_for(self):
+        for case in range(4):
+            names, number = [f"X{case}{row}" for row in range(3)], f"C{case}"
+            with self.subTest(case=case):
+                for row, name in enumerate(names):
+                    part = {"library": "supplies", "symbol": "ANY_R", "designator": name, "comment": "10k"}
+                    self.verb("sch_place_part", **part, x=1000 * row, y=4000 + 1000 * case)
+                if case % 2:
+                    self.type(f"ATTRIBUTE {names[0]} LCSC '{number}';")  # of which nothing is noted
+                else:
+                    self.verb("sheet_params", designators=names[0], params={"LCSC": number})
+                for called in names if case < 2 else [names]:  # in several calls, or in one
+                    self.verb("sheet_params", designators=called, params={"COMMENT": "47k", "LCSC": number})
+                told = [self.part(name).get("numbersGivenFor") for name in names]
+                self.assertEqual(told, [{"value": "10k"}] * 3)
+
     def test_what_is_noted_of_order_numbers_is_nobodys_attribute(self):
         before = self.verb("doc_params")["params"]
         self.verb("sheet_params", designators="R1", params={"LCSC": "C25804"})
