@@ -520,9 +520,9 @@ class LocalFiles(CommandsTest):
             self.ask("open_design", filePath=str(file))
         return self.ask("save_to_cloud", folderPath=folder)["fileId"], *files
 
-    def corrected(self, file, folder):
+    def corrected(self, file, written_to):
         """What a tool makes of it there."""
-        path = self.home / folder / file.name
+        path = self.home / written_to
         path.parent.mkdir(exist_ok=True)
         path.write_text(file.read_text().replace("10k", "33k"))
         return str(path)
@@ -532,28 +532,32 @@ class LocalFiles(CommandsTest):
         self.caller = "A"
         earlier, *files = self.saved_design("Boards")
         self.ask("close_document", name="amp", fromCaller=True)
-        for version, (file, folder) in enumerate(itertools.product(files, ("", "out")), 2):
+        for version, (file, folder) in enumerate(itertools.product(files, (".", "out")), 2):
             with self.subTest(file.name, folder=folder):
                 self.ask("open_design", name="amp")
                 self.ask("show_2d_board" if file.suffix == ".sch" else "show_schematic")
                 line = f"MOVE 'R1' ({version} 3);" if file.suffix == ".sch" else f"NET N{version} (0 0) (1 0);"
                 self.ask("electron_run", command=line)
                 self.ask("export_eagle_source", documentName="amp", outputPath=str(file))
-                self.ask("open_design", filePath=self.corrected(file, folder))
+                self.ask("open_design", filePath=self.corrected(file, f"{folder}/{file.name}"))
                 self.ask("save_to_cloud", documentName="amp", nextVersionOf=earlier)
                 rows = [row for row in self.ask("document_info")["openDocuments"] if row["name"] == "amp"]
                 self.assertEqual([row["isModified"] for row in rows], [False] * 2, rows)
                 self.ask("close_document", name="amp", fromCaller=True)
 
     def test_a_correction_tells_what_it_lacks_of_the_newest_version(self):
-        for folder in ("", "out"):
-            with self.subTest(folder):
-                self.caller = f"A {folder}"
-                _, _, board = self.saved_design(f"Boards {folder}")
+        """Also after another export of that: the tool had the earlier one."""
+        for written_to in ("amp.brd", "out/amp.brd", "amp_routed.brd"):
+            with self.subTest(written_to):
+                self.caller = written_to
+                _, _, board = self.saved_design(written_to)
+                self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
                 self.ask("electron_run", command="MOVE 'R1' (3 3);", expectDocument="amp")
                 self.ask("save_to_cloud", documentName="amp")
-                opened = self.run_command("open_board", filePath=self.corrected(board, folder), beside=True)
-                self.assertIn("lacks", self.refused("save_to_cloud", documentId=opened["data"]["documentId"])["error"])
+                self.ask("export_eagle_source", documentName="amp", outputPath=str(self.home / "amp/amp.brd"))
+                opened = self.run_command("open_board", filePath=self.corrected(board, written_to), beside=True)
+                args = {"documentId": opened["data"]["documentId"], "name": "amp", "folderPath": written_to}
+                self.assertIn("lacks", self.refused("save_to_cloud", **args)["error"])
                 for tab in open_documents.open_tabs(self.app):
                     if tab.isValid:
                         tab.close(False)

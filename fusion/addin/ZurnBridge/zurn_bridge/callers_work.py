@@ -23,6 +23,7 @@ from .open_documents import file_of, identity, kind_of, loosely, open_tabs, plai
 DESIGN, LIBRARY = "design", "library"
 _MOST_NOTES = 500
 _HOURS_BEYOND_FUSION = 12  # Yesterday's work troubles nobody.
+_HOURS_AT_WORK = 1  # Many callers have another name in each conversation.
 
 _noted = kept_in_fusion(
     "callers_work",
@@ -92,9 +93,10 @@ def given_up_by_caller(app, documents):
 
 
 def is_others(documents):
-    """Whether somebody else has worked on any of them, too."""
+    """Whether somebody else is at work on any of them, too."""
     ids = [identity(document) for document in documents]
-    return any(note.word is None and note.caller != _noted.caller and _has_any(note, ids) for note in _noted.notes)
+    others = [note for note in _noted.notes if note.word is None and note.caller != _noted.caller]
+    return any(_has_any(note, ids) and _hour() - note.hour <= _HOURS_AT_WORK for note in others)
 
 
 def caller_is_one():

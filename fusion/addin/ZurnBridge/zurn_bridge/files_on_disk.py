@@ -88,18 +88,28 @@ def was_written_to(document, path):
     return _known.written.get(path) == identity(document) and not is_another
 
 
-def likely_export(document):
-    """Of a drawing that a tool may have corrected into another folder: the file from which it took the text, or None.
+def likely_export(document, next_of=None):
+    """Of a drawing that a tool may have written elsewhere: the file from which it took the text, or None.
 
-    That is the last one of its name, written before it, which has most of its parts at the same places.
+    That is the nearest one of its name, written before it, which has most of its parts as they are there. Who makes it
+    the next version of a file in the cloud, `next_of`, means one that was from there, whatever it is called.
     """
     path, known = opened_from(document), {**_known.in_cloud, **_known.written}
-    if not path or path in known:
+    if not path or path in known and not next_of:
         return None
-    before = [one for one in known if os.path.basename(one) == os.path.basename(path) and _is_older(one, path)]
-    found = _placed_parts(path, file_state(path)) if before else set()
-    exports = (one for one in reversed(before) if 2 * len(found & _placed_parts(one, file_state(one))) > len(found))
-    return next(exports, None)
+
+    def may_be_source(one):
+        is_meant = os.path.basename(one) == os.path.basename(path)
+        if next_of:
+            is_meant = one in _known.in_cloud and _known.in_cloud[one].id == next_of.id
+        return is_meant and one != path and _is_older(one, path)
+
+    def likeness(one):
+        is_beside = path.startswith(os.path.dirname(one))
+        return len(_parts(path, file_state(path)) & _parts(one, file_state(one))), is_beside
+
+    nearest = max(filter(may_be_source, reversed(known)), key=likeness, default=None)
+    return nearest if nearest and 2 * likeness(nearest)[0] > len(_parts(path, file_state(path))) else None
 
 
 def is_one_with(document, path):
@@ -109,11 +119,12 @@ def is_one_with(document, path):
 
 
 @functools.lru_cache(maxsize=100)
-def _placed_parts(path, _state):
+def _parts(path, _state):
+    """Where each stands, and what it is."""
     with contextlib.suppress(OSError, ElementTree.ParseError):
-        drawing = ElementTree.parse(path)
-        placed = [*drawing.iter("element"), *drawing.iter("instance")]
-        return {(one.get("name", one.get("part")), one.get("x"), one.get("y")) for one in placed}
+        parts = [one for tag in ("part", "element", "instance") for one in ElementTree.parse(path).iter(tag)]
+        said = [(one.get("name", one.get("part")), one) for one in parts]
+        return {(name, one.get("x"), one.get("y")) for name, one in said} | {(name, one.get("value")) for name, one in said}
     return set()
 
 
@@ -163,9 +174,12 @@ def cloud_file(app, document):
         return known and app.data.findFileById(known.id)
 
 
-def _held_before(document):
+def _held_before(document, next_of=None):
     """What is known of its file on the disk, or of that from which a tool has taken its text."""
-    return _known.in_cloud.get(opened_from(document)) or _known.in_cloud.get(likely_export(document))
+    known = _known.in_cloud.get(opened_from(document))
+    if not known or next_of and known.id != next_of.id:
+        known = _known.in_cloud.get(likely_export(document, next_of))
+    return known
 
 
 def corrects_cloud_file(app, document):
@@ -175,11 +189,14 @@ def corrects_cloud_file(app, document):
     return _held_before(document).state != file_state(opened_from(document))
 
 
-def newer_than_disk(app, document):
-    """Of what was opened from the disk: the newest version in the cloud, where that came after the file; else None."""
-    file = None if document.isSaved else cloud_file(app, document)
-    known = _held_before(document)
-    return file.latestVersionNumber if file and file.latestVersionNumber > known.version - known.is_behind else None
+def newer_than_disk(app, document, next_of=None):
+    """Of what was opened from the disk: the newest version in the cloud, where that came after the file; else None.
+
+    `next_of` is the file of which it shall be the next version, if that isn't plain from its own.
+    """
+    file = None if document.isSaved else next_of or cloud_file(app, document)
+    known = file and _held_before(document, next_of)
+    return file.latestVersionNumber if known and file.latestVersionNumber > known.version - known.is_behind else None
 
 
 def as_text():

@@ -340,7 +340,7 @@ def refuse_to_join(app, design, folder, name):
     there = [file for file in folder.dataFiles if file.name.casefold() == name.casefold()]
     there = [file for file in there if file.fileExtension in joined_kinds(design[0])]
     if there:
-        since = next(filter(None, (newer_than_disk(app, one) for one in design)), None)
+        since = next(filter(None, (newer_than_disk(app, one, file_at(one, name, folder)) for one in design)), None)
         lacks = f" Its version {since} has changes that this one lacks." if since else ""
         raise CommandFailed(
             f"{cloud_places.whole_path(folder)} has a file named '{name}' already. Nothing was saved.{lacks}",
@@ -354,10 +354,15 @@ def refuse_to_join(app, design, folder, name):
 
 def covered_from_disk(app, document, name, folder):
     """As covered_by_saving(), for what has no file yet."""
-    version, file = newer_than_disk(app, document), cloud_file(app, document)
-    if version and (file.name, file.parentFolder.id) == (name, folder.id):
-        return COVERED.format(plain_name(document), version)
-    return None
+    file = file_at(document, name, folder)
+    version = file and newer_than_disk(app, document, file)
+    return version and COVERED.format(plain_name(document), version)
+
+
+def file_at(document, name, folder):
+    """The drawing of its kind that the folder has under that name; None without one."""
+    _, extension, *_ = design_views.DRAWINGS.get(product_type(document), (None, None))
+    return next((file for file in folder.dataFiles if (file.name, file.fileExtension) == (name, extension)), None)
 
 
 def is_file(document, name, folder):

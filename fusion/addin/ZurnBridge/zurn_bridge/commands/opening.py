@@ -45,7 +45,7 @@ from ..open_documents import (
     plain_name,
     product_type,
 )
-from ..refusals import the_one
+from ..refusals import Refused, the_one
 from ..replies import AnswerFirst, CommandFailed, success
 from . import earlier_copies
 
@@ -151,7 +151,13 @@ def open_files(app, files, **more):
         document = app.documents.open(file, True)
         if not document:
             raise CommandFailed(f"Fusion did not open '{file.name}.{file.fileExtension}'.", "open_failed")
-    refuse_older_version(app, document)
+    try:
+        refuse_older_version(app, document)
+    except Refused:
+        for new in [tab for tab in open_tabs(app) if tab not in before]:  # else its name would mean these by now
+            if new.isValid:
+                closing.close(app, new)
+        raise
     state = documents.state(app, document)
     if document not in before:
         state["openedId"] = state["documentId"]
