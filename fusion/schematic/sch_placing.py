@@ -138,11 +138,11 @@ def value_asked(args, lib, part):
     if None in (comment, value):
         return text_of(comment) or text_of(value)
     comment, value = text_of(comment), text_of(value)
+    called, product = args.get("symbol"), args.get("product")
     if part is not None:
-        comment = "" if comment == (part.get("value") or part.get("deviceset")) else comment
-        value = "" if value == lib.label(part) else value
-    value = "" if value == args.get("product") else value
-    comment = "" if comment == args.get("symbol") != value else comment
+        called, product = part.get("value") or part.get("deviceset"), lib.label(part)
+    value = "" if value == product else value
+    comment = "" if comment == called != value else comment
     if comment and value and comment != value:
         sfail("bad_args", "comment and value say different things: pass one of them")
     return comment or value

@@ -804,6 +804,14 @@ class Ordering(ProductsTest):
                 self.verb("sch_place_part", **{**row, "symbol": "R", "designator": f"R{number + 10}", **changed})
                 self.assertEqual(self.bought_as(f"R{number + 10}"), ("22k", numbers))
 
+    def test_a_renamed_part_is_copied_under_its_components_own_name(self):
+        self.verb("sch_place_part", library="supplies", symbol="RADIO-32", designator="U9", y=4000)
+        self.verb("sheet_params", designators="U9", params={"VALUE": "RADIO-33", "LCSC": "C33"})
+        for number, name in enumerate(["comment", "value"]):
+            copy = {"symbol": "RADIO-32", "designator": f"U{number + 10}", name: "RADIO-32"}
+            self.verb("sch_place_part", **{**self.part("U9"), **copy})
+            self.assertEqual(self.bought_as(copy["designator"]), ("RADIO-32", {"MPN": "R32D"}))
+
     def test_a_part_without_order_numbers_is_copied_by_its_row_with_another_value(self):
         self.verb("sch_place_part", library="supplies", symbol="ANY_R", comment="1k", designator="R8", y=4000)
         row = {name: text for name, text in self.part("R8").items() if name != "gates"}
