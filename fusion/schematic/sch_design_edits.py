@@ -163,7 +163,7 @@ def sheet_params(edit, args):
 
 def _keeps_anothers(lib, part, value, wanted):
     """Whether a 22k becomes a 47k, with numbers that it has already, or another 22k: they were given for the 22k."""
-    numbers, was = order_numbers(wanted), lib.label(part)
+    numbers, was = order_numbers(wanted), lib.given_value(part)
     after = product_of(lib, part).attributes_after(was, attributes_of(part) | numbers, {"VALUE": value})
     return not numbers.items() <= after.items() and any(
         one is part or same_value(called_when_bought(lib, one), was)

@@ -447,8 +447,7 @@ def give(edit, part, value, attributes):
     lib = edit.after.lib
     now = lib.parts[part]
     commands = _commands(lib, part, value, attributes)
-    old = edit.before.lib.parts.get(part)
-    stayed = set() if old is None else set(attributes_of(old).values())  # and are for what they were given
+    stayed = attributes_of(edit.before.lib.parts.get(part, Element("part"))).values()  # for what they were given
     known = lib.product_attributes(now)
     own = {name: text for name, text in attributes.items() if known.get(name) != text and text not in stayed}
     commands += note_commands(lib, [(now, value or lib.product_name(now))], own)
@@ -466,9 +465,10 @@ def _commands(lib, part, value, attributes):
 
 
 def note_commands(lib, parts, attributes):
-    """Which note for what the order numbers among these attributes are given to the parts [(part, value)]."""
+    """Which note for what the order numbers among these attributes are given to the parts [(part, value)], if any."""
     numbers = [number.strip() for number in order_numbers(attributes).values()]
-    given = [[value, lib.package(part) or "", number] for part, value in parts for number in numbers]
+    blank = [part for part, value in parts if value == lib.product_name(part) and product_of(lib, part).is_generic]
+    given = [[value, lib.package(part) or "", one] for part, value in parts if part not in blank for one in numbers]
     return [attribute_command("*", name, text) for name, text in notes_with(lib.notes, given).items()]
 
 

@@ -464,12 +464,12 @@ class Ordering(ProductsTest):
         ]
         for row, (component, device, value, keeps) in enumerate(cases):
             with self.subTest(component=component, value=value):
-                name = f"X{row}"
+                name, number = f"X{row}", {"MPN": f"OWN-{row}"}
                 part = {"library": "supplies", "symbol": component, "device": device, "designator": name}
                 self.verb("sch_place_part", **part, x=1000 * row, y=4000)
-                self.verb("sheet_params", designators=name, params={"MPN": "OWN"})
+                self.verb("sheet_params", designators=name, params=number)
                 self.verb("sch_edit", edits=[{"designator": name, "action": "comment", "text": value}])
-                self.assertEqual(self.bought_as(name)[1], {"MPN": "OWN"} if keeps else {})
+                self.assertEqual(self.bought_as(name)[1], number if keeps else {})
 
     def test_a_part_that_is_called_exactly_its_product_again_has_the_librarys_numbers_and_no_others(self):
         self.verb("sch_place_part", library="supplies", symbol="REG", device="-5", designator="U9", y=4000)
@@ -665,6 +665,18 @@ class Ordering(ProductsTest):
         self.assertEqual([self.part(name).get("numbersGivenFor") for name in ("X0", "X2")], [None, None])
         self.verb("sheet_params", designators="X0", params={"VALUE": "22k", "LCSC": "C9"})  # a bill's row, posted back
         self.assertEqual(self.part("X0")["numbersGivenFor"], {"value": "47k"})
+
+    def test_a_generic_part_that_gets_its_number_before_its_value_has_it_for_that_one(self):
+        part = {"library": "supplies", "symbol": "ANY_R", "y": 4000}
+        for number, name in enumerate(["R8", "R9"]):
+            self.verb("sch_place_part", **part, designator=name, x=1000 * number)
+            self.verb("sheet_params", designators=name, params={"LCSC": name})
+        self.verb("sheet_params", designators="R8", params={"VALUE": "10k", "LCSC": "R8"})
+        self.verb("sch_edit", edits=[{"designator": "R9", "action": "comment", "text": "10k"}])
+        for told in None, {"value": "10k"}:
+            self.assertEqual([self.part(name).get("numbersGivenFor") for name in ("R8", "R9")], [told, told])
+            for name in "R8", "R9":
+                self.verb("sheet_params", designators=name, params={"VALUE": "47k", "LCSC": name})
 
     def test_a_bills_line_whose_value_alone_is_another_tells_what_its_number_was_given_for(self):
         for case in range(4):
