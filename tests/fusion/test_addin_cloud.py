@@ -279,7 +279,7 @@ class Cloud(CommandsTest):
         def exported_yesterday():
             exported()
             callers_work_file.write()
-            files_on_disk._known.in_cloud.clear()
+            files_on_disk._known.texts.clear()
             callers_work_file.read()
 
         for number, came_from in enumerate((saved_before, exported, exported_yesterday)):
@@ -293,7 +293,7 @@ class Cloud(CommandsTest):
                 saved = self.ask("save_to_cloud", nextVersionOf=taken["nextVersionOf"])
                 self.assertEqual((saved["folder"], saved["versionNumber"]), ("Boards", number + 2))
                 self.ask("close_document", name="amp")
-                files_on_disk._known.in_cloud.clear()
+                files_on_disk._known.texts.clear()
 
     def test_a_variant_stays_when_the_first_designs_text_is_corrected(self):
         path = self.home / "fix" / "amp.brd"

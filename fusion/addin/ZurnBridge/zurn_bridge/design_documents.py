@@ -14,7 +14,7 @@ shown nor changed for it: Fusion keeps it in step with the other version.
 import contextlib
 import os
 
-from .files_on_disk import cloud_file, is_one_with, likely_export, opened_from
+from .files_on_disk import cloud_file, is_one_with, opened_from, written_elsewhere
 from .kept_in_fusion import kept_in_fusion
 from .open_documents import (
     BOARD,
@@ -211,12 +211,12 @@ def design_to_read(app, document):
     asked = _asked(document)
     design = design_of(app, asked)
     own = [one for kind, one in design.items() if kind in ELECTRONICS]
-    exports = set(filter(None, map(likely_export, own)))
+    texts = set(filter(None, map(written_elsewhere, own)))
     for tab in reversed(open_tabs(app)):  # of several, the latest
         kind = product_type(tab)
         if kind not in (SCHEMATIC, BOARD) or kind in design:
             continue
-        is_corrected = any(is_one_with(one, path) for path in exports for one in design_of(app, tab).values())
+        is_corrected = any(is_one_with(one, path) for path in texts for one in design_of(app, tab).values())
         if is_corrected or any(_lie_together(app, tab, one) for one in own):
             design[kind] = tab
             if turn := running_turn():  # whose later steps may go by that half's id

@@ -1,7 +1,8 @@
 """With which file on the disk an open drawing or library is one, and with which one in the cloud that file is.
 
-Designs are exported, corrected as texts and opened again, perhaps tomorrow. A correction belongs to what its file held
-before: to the document that was opened from there or written there last, and to that one's file in the cloud.
+Designs are exported, corrected as texts and opened again, perhaps tomorrow. A tool writes over the file that it was
+given, or elsewhere, under any name. So of each text that the program has written or saved, its parts are kept: what was
+made of it has most of them as they were.
 """
 
 import ast
@@ -11,6 +12,7 @@ import hashlib
 import os
 import types
 import xml.etree.ElementTree as ElementTree
+import zlib
 
 from .kept_in_fusion import kept_in_fusion
 from .open_documents import LIBRARIES, file_of, identity, loosely, open_version, plain_name, product_type
@@ -18,10 +20,9 @@ from .open_documents import LIBRARIES, file_of, identity, loosely, open_version,
 _MOST_FILES = 200
 
 _known = kept_in_fusion(
-    "files_on_disk",
-    sources={},  # by document id: (path, state) of the file from which the program opened it
-    written={},  # by path: id of the document that was last written there
-    in_cloud={},  # by path: the file in the cloud that held the same, as note_cloud_file() has it
+    "texts_on_disk",
+    sources={},  # by document id: (path, state) of the file from which the program opened it, and its source by then
+    texts={},  # by path, as _note() has them
 )
 
 
@@ -50,7 +51,8 @@ def _hash_of(path, *_written):
 
 def note_source(document, path, state=None):
     """The document holds what that file holds, or held when that was its file_state()."""
-    _known.sources[identity(document)] = full_path(path), state or file_state(path)
+    path = full_path(path)
+    _known.sources[identity(document)] = path, state or file_state(path), source_of(path)
 
 
 def opened_from(document):
@@ -58,7 +60,7 @@ def opened_from(document):
 
     A design that was saved under another name since is one of its own. Libraries are published under any name.
     """
-    path, _ = _known.sources.get(identity(document), (None, None))
+    path = _known.sources.get(identity(document), (None,))[0]
     may_be_own = path and document.isSaved and product_type(document) not in LIBRARIES
     return None if may_be_own and stem_of(path) != loosely(plain_name(document)) else path
 
@@ -72,66 +74,70 @@ def is_older_than_file(document):
 def note_written(document, path):
     """It was written there. Under another name that is a design of its own; Fusion calls an import "Untitled"."""
     if stem_of(path) in (loosely(plain_name(document)), stem_of(opened_from(document) or "")):
-        _known.written[full_path(path)] = identity(document)
+        note_copy(path, document)
         if document.isSaved:
             note_cloud_file(path, document)
-        else:  # the next correction of the same
-            note_copy(path, document)
+        _known.texts[full_path(path)].__dict__.update(document=identity(document), is_export=True)
 
 
 def was_written_to(document, path):
     """What was saved as another design since isn't the one that was written there."""
-    known, file_id = _known.in_cloud.get(path), None
+    known, file_id = _known.texts.get(path), None
     with contextlib.suppress(RuntimeError):  # a new file has no id until it is uploaded
         file_id = document.isSaved and file_of(document).id
-    is_another = known and file_id and known.id != file_id
-    return _known.written.get(path) == identity(document) and not is_another
-
-
-def likely_export(document, next_of=None):
-    """Of a drawing that a tool may have written elsewhere: the file from which it took the text, or None.
-
-    That is the nearest one of its name, written before it, which has most of its parts as they are there. Who makes it
-    the next version of a file in the cloud, `next_of`, means one that was from there, whatever it is called.
-    """
-    path, known = opened_from(document), {**_known.in_cloud, **_known.written}
-    if not path or path in known and not next_of:
-        return None
-
-    def may_be_source(one):
-        is_meant = os.path.basename(one) == os.path.basename(path)
-        if next_of:
-            is_meant = one in _known.in_cloud and _known.in_cloud[one].id == next_of.id
-        return is_meant and one != path and _is_older(one, path)
-
-    def likeness(one):
-        is_beside = path.startswith(os.path.dirname(one))
-        return len(_parts(path, file_state(path)) & _parts(one, file_state(one))), is_beside
-
-    nearest = max(filter(may_be_source, reversed(known)), key=likeness, default=None)
-    return nearest if nearest and 2 * likeness(nearest)[0] > len(_parts(path, file_state(path))) else None
+    return bool(known) and known.document == identity(document) and file_id in (None, False, known.id or file_id)
 
 
 def is_one_with(document, path):
     """Whether it was last written there, or its file in the cloud held the same."""
-    known, file = _known.in_cloud.get(path), file_of(document)
+    known, file = _known.texts.get(path), file_of(document)
     return was_written_to(document, path) or bool(known and file and known.id == file.id)
+
+
+# Of which text a file was made
+
+
+def source_of(path, next_of=None):
+    """The path of the text of which that file was made, or None.
+
+    An export is corrected where it lies. What a tool has written elsewhere is from the text of its name that it is most
+    like. Who makes it the next version of a file in the cloud, `next_of`, means one of that, whatever it is called.
+    """
+    parts, own = _parts(path, file_state(path)), _known.texts.get(path)
+    if own and own.is_export and next_of is None:
+        return path
+
+    def may_be(one):
+        if next_of:
+            return _known.texts[one].id == next_of.id
+        return one == path or os.path.basename(one) == os.path.basename(path)
+
+    def likeness(one):
+        return len(parts & _known.texts[one].parts), one == path, path.startswith(os.path.join(os.path.dirname(one), ""))
+
+    nearest = max(filter(may_be, reversed(_known.texts)), key=likeness, default=None)
+    return nearest if nearest and (nearest == path or 2 * likeness(nearest)[0] >= len(parts) > 0) else None
+
+
+def written_elsewhere(document):
+    """The text of which a tool has made its file in another place; None for a file that was itself that text."""
+    path, _, source = _known.sources.get(identity(document), (None, None, None))
+    return source if source != path and opened_from(document) else None
 
 
 @functools.lru_cache(maxsize=100)
 def _parts(path, _state):
-    """Where each stands, and what it is."""
+    """A number for where each stands, and one for what it is."""
+    if not path.endswith((".brd", ".sch")):
+        return frozenset()
     with contextlib.suppress(OSError, ElementTree.ParseError):
-        parts = [one for tag in ("part", "element", "instance") for one in ElementTree.parse(path).iter(tag)]
-        said = [(one.get("name", one.get("part")), one) for one in parts]
-        return {(name, one.get("x"), one.get("y")) for name, one in said} | {(name, one.get("value")) for name, one in said}
-    return set()
-
-
-def _is_older(one, other):
-    with contextlib.suppress(OSError):
-        return os.path.getmtime(one) <= os.path.getmtime(other)
-    return False
+        drawing = ElementTree.parse(path)
+        parts = [one for tag in ("part", "element", "instance") for one in drawing.iter(tag)]
+        named = [(one.get("name", one.get("part")), one) for one in parts]
+        said = [(name, one.get("x"), one.get("y")) for name, one in named]
+        said += [(name, one.get("value")) for name, one in named]
+        return frozenset(zlib.crc32(repr(one).encode()) for one in said)
+    return frozenset()
 
 
 def stem_of(path):
@@ -145,24 +151,30 @@ def note_cloud_file(path, document, is_behind=False):
     """That file and the document's in the cloud are one, but for the last version if `is_behind`."""
     with contextlib.suppress(RuntimeError):  # a new file has no id until it is uploaded
         if file := file_of(document):
-            _known.in_cloud[full_path(path)] = types.SimpleNamespace(
-                id=file.id, version=open_version(document), is_behind=is_behind, state=file_state(path)
-            )
+            _note(path, id=file.id, version=open_version(document), is_behind=is_behind, state=file_state(path))
 
 
 def note_copy(path, document):
     """A copy of it lies there, which is from the same file in the cloud. It isn't known to hold what that holds."""
+    known = _held_before(document)
+    _note(path, **{key: getattr(known, key, None) for key in ("id", "version", "is_behind")})
     note_cloud_file(path, document)
-    if not document.isSaved and (known := _held_before(document)):
-        _known.in_cloud[full_path(path)] = types.SimpleNamespace(**vars(known))
-    if known := _known.in_cloud.get(full_path(path)):
-        known.state = None
+    _known.texts[full_path(path)].state = None
+
+
+def _note(path, **known):
+    """Of a text: its file in the cloud and that one's version, and its state."""
+    path = full_path(path)
+    before = _known.texts.pop(path, None)  # the latest last
+    of_path = {"document": getattr(before, "document", None), "is_export": getattr(before, "is_export", False)}
+    parts = _parts(path, file_state(path))
+    _known.texts[path] = types.SimpleNamespace(**{"state": None, **of_path, **known, "parts": parts})
 
 
 def note_made_anew(path):
     """Whoever makes a file anew leaves out on purpose what was done in Fusion to the one before."""
-    if path in _known.in_cloud:
-        _known.in_cloud[path].is_behind = False
+    if path in _known.texts:
+        _known.texts[path].is_behind = False
 
 
 def cloud_file(app, document):
@@ -171,14 +183,15 @@ def cloud_file(app, document):
         return file_of(document)
     known = _held_before(document)
     with contextlib.suppress(RuntimeError):  # it may be gone
-        return known and app.data.findFileById(known.id)
+        return known and known.id and app.data.findFileById(known.id)
 
 
 def _held_before(document, next_of=None):
-    """What is known of its file on the disk, or of that from which a tool has taken its text."""
-    known = _known.in_cloud.get(opened_from(document))
-    if not known or next_of and known.id != next_of.id:
-        known = _known.in_cloud.get(likely_export(document, next_of))
+    """What is known of the text of which its file on the disk was made."""
+    path, _, source = _known.sources.get(identity(document), (None, None, None))
+    known = _known.texts.get(source) if opened_from(document) else None
+    if path and next_of and not (known and known.id == next_of.id):
+        known = _known.texts.get(source_of(path, next_of))
     return known
 
 
@@ -196,14 +209,18 @@ def newer_than_disk(app, document, next_of=None):
     """
     file = None if document.isSaved else next_of or cloud_file(app, document)
     known = file and _held_before(document, next_of)
-    return file.latestVersionNumber if known and file.latestVersionNumber > known.version - known.is_behind else None
+    is_newer = known and known.id and file.latestVersionNumber > known.version - known.is_behind
+    return file.latestVersionNumber if is_newer else None
 
 
 def as_text():
-    """What is known of the cloud, the latest files, for from_text() in another Fusion."""
-    return repr([(path, vars(known)) for path, known in _known.in_cloud.items()][-_MOST_FILES:])
+    """What is known of the latest texts, for from_text() in another Fusion."""
+    latest = list(_known.texts.items())[-_MOST_FILES:]
+    return repr([(path, {**vars(known), "document": None, "parts": sorted(known.parts)}) for path, known in latest])
 
 
 def from_text(text):
     before = {path: types.SimpleNamespace(**known) for path, known in ast.literal_eval(text)}
-    _known.in_cloud = {**before, **_known.in_cloud}
+    for known in before.values():
+        known.parts = frozenset(known.parts)
+    _known.texts = {**before, **_known.texts}

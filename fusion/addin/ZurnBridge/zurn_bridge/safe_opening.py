@@ -17,7 +17,7 @@ import os
 
 from . import arguments, documents, unsaved_work
 from .design_documents import design_of
-from .files_on_disk import file_state, full_path, is_older_than_file, note_source, opened_from
+from .files_on_disk import file_state, full_path, is_older_than_file, note_source, opened_from, source_of
 from .front_tab import bring_forward, wait_until
 from .meant_by_name import told_apart
 from .open_documents import LIBRARIES, MODEL, identity, loosely, open_tabs, plain_name, product_type
@@ -76,7 +76,7 @@ def refuse_to_hide_changes(app, kind, file):
     drawings = documents.of_kind(app, kind)
     copies = [document for document in drawings if opened_from(document) == full_path(file)]
     latest = [document for document in copies if not is_older_than_file(document)] or copies[-1:]
-    changed = next((document for document in latest if _is_changed_copy(app, document)), None)
+    changed = next((document for document in latest if _is_changed_copy(app, document, file)), None)
     if changed:
         bring_forward(app, changed)
         hint = "Go on with the open document, by its documentId. With beside true the file is opened all the same."
@@ -103,9 +103,9 @@ def about_namesakes(app, document, file):
     return [MAY_BE_OF_FILE.format(plain_name(one), identity(one), file, identity(document)) for one in by_hand]
 
 
-def _is_changed_copy(app, document):
+def _is_changed_copy(app, document, file):
     """Also the design that was saved to the cloud: it is the later version of files that nobody has written since."""
-    has_changes = unsaved_work.has_own_changes(app, document)
+    has_changes = unsaved_work.has_own_changes(app, document, source_of(full_path(file)))
     if has_changes or is_older_than_file(document):
         return has_changes
     design = [one for one in design_of(app, document).values() if _lies_beside(one, document)]

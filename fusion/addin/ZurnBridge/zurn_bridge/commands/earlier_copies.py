@@ -22,12 +22,13 @@ from ..eagle_copy import eagle_copy
 from ..files_on_disk import (
     cloud_file,
     full_path,
-    likely_export,
     newer_than_disk,
     note_made_anew,
     note_source,
     opened_from,
+    source_of,
     was_written_to,
+    written_elsewhere,
 )
 from ..front_tab import bring_forward
 from ..open_documents import (
@@ -88,16 +89,16 @@ def parts(source):
 def replace(app, document, path):
     """Closes or renames what verbs had on the disk at `path` before `document` -> earlierCopies, warnings."""
     staying, warnings = [], []
-    is_latest = not newer_than_disk(app, document)
+    is_latest, source = not newer_than_disk(app, document), source_of(path) or path
 
     def is_earlier(one):  # a person's stays open beside what is made of its file
         was_written = is_latest and was_written_to(one, path) and opened_by_verbs.is_opened(one)
         return one != document and (was_written or opened_from(one) == path) and not is_others([one])
 
     for earlier in filter(is_earlier, documents.of_kind(app, product_type(document))):
-        was_changed = opened_from(earlier) == path and unsaved_work.differs_from_file(app, earlier)
+        was_changed = opened_from(earlier) == path and unsaved_work.differs_from_file(app, earlier, source)
         saved = file_of(earlier) if was_changed else None
-        has_more = unsaved_work.has_own_changes(app, earlier, path)
+        has_more = unsaved_work.has_own_changes(app, earlier, source)
         if not has_more and gives_way(app, earlier, document):
             warnings += [SAVED_BEFORE.format(saved.name, saved.id)] if saved else []
             continue
@@ -116,7 +117,7 @@ def versions_with_more(app, document, path, is_latest):
     """
     if not (file := cloud_file(app, document)):
         return []
-    place, is_sure = (file.parentFolder.id, file.name), likely_export(document) is None
+    place, is_sure = (file.parentFolder.id, file.name), written_elsewhere(document) is None
     others = [one for one in documents.of_kind(app, product_type(document)) if one.isSaved and one != document]
     staying = [one for one in others if place_of(one) == place]
     if is_latest and is_sure:
