@@ -305,6 +305,16 @@ class Names(OpenDocumentsTest):
                 for document in ids.values():
                     self.ask("close_document", documentId=document, save=False, fromCaller=True)
 
+    def test_what_the_caller_has_closed_is_opened_again_from_its_file(self):
+        """And not a namesake in the cloud, whoever has that open."""
+        hub_designs.put(self.home / "cloud", "amp")
+        for self.caller in ("A", ""):
+            own = open_documents.identity(self.open_from("old", "amp.brd", BOARD_FILE))
+            self.ask("close_document", documentId=own, fromCaller=True)
+            again = open_documents.identified(self.app, self.ask("open_design", name="amp")["documentId"])
+            self.assertEqual(files_on_disk.opened_from(again), str(self.home / "old/amp.brd"))
+            self.ask("close_document", documentId=open_documents.identity(again), fromCaller=True)
+
     def test_whose_library_was_closed_doesnt_mean_the_board_in_front(self):
         self.open("parts.lbr", LIBRARY_FILE)
         library = self.in_front()

@@ -113,7 +113,8 @@ def source_of(path, next_of=None):
         return one == path or os.path.basename(one) == os.path.basename(path)
 
     def likeness(one):
-        return len(parts & _known.texts[one].parts), one == path, path.startswith(os.path.join(os.path.dirname(one), ""))
+        is_beside = path.startswith(os.path.join(os.path.dirname(one), ""))
+        return len(parts & _known.texts[one].parts), one == path, is_beside
 
     nearest = max(filter(may_be, reversed(_known.texts)), key=likeness, default=None)
     return nearest if nearest and (nearest == path or 2 * likeness(nearest)[0] >= len(parts) > 0) else None

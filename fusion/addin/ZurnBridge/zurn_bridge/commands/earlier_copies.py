@@ -92,7 +92,8 @@ def replace(app, document, path):
     is_latest, source = not newer_than_disk(app, document), source_of(path) or path
 
     def is_earlier(one):  # a person's stays open beside what is made of its file
-        was_written = is_latest and was_written_to(one, path) and opened_by_verbs.is_opened(one)
+        text = path if one.isSaved else source  # a copy of what is saved may become a design of its own
+        was_written = is_latest and was_written_to(one, text) and opened_by_verbs.is_opened(one)
         return one != document and (was_written or opened_from(one) == path) and not is_others([one])
 
     for earlier in filter(is_earlier, documents.of_kind(app, product_type(document))):

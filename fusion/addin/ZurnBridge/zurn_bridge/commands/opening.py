@@ -27,6 +27,7 @@ from ..design_documents import (
     design_of,
     design_to_read,
     is_electronics,
+    is_view,
     join,
     older_version_open,
     place_of,
@@ -34,6 +35,7 @@ from ..design_documents import (
 from ..files_on_disk import cloud_file, full_path
 from ..front_tab import bring_forward
 from ..meant_by_name import find_document
+from ..meant_without_name import told_closed
 from ..open_documents import (
     BOARD,
     ELECTRONICS,
@@ -203,7 +205,12 @@ def open_by_name(app, name, args):
     """
     named = [tab for tab in open_tabs(app) if name in (plain_name(tab), identity(tab))]
     noted = callers_work.last_called(name)
-    is_closed = noted is not None and not callers_work.documents_of(app, noted)
+    is_closed = noted is not None and all(map(is_view, callers_work.documents_of(app, noted)))
+    path = (noted.file or {}).get("filePath") if is_closed else None
+    if path and " " in path:  # which only the program can have opened
+        raise CommandFailed(f"'{name}' was opened from {path}.", "document_not_open", **told_closed(noted, ""))
+    if path and os.path.exists(path):
+        return open_local_file(app, path, args)
     is_open = any(identity(tab) == name or is_electronics(app, tab) for tab in named) or noted and not is_closed
     files, complete = ([], True) if is_open and not is_closed else files_of(app, args)
     if own := callers_files(name, files):
