@@ -87,7 +87,7 @@ def sch_swap_part(edit, args):
         },
         "was": {
             **{key: part.get(key, "") for key in _PART_KEYS},
-            "numbers": _bought_by(lib.attributes(part)),
+            "numbers": _bought_by(lib.attributes(part)) | _ratings_asked(lib, part),
             "nets": {pin["pin"]: pin["net"] for pin in old if pin["net"]},
             "device": lib.product_name(part),  # the variant alone could mean another rating when it is posted back
             "product": lib.product_name(part),
@@ -226,7 +226,8 @@ def _attributes_due(lib, part, device, value, wanted, args):
     kept, numbers = {name: before[name] for name in wanted}, args.get("numbers")
     if numbers and not isinstance(numbers, dict):
         sfail("bad_args", 'numbers is {name: number}, such as {"LCSC": "C25804"}')
-    given = kept | _bought_by({name.upper(): text_of(text) for name, text in (numbers or {}).items()})
+    numbers = {name.upper(): text_of(text) for name, text in (numbers or {}).items()}
+    given = kept | _bought_by(numbers) | _ratings(numbers)
     own, product = attributes_of(part), device.product
     is_same = device.is_copy_of(lib, part) and is_product(part, product)
     is_same = is_same and product.attributes == lib.product_attributes(part)
@@ -248,6 +249,11 @@ def _attributes_due(lib, part, device, value, wanted, args):
 
 def _ratings(attributes):
     return {name: text for name, text in attributes.items() if ratings_of({name: text})}
+
+
+def _ratings_asked(lib, part):
+    """Those that somebody gave the part itself: its product's numbers may not be for them."""
+    return _ratings(dict(attributes_of(part).items() - lib.product_attributes(part).items()))
 
 
 def _bought_by(attributes):

@@ -904,6 +904,15 @@ class Ordering(ProductsTest):
         self.verb("sch_swap_part", **part, symbol="ANY_R", device=was["device"], numbers=was["numbers"])
         self.assertEqual(self.bought_as("R9")[1], {**bought, "PART_STATUS": "Active"})
 
+    def test_a_replaced_part_comes_back_with_the_rating_that_was_asked_of_it(self):
+        part = {"library": "supplies", "designator": "C9"}
+        self.verb("sch_place_part", **part, symbol="10UF", device="-25V", y=4000)
+        self.verb("sheet_params", designators="C9", params={"VOLTAGE": "50V"})
+        had = self.bought_as("C9")
+        was = self.verb("sch_swap_part", **part, symbol="1UF", device="1UF")["was"]
+        self.verb("sch_swap_part", **part, symbol="10UF", device=was["device"], numbers=was["numbers"])
+        self.assertEqual(self.bought_as("C9"), had)
+
     def test_a_component_named_for_a_product_is_bought_by_its_name(self):
         """Whatever value its library lets it have."""
         free = SUPPLIES.replace('"RADIO-32" prefix="U"', '"TPS63900" prefix="U" uservalue="yes"').replace("R32D", "")
