@@ -21,7 +21,7 @@ _MOST_FILES = 200
 
 _known = kept_in_fusion(
     "texts_on_disk",
-    sources={},  # by document id: (path, state) of the file from which the program opened it, and its source by then
+    opened={},  # by document id: the file from which the program opened it, as note_source() has it
     texts={},  # by path, as _note() has them
 )
 
@@ -52,7 +52,10 @@ def _hash_of(path, *_written):
 def note_source(document, path, state=None):
     """The document holds what that file holds, or held when that was its file_state()."""
     path = full_path(path)
-    _known.sources[identity(document)] = path, state or file_state(path), source_of(path)
+    source = source_of(path)
+    _known.opened[identity(document)] = types.SimpleNamespace(
+        path=path, state=state or file_state(path), source=source, text=_known.texts.get(source)
+    )
 
 
 def opened_from(document):
@@ -60,7 +63,8 @@ def opened_from(document):
 
     A design that was saved under another name since is one of its own. Libraries are published under any name.
     """
-    path = _known.sources.get(identity(document), (None,))[0]
+    known = _known.opened.get(identity(document))
+    path = known and known.path
     may_be_own = path and document.isSaved and product_type(document) not in LIBRARIES
     return None if may_be_own and stem_of(path) != loosely(plain_name(document)) else path
 
@@ -68,7 +72,7 @@ def opened_from(document):
 def is_older_than_file(document):
     """Whether the file of which it is a copy has been changed since."""
     path = opened_from(document)
-    return path is not None and file_state(path) not in (_known.sources[identity(document)][1], None)
+    return path is not None and file_state(path) not in (_known.opened[identity(document)].state, None)
 
 
 def note_written(document, path):
@@ -85,7 +89,8 @@ def was_written_to(document, path):
     known, file_id = _known.texts.get(path), None
     with contextlib.suppress(RuntimeError):  # a new file has no id until it is uploaded
         file_id = document.isSaved and file_of(document).id
-    return bool(known) and known.document == identity(document) and file_id in (None, False, known.id or file_id)
+    is_another = known and known.id and file_id and known.id != file_id
+    return bool(known) and known.document == identity(document) and not is_another
 
 
 def is_one_with(document, path):
@@ -122,8 +127,9 @@ def source_of(path, next_of=None):
 
 def written_elsewhere(document):
     """The text of which a tool has made its file in another place; None for a file that was itself that text."""
-    path, _, source = _known.sources.get(identity(document), (None, None, None))
-    return source if source != path and opened_from(document) else None
+    path = opened_from(document)
+    source = path and _known.opened[identity(document)].source
+    return None if source == path else source
 
 
 @functools.lru_cache(maxsize=100)
@@ -189,8 +195,8 @@ def cloud_file(app, document):
 
 def _held_before(document, next_of=None):
     """What is known of the text of which its file on the disk was made."""
-    path, _, source = _known.sources.get(identity(document), (None, None, None))
-    known = _known.texts.get(source) if opened_from(document) else None
+    path = opened_from(document)
+    known = path and _known.opened[identity(document)].text
     if path and next_of and not (known and known.id == next_of.id):
         known = _known.texts.get(source_of(path, next_of))
     return known
