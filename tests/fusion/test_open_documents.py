@@ -315,6 +315,14 @@ class Names(OpenDocumentsTest):
             self.assertEqual(files_on_disk.opened_from(again), str(self.home / "old/amp.brd"))
             self.ask("close_document", documentId=open_documents.identity(again), fromCaller=True)
 
+    def test_closing_the_earlier_version_leaves_the_name_to_the_correction(self):
+        self.caller = "A"
+        earlier = self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "amp").id)["documentId"]
+        self.ask("set_design_rules", documentName="amp")
+        corrected = open_documents.identity(self.open_from("out", "amp.brd", BOARD_FILE))
+        self.ask("close_document", documentId=earlier, save=False, fromCaller=True)
+        self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], corrected)
+
     def test_whose_library_was_closed_doesnt_mean_the_board_in_front(self):
         self.open("parts.lbr", LIBRARY_FILE)
         library = self.in_front()
