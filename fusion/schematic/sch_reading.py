@@ -1,14 +1,16 @@
 """Finds the schematic of the open design, and reads it from a fresh copy."""
 
 import hashlib
+import json
 import os
 import zipfile
 from functools import cached_property
 from xml.etree import ElementTree
 
-from design_documents import design_to_read
+from design_documents import design_to_read, is_electronics
 from eagle_copy import eagle_copy
 from eagle_form import parse
+from files_on_disk import cloud_file
 from meant_by_name import not_called_so, verbs_design
 from meant_without_name import refuse_if_another_is_meant
 from open_design import asked_name, told
@@ -44,9 +46,12 @@ def sch_doc(app, args):
     if not found:
         if not expected:
             refuse_if_another_is_meant(app, anchor)
-        sfail(
+        name = plain_name(anchor)
+        opens = f"fusion_open_design {json.dumps({'fileName': name})} opens it from the cloud."
+        raise SchError(
             "no_schematic",
-            f"{plain_name(anchor)} has no schematic open beside it: open the electronics design (its project document)",
+            f"{name} has no schematic open beside it: open the electronics design (its project document)",
+            **({"_hint": opens} if is_electronics(app, anchor) and cloud_file(app, anchor) else {}),
         )
     return found
 
