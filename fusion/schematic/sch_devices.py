@@ -45,6 +45,7 @@ class Source:
     def asked_anew(self, args, lib, part):
         """The arguments without what a listed part's row says of its product, where that names another one as well.
 
+        Another component may call its variant on that footprint otherwise.
         Of a part that is gone, the row's `device` and `product` tell which one it was.
         """
         names, deviceset = ("device", "product", "footprint"), self.deviceset(str(args["symbol"]))
@@ -56,7 +57,13 @@ class Source:
             old = next((one for one in known if one[:2] == (args.get("device"), args.get("product"))), ())
         given = {name for name in names if args.get(name) is not None}
         same = {name for name, text in zip(names, old) if str(args.get(name)).lower() == text.lower()}
-        return {**args, **dict.fromkeys(same)} if "product" in given and given - same else args
+        if "product" in given and given - same:
+            return {**args, **dict.fromkeys(same)}
+        is_other = part is not None and deviceset is not None and deviceset.get("name") != part.get("deviceset")
+        if is_other and {"device", "product", "footprint"} <= same:
+            if not any(one.device.lower() == old[0].lower() for one in products_of(deviceset)):
+                return {**args, "device": None, "product": None}
+        return args
 
 
 def library_source(lib, args):

@@ -833,6 +833,7 @@ class Ordering(ProductsTest):
             self.verb("sch_edit", edits=[{"designator": "R9", "action": "delete"}])
 
     def test_a_listed_part_is_placed_as_what_was_changed_in_its_row(self):
+        one_uf = {"VOLTAGE": "25", "TOLERANCE": "20%", "MPN": "U-25"}
         cases = [  # the part, what it is called, what is changed in its row; what the new one is, its value and numbers
             ("REG", "-5", "", {"product": "REG-3.3"}, ("REG-3.3", "3.3V", {"PROD_ID": "IC-33"})),
             ("REG", "-5", "", {"device": "REG-5DPAK"}, ("REG-5DPAK", "5V", {"PROD_ID": "IC-51"})),
@@ -841,6 +842,7 @@ class Ordering(ProductsTest):
             ("RES_10K_0603", None, "10k", {"symbol": "RES_22K"}, ("RES_22K", "22k", {"LCSC": "C-S"})),
             ("RES_10K_0603", None, "10k", {"symbol": "RES_22K", "gates": None}, ("RES_22K", "22k", {"LCSC": "C-S"})),
             ("RES", None, "1k", {"symbol": "ANY_R"}, ("ANY_R", "1k", {})),
+            ("10UF", "-DPAK-10V", "", {"symbol": "1UF", "footprint": "DPAK"}, ("1UF-D", "1uF", one_uf)),
         ]
         for component, product, value, changed, expected in cases:
             with self.subTest(component=component, changed=changed):
