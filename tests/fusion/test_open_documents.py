@@ -323,6 +323,15 @@ class Names(OpenDocumentsTest):
         self.ask("close_document", documentId=earlier, save=False, fromCaller=True)
         self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], corrected)
 
+    def test_closing_a_correction_that_is_no_good_leaves_the_name_to_the_design(self):
+        self.caller = "A"
+        own = self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "amp").id)["documentId"]
+        no_good = open_documents.identity(self.open_from("out", "amp.brd", BOARD_FILE))
+        self.ask("close_document", documentId=no_good, save=False, fromCaller=True)
+        found = open_documents.identified(self.app, self.ask("open_design", name="amp")["documentId"])
+        design = design_documents.design_of(self.app, open_documents.identified(self.app, own))
+        self.assertIn(found, design.values())
+
     def test_whose_library_was_closed_doesnt_mean_the_board_in_front(self):
         self.open("parts.lbr", LIBRARY_FILE)
         library = self.in_front()
@@ -397,7 +406,7 @@ class Callers(OpenDocumentsTest):
         ("he opens Old/amp, agent shows amp, agent edits Boards/amp, agent closes Boards/amp", None, *ASKED),
         ("agent edits Boards/amp, he opens Old/amp, agent shows Old/amp, agent closes Boards/amp", None, *ASKED),
         ("he opens Old/amp, agent edits amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *OLD),
-        ("agent loads Old/amp, agent edits amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *REFUSED),
+        ("agent loads Old/amp, agent edits amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *OLD),
         (
             "agent opens Boards/amp, agent reads amp, he opens Old/amp, agent shows Old/amp, "
             "agent saves Boards/amp as amp 5",

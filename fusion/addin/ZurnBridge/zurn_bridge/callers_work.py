@@ -69,16 +69,13 @@ def step_of(app, caller, ends_fusion=False):
 def given_up_by_caller(app, documents):
     """Around closing what he himself wants closed, wherever he had it from, or saving it under another name.
 
-    A namesake at which he has only looked is no substitute for it, nor is another version of its file, nor for what he
-    had saved one that he never did. But what he has opened since, as a correction, is no substitute: he means that.
-    Verbs also close copies of their own, which leave no trace.
+    A person's namesake at which he has only looked is no substitute for it, nor is another version of its file. Verbs
+    also close copies of their own, which leave no trace.
     """
     places = {place_of(document) for document in documents} - {None}
     ids = [identity(document) for document in documents]
     his = [note for note in _own_notes() if note.place in places or _has_any(note, ids)]
     his = list(filter(_is_called_so_still, his))
-    latest = [last_called(note.word or note.name) for note in his]
-    since = [note for note in latest if note not in his and any(map(is_opened, _still_open(app, note)))]
     yield
     _follow({identity(tab): tab for tab in open_tabs(app)}, is_callers=True)
     for note in his:
@@ -88,12 +85,8 @@ def given_up_by_caller(app, documents):
     def is_substitute(note):  # as a library or an enclosure can be for a design
         return any(_called(note) == _called(one) and one.kind in (note.kind, DESIGN) for one in gone)
 
-    was_saved = any(map(_is_in_cloud, gone))
-
     def is_his(note):
-        if any(_has_any(note, one.documents) for one in since):
-            return True
-        return _has_changed(note) and note.place not in places and (_is_in_cloud(note) or not was_saved)
+        return note.place not in places and (_has_changed(note) or any(map(is_opened, _still_open(app, note))))
 
     _forget(lambda note: note not in gone and is_substitute(note) and not is_his(note))
 
