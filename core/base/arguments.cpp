@@ -20,7 +20,7 @@ std::optional<double> number_in(const Json& value) {
 }
 
 std::optional<std::string> text_in(const Json& value) {
-  if (value.is_integer()) return json_text(value);
+  if (value.is_number()) return json_text(value);
   return value.is_text() ? std::optional(value.as_text()) : std::nullopt;
 }
 

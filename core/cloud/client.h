@@ -1,9 +1,10 @@
 // Requests to Autodesk's cloud with the user's token.
 //
-// All of them go through `aps_request`, which keeps two promises: the user is never
-// charged (free services only, counted against a monthly cap), and the token goes
-// to Autodesk only, whatever address a caller or an answer gives. The bytes of files
-// go to a storage service without it (bridge/cloud/upload.cpp and download.cpp).
+// All but the question who is signed in (bridge/cloud/status.cpp) go through
+// `aps_request`, which keeps two promises: the user is never charged (free services
+// only, counted against a monthly cap), and the token goes to Autodesk only, whatever
+// address a caller or an answer gives. The bytes of files go to a storage service
+// without it (bridge/cloud/upload.cpp and download.cpp).
 #pragma once
 
 #include <functional>

@@ -11,7 +11,7 @@
 from collections import Counter
 
 from board_geometry import Placement
-from sch_arguments import number_of, pick_sheet
+from sch_arguments import names_of, number_of, pick_sheet
 from sch_drawing import sheet_drawing
 from sch_geometry import at, rounded
 from sch_library import named
@@ -88,10 +88,10 @@ def schematic_data(design, args):
     limit = int(number_of(args, "limit", "limit is a number of parts", 500))
     if limit < 0:
         sfail("bad_args", "limit is a number of parts")
-    rows = []
+    rows, named = [], names_of(args.get("designator"))
     for name, placed in sorted(placed_gates(design).items()):
         is_on_sheet = wanted is None or wanted in [sheet for sheet, _ in placed]
-        if name in design.lib.parts and is_on_sheet and args.get("designator") in (None, "", name):
+        if name in design.lib.parts and is_on_sheet and (not named or name in named):
             rows.append(_component(design, design.lib.parts[name], placed, args))
     answer = {"count": len(rows), "components": rows[:limit], "truncated": len(rows) > limit}
     if design.lib.module_parts:

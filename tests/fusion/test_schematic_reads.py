@@ -14,7 +14,7 @@ class FindingTheSchematic(SchematicTest):
         self.assertEqual(self.verb("sch_page")["documentName"], "amp")
         self.assertEqual(self.app.activeDocument.products.item(0).productType, "BoardProductType")
         self.open("other.sch", SCHEMATIC.replace('value="10k"', 'value="47k"'))
-        self.assertEqual(self.verb("schematic_data", designator="R1")["components"][0]["comment"], "47k")
+        self.assertEqual(self.verb("schematic_data", designator=["R1"])["components"][0]["comment"], "47k")
         named = self.verb("schematic_data", designator="R1", expectDocument="amp")
         self.assertEqual(named["components"][0]["comment"], "10k")
 
