@@ -78,7 +78,7 @@ constexpr std::string_view kWrongPartHint =
 constexpr FaultKind kStaleNumber{
     "bom", Severity::warning, "The {} of {} is {}, but the part is {}",
     "It may be ordered by the number of an earlier one. Look up which part is meant, and write its value, MPN and "
-    "shop numbers with fusion_sheet_params."};
+    "shop numbers with fusion_sheet_params. Where its numbers are right, write these alone: then they count as meant."};
 /// What tells of a part with a stale number which type is bought.
 constexpr std::pair<const char*, const char*> kSourcesOfTypes[] = {
     {"mpn", " by the MPN"},

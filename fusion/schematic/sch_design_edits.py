@@ -13,7 +13,6 @@ from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_design_reads import assembly_variants
 from sch_editor import show_sheet
-from sch_library import attributes_of
 from sch_order_numbers import is_quantity, order_numbers, same_value, source_of
 from sch_products import (
     ORDERED_ANEW,
@@ -23,7 +22,6 @@ from sch_products import (
     dropped,
     meant_value,
     note_commands,
-    product_of,
     value_command,
 )
 from sch_reading import sfail
@@ -33,6 +31,11 @@ from sch_sheet_reads import PAGE_KEYS
 _PARAMS = "params is {name: value}, or name=value pairs separated by ;"
 _COMMENT = "COMMENT is an attribute beside the parts' values, which stay on the bill: VALUE changes them."
 _COMMENT_AS_VALUE = "COMMENT is the value here, as in JLCPCB's bills, which have it beside LCSC numbers."
+_KEPT = (
+    "numbersKept were for what the part was before, and stay since this call names them. Where they are wrong by now, "
+    "post the new ones, or an empty text; where they are right, post them alone, without a value: then no order doubts "
+    "them."
+)
 _OF_VARIANT = (
     "{} have other values in the assembly variant {}, which is current. Order numbers are for the parts' own values, "
     "not for those."
@@ -132,11 +135,12 @@ def sheet_params(edit, args):
             lost.append({"designator": name, **numbers})
     parts = [lib.parts[name] for name in names]
     now = [(part, values.get(part.get("name"), lib.label(part)) or lib.product_name(part)) for part in parts]
-    were = [(part, lib.label(part)) for part, value in now if _keeps_anothers(lib, part, value, wanted)]
-    unknown = {name: text for name, text in wanted.items() if text.strip().upper() not in lib.noted_numbers}
-    edit.commands += note_commands(lib, were, unknown) if were else note_commands(lib, now, wanted)
+    edit.commands += note_commands(lib, [row for one in now for row in _given_for(lib, *one, wanted)])
     told = {"orderedAnew": lost} if lost else {}
     hints = [ORDERED_ANEW] if lost else []
+    if kept := [row for name in names if (row := _kept(lib, name, values.get(name), wanted))]:
+        told["numbersKept"] = kept
+        hints.append(_KEPT)
     if comment_is_value:
         hints.append(_COMMENT_AS_VALUE)
     elif not values and wanted.get("COMMENT"):
@@ -161,15 +165,30 @@ def sheet_params(edit, args):
     return edit.reply(updated=names, notFound=missing, sheets=done, **told)
 
 
-def _keeps_anothers(lib, part, value, wanted):
-    """Whether a 22k becomes a 47k, with numbers that it has already, or another 22k: they were given for the 22k."""
+def _given_for(lib, part, value, wanted):
+    """[(part, value, numbers)]: for what it has the order numbers of a call that calls it so from now on.
+
+    A line of the bill names its numbers, right or wrong. Those that the part had, or was lent there, are for what it
+    was called before. Who names a number alone gives it for what the part is called.
+    """
     numbers, was = order_numbers(wanted), lib.given_value(part)
-    after = product_of(lib, part).attributes_after(was, attributes_of(part) | numbers, {"VALUE": value})
-    return not numbers.items() <= after.items() and any(
-        one is part or same_value(called_when_bought(lib, one), was)
-        for one in lib.parts.values()
-        if {*numbers.values()} <= {*lib.attributes(one).values()}
-    )
+    alike = [one for one in lib.parts.values() if one is part or same_value(called_when_bought(lib, one), was)]
+    had = {text.strip().upper() for one in alike for text in order_numbers(lib.attributes(one)).values()}
+    old = {name: text for name, text in numbers.items() if "VALUE" in wanted and text.strip().upper() in had}
+    unknown = {name: text for name, text in old.items() if text.strip().upper() not in lib.noted_numbers}
+    before = [(part, lib.label(part), unknown)] if value != lib.label(part) else []
+    return [*before, (part, value, {name: text for name, text in numbers.items() if name not in old})]
+
+
+def _kept(lib, name, value, wanted):
+    """{designator, numbers} of those that would go if the call didn't name them as the part has them; or None."""
+    part, has = lib.parts[name], lib.attributes(lib.parts[name])
+    own = _in_own_attributes(has, wanted)
+    named = {key: text for key, text in order_numbers(own).items() if has.get(key) == text}
+    others = {key: text for key, text in own.items() if key not in (*named, "VALUE")}
+    after = attributes_after(lib, part, others | ({} if value is None else {"VALUE": value}))
+    kept = {key: text for key, text in named.items() if after.get(key) != text}
+    return {"designator": name, "numbers": kept} if kept else None
 
 
 def _in_own_attributes(has, wanted):

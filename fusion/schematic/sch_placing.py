@@ -194,7 +194,8 @@ def _attributes(product, value, args, params, listed):
         new = {name: text for name, text in new.items() if not own.get(name) or listed.get(name) != text}
         return product.attributes_with(value, new)
     was = bought_as.removeprefix(product.full_name).strip() or params.get("VALUE", "")
-    due = product.attributes_after(was, product.attributes_with(was, old), new | {"VALUE": value})
+    had = {name: listed[name] for name in given if goes_with_part(name) and name in listed}
+    due = product.attributes_after(was, product.attributes_with(was, had), new | {"VALUE": value})
     return {name: text for name, text in due.items() if name not in old or order_numbers(due)}
 
 

@@ -411,10 +411,14 @@ def given_otherwise(lib, part):
     Whoever changes a part in Fusion itself leaves them behind.
     """
     footprint, own, told = lib.package(part) or "", attributes_of(part), {}
-    for number in order_numbers(own).values():
-        given = lib.noted_numbers.get(number.strip().upper(), [])
-        now = [product_of(lib, part).attributes_after(was, own, {"VALUE": lib.label(part)}) for was, _ in given]
-        if given and not any(number in one.values() for one in now):
+    numbers = {name: lib.noted_numbers.get(text.strip().upper(), []) for name, text in order_numbers(own).items()}
+    for name, given in numbers.items():
+        now = []
+        for was, _ in given:  # what was given since says nothing of it
+            since = [other for other, of_it in numbers.items() if of_it and was not in [value for value, _ in of_it]]
+            had = {key: text for key, text in own.items() if key not in since}
+            now.append(product_of(lib, part).attributes_after(was, had, {"VALUE": lib.label(part)}))
+        if given and not any(own[name] in one.values() for one in now):
             told["value"] = given[-1][0]
         if given and footprint not in [was for _, was in given]:
             told |= {"footprint": given[-1][1], "pads": lib.pads(part, given[-1][1])}
@@ -450,7 +454,7 @@ def give(edit, part, value, attributes):
     stayed = attributes_of(edit.before.lib.parts.get(part, Element("part"))).values()  # for what they were given
     known = lib.product_attributes(now)
     own = {name: text for name, text in attributes.items() if known.get(name) != text and text not in stayed}
-    commands += note_commands(lib, [(now, value or lib.product_name(now))], own)
+    commands += note_commands(lib, [(now, value or lib.product_name(now), own)])
     if commands:
         edit.again(commands)
         if _commands(edit.after.lib, part, value, attributes):
@@ -464,12 +468,13 @@ def _commands(lib, part, value, attributes):
     return commands if lib.label(now) == value else [value_command(part, value), *commands]
 
 
-def note_commands(lib, parts, attributes):
-    """Which note for what the order numbers among these attributes are given to the parts [(part, value)], if any."""
-    numbers = [number.strip() for number in order_numbers(attributes).values()]
-    blank = [part for part, value in parts if value == lib.product_name(part) and product_of(lib, part).is_generic]
-    given = [[value, lib.package(part) or "", one] for part, value in parts if part not in blank for one in numbers]
-    return [attribute_command("*", name, text) for name, text in notes_with(lib.notes, given).items()]
+def note_commands(lib, given):
+    """Which note for what order numbers are given to parts, [(part, value, attributes)], if any."""
+    rows = []
+    for part, value, attributes in given:
+        if value != lib.product_name(part) or not product_of(lib, part).is_generic:
+            rows += [[value, lib.package(part) or "", one.strip()] for one in order_numbers(attributes).values()]
+    return [attribute_command("*", name, text) for name, text in notes_with(lib.notes, rows).items()]
 
 
 def value_command(name, value):

@@ -666,6 +666,18 @@ class Ordering(ProductsTest):
         self.verb("sheet_params", designators="X0", params={"VALUE": "22k", "LCSC": "C9"})  # a bill's row, posted back
         self.assertEqual(self.part("X0")["numbersGivenFor"], {"value": "47k"})
 
+    def test_a_bills_line_confirms_no_number_that_was_there_before(self):
+        """Nor when it is written back again. Who posts the number alone means it."""
+        self.verb("sch_place_part", library="supplies", symbol="ANY_D", designator="D7", x=0, y=4000, comment="SS14")
+        self.verb("sheet_params", designators="D7", params={"LCSC": "C2480", "MPN": "SS14"})
+        line = {"Comment": "SS34", "Footprint": "SMA", "LCSC Part #": "C2480", "MPN": "SS34"}
+        for kept in ([{"designator": "D7", "numbers": {"LCSC": "C2480"}}], None):
+            answer = self.verb("sheet_params", designators="D7", params=line)
+            self.assertEqual(answer.get("numbersKept"), kept)
+            self.assertEqual(self.part("D7")["numbersGivenFor"], {"value": "SS14"})
+        self.verb("sheet_params", designators="D7", params={"LCSC": "C2480"})
+        self.assertNotIn("numbersGivenFor", self.part("D7"))
+
     def test_a_generic_part_that_gets_its_number_before_its_value_has_it_for_that_one(self):
         part = {"library": "supplies", "symbol": "ANY_R", "y": 4000}
         for number, name in enumerate(["R8", "R9"]):
