@@ -406,7 +406,9 @@ class Callers(OpenDocumentsTest):
         ("he opens Old/amp, agent shows amp, agent edits Boards/amp, agent closes Boards/amp", None, *ASKED),
         ("agent edits Boards/amp, he opens Old/amp, agent shows Old/amp, agent closes Boards/amp", None, *ASKED),
         ("he opens Old/amp, agent edits amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *OLD),
-        ("agent loads Old/amp, agent edits amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *OLD),
+        ("agent loads Old/amp, agent edits amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *REFUSED),
+        ("agent opens Old/amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *REFUSED),
+        ("agent opens Old/amp, agent opens Boards/amp, agent closes Old/amp", "amp", *OWN),
         (
             "agent opens Boards/amp, agent reads amp, he opens Old/amp, agent shows Old/amp, "
             "agent saves Boards/amp as amp 5",

@@ -69,24 +69,32 @@ def step_of(app, caller, ends_fusion=False):
 def given_up_by_caller(app, documents):
     """Around closing what he himself wants closed, wherever he had it from, or saving it under another name.
 
-    A person's namesake at which he has only looked is no substitute for it, nor is another version of its file. Verbs
-    also close copies of their own, which leave no trace.
+    Behind what he has finished, which lies in the cloud, no namesake takes its place unless he has changed and saved
+    that one, too. Behind what he has thrown away, what he had opened does, and never a person's at which he has only
+    looked. Where the name had moved to another one that he has opened, it stays there. Verbs also close copies of their
+    own, which leave no trace.
     """
     places = {place_of(document) for document in documents} - {None}
     ids = [identity(document) for document in documents]
     his = [note for note in _own_notes() if note.place in places or _has_any(note, ids)]
     his = list(filter(_is_called_so_still, his))
+    moved_to = [note for note in (last_called(one.word or one.name) for one in his) if note not in his]
     yield
     _follow({identity(tab): tab for tab in open_tabs(app)}, is_callers=True)
     for note in his:
         note.is_over = not documents_of(app, note)
     gone = [note for note in his if not _is_called_so_still(note)]
+    is_finished = any(map(_is_in_cloud, gone))
 
     def is_substitute(note):  # as a library or an enclosure can be for a design
         return any(_called(note) == _called(one) and one.kind in (note.kind, DESIGN) for one in gone)
 
     def is_his(note):
-        return note.place not in places and (_has_changed(note) or any(map(is_opened, _still_open(app, note))))
+        has_opened = any(map(is_opened, _still_open(app, note)))
+        if has_opened and any(_has_any(note, one.documents) for one in moved_to):
+            return True
+        is_own = _has_changed(note) and _is_in_cloud(note) if is_finished else _has_changed(note) or has_opened
+        return is_own and note.place not in places
 
     _forget(lambda note: note not in gone and is_substitute(note) and not is_his(note))
 
