@@ -318,7 +318,7 @@ TEST(addin_gates, ClearDialogsWithoutDecidingAnything) {
 }
 
 TEST(addin_gates, LetVerbsOfManyStepsAnswerEarlyBehindAUsersDialog) {
-  const Simulator fusion(Simulator::Fusion::running, 30);
+  const Simulator fusion(Simulator::Fusion::running, 15);  // a slow machine takes two seconds for a verb
   const StartedProgram program(fusion);
   const std::string folder = path_text(fusion.home());
   const Json library = folder + "/parts.lbr";
