@@ -143,7 +143,7 @@ def sheet_params(edit, args):
         hints.append(_KEPT)
     if comment_is_value:
         hints.append(_COMMENT_AS_VALUE)
-    elif not values and wanted.get("COMMENT"):
+    elif wanted.get("COMMENT") and wanted["COMMENT"] not in values.values():
         hints.append(_COMMENT)
     if any(map(source_of, wanted)) and (others := [name for name in names if _has_other_value(edit.before, name)]):
         hints.append(_OF_VARIANT.format(", ".join(others), edit.before.variant))
@@ -174,6 +174,9 @@ def _given_for(lib, part, value, wanted):
     numbers, was = order_numbers(wanted), lib.given_value(part)
     alike = [one for one in lib.parts.values() if one is part or same_value(called_when_bought(lib, one), was)]
     had = {text.strip().upper() for one in alike for text in order_numbers(lib.attributes(one)).values()}
+    for number, given in lib.noted_numbers.items():  # an old line may still have that of another footprint
+        if lib.package(part) not in [footprint for _, footprint in given]:
+            had.add(number)
     old = {name: text for name, text in numbers.items() if "VALUE" in wanted and text.strip().upper() in had}
     unknown = {name: text for name, text in old.items() if text.strip().upper() not in lib.noted_numbers}
     before = [(part, lib.label(part), unknown)] if value != lib.label(part) else []
