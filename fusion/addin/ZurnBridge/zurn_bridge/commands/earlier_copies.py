@@ -15,7 +15,7 @@ import contextlib
 import xml.etree.ElementTree as ElementTree
 from pathlib import Path
 
-from .. import arguments, closing, documents, opened_by_verbs, unsaved_work
+from .. import arguments, closing, documents, opened_by_verbs, unsaved_copies, unsaved_work
 from ..callers_work import is_others
 from ..design_documents import design_of, is_view, join, place_of
 from ..eagle_copy import eagle_copy
@@ -154,6 +154,7 @@ def gives_way(app, earlier, document):
     Fusion may close its other half with it. Where that has unsaved work, it stays as well, but answers to no name.
     """
     rest = [one for one in design_of(app, earlier).values() if one != earlier]
+    unsaved_copies.copy_work(app, [earlier])  # a tool has written over the file that held it
     if any(unsaved_work.holds_work(app, one) and not unsaved_work.is_written(app, one) for one in rest):
         if unsaved_work.OTHER_HALF.get(product_type(document)) in design_of(app, document):
             return False

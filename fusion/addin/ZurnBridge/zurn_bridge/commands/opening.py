@@ -210,6 +210,7 @@ def open_by_name(app, name, args):
     if path and " " in path:  # which only the program can have opened
         raise CommandFailed(f"'{name}' was opened from {path}.", "document_not_open", **told_closed(noted, ""))
     if path and os.path.exists(path):
+        find_document(app, name)  # refuses where somebody else has a namesake open
         return open_local_file(app, path, args)
     is_open = any(identity(tab) == name or is_electronics(app, tab) for tab in named) or noted and not is_closed
     files, complete = ([], True) if is_open and not is_closed else files_of(app, args)
