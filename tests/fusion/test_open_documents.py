@@ -323,6 +323,16 @@ class Names(OpenDocumentsTest):
         self.ask("close_document", documentId=earlier, save=False, fromCaller=True)
         self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], corrected)
 
+    def test_after_a_correction_that_is_no_good_a_persons_design_is_meant_again(self):
+        self.caller = "A"
+        self.app.documents.open(self.app.data.findFileById(hub_designs.put(self.home / "cloud", "amp").id), True)
+        his = open_documents.open_tabs(self.app)
+        self.ask("export_eagle_source", documentName="amp", outputPath=str(self.home / "amp.brd"))
+        no_good = open_documents.identity(self.open_from("out", "amp.brd", (self.home / "amp.brd").read_text()))
+        self.ask("close_document", documentId=no_good, save=False, fromCaller=True)
+        found = self.ask("open_design", name="amp")["documentId"]
+        self.assertIn(open_documents.identified(self.app, found), his)
+
     def test_closing_a_correction_that_is_no_good_leaves_the_name_to_the_design(self):
         self.caller = "A"
         own = self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "amp").id)["documentId"]

@@ -16,7 +16,7 @@ import os
 
 from .clock import now
 from .design_documents import design_of, is_electronics, place_of
-from .files_on_disk import full_path, opened_from
+from .files_on_disk import cloud_file, full_path, opened_from
 from .kept_in_fusion import kept_in_fusion
 from .open_documents import file_of, identity, kind_of, loosely, open_tabs, plain_name
 from .opened_by_verbs import is_opened
@@ -71,14 +71,16 @@ def given_up_by_caller(app, documents):
 
     Behind what he has finished, which lies in the cloud, no namesake takes its place unless he has changed and saved
     that one, too. Behind what he has thrown away, what he had opened does, and never a person's at which he has only
-    looked. Where the name had moved to another one that he has opened, it stays there. Verbs also close copies of their
-    own, which leave no trace.
+    looked; behind a correction, the design that it was made from. Where the name had moved to another one that he has
+    opened, it stays there. Verbs also close copies of their own, which leave no trace.
     """
     places = {place_of(document) for document in documents} - {None}
     ids = [identity(document) for document in documents]
     his = [note for note in _own_notes() if note.place in places or _has_any(note, ids)]
     his = list(filter(_is_called_so_still, his))
     moved_to = [note for note in (last_called(one.word or one.name) for one in his) if note not in his]
+    files = filter(None, (cloud_file(app, document) for document in documents if not document.isSaved))
+    corrected = {(file.parentFolder.id, file.name) for file in files}
     yield
     _follow({identity(tab): tab for tab in open_tabs(app)}, is_callers=True)
     for note in his:
@@ -97,6 +99,10 @@ def given_up_by_caller(app, documents):
         return is_own and note.place not in places
 
     _forget(lambda note: note not in gone and is_substitute(note) and not is_his(note))
+    origin = next((tab for tab in open_tabs(app) if place_of(tab) in corrected and is_electronics(app, tab)), None)
+    if origin and not is_finished:
+        for word in {note.word or note.name for note in gone}:
+            note_word(app, origin, word)
 
 
 def is_others(documents):
@@ -111,10 +117,13 @@ def caller_is_one():
     return _noted.caller != ""
 
 
-def note_work(app, document, called_as=None, is_changed=False):
-    """The caller works on this one. `called_as` is the name under which he has just opened or made it: his word."""
+def note_work(app, document, called_as=None, is_changed=None):
+    """The caller works on this one. `called_as` is the name under which he has just opened or made it: his word.
+
+    `is_changed` is False for a copy that he has just saved elsewhere.
+    """
     note = _note(app, document, None)
-    note.is_changed = is_changed or _has_changed(note)
+    note.is_changed = _has_changed(note) if is_changed is None else is_changed
     _forget(lambda earlier: earlier.word is None and (earlier.is_missing or _has_any(earlier, note.documents)))
     _keep(note)
     if called_as:

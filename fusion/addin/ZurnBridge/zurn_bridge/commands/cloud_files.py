@@ -173,7 +173,7 @@ def save_to_cloud(app, args):
         if path := opened_from(one):
             saved_file(one)  # is there by now
             note_cloud_file(path, one, is_behind=one in ahead)
-    note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")), is_changed=True)
+    note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")), is_changed=not moves)
     warnings += [*filter(None, covered.values()), *about_earlier_versions(app, earlier)]
     if saved.get("versionNumber") == 1 and args.get("nextVersionOf"):
         warnings += about_second_file(document)
