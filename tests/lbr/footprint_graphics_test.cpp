@@ -53,7 +53,7 @@ const ShapeCase kShapeCases[] = {
     {R"([{"layer":"21","shapes":[{"type":"poly","points":[[0,0],[1,0]]}]}])", "a poly needs three points"},
     {R"([{"layer":"21","shapes":[{"type":"polygon"}]}])", "unknown shape type polygon"},
     {R"([{"layer":"-1"}])", "unknown layer -1"},
-    {R"([{"layer":21.5}])", "unknown layer "},
+    {R"([{"layer":21.5}])", "unknown layer 21.5"},
     {R"([{"layer":"In1.Cu"}])", "unknown layer In1.Cu"},
 };
 
