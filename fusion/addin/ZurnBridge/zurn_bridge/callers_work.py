@@ -15,8 +15,8 @@ import dataclasses
 import os
 
 from .clock import now
-from .design_documents import design_of, is_electronics, place_of
-from .files_on_disk import cloud_file, full_path, opened_from
+from .design_documents import design_of, is_electronics, place_in_cloud, place_of
+from .files_on_disk import full_path, opened_from
 from .kept_in_fusion import kept_in_fusion
 from .open_documents import file_of, identity, kind_of, loosely, open_tabs, plain_name
 from .opened_by_verbs import is_opened
@@ -79,8 +79,7 @@ def given_up_by_caller(app, documents):
     his = [note for note in _own_notes() if note.place in places or _has_any(note, ids)]
     his = list(filter(_is_called_so_still, his))
     moved_to = [note for note in (last_called(one.word or one.name) for one in his) if note not in his]
-    files = filter(None, (cloud_file(app, document) for document in documents if not document.isSaved))
-    corrected = {(file.parentFolder.id, file.name) for file in files}
+    corrected = {place_in_cloud(app, document) for document in documents if not document.isSaved} - {None}
     yield
     _follow({identity(tab): tab for tab in open_tabs(app)}, is_callers=True)
     for note in his:

@@ -167,10 +167,11 @@ def _opened_beside(one, other):
 
 def _lie_together(app, one, other):
     """Also a corrected file and the design in the cloud that it is from."""
-    return _opened_beside(one, other) or _place_in_cloud(app, one) == _place_in_cloud(app, other) is not None
+    return _opened_beside(one, other) or place_in_cloud(app, one) == place_in_cloud(app, other) is not None
 
 
-def _place_in_cloud(app, document):
+def place_in_cloud(app, document):
+    """As place_of() tells it, also of the design that its file on the disk corrects. None without one."""
     with contextlib.suppress(RuntimeError):  # out of reach
         file = cloud_file(app, document)
         return file and (file.parentFolder.id, file.name)
