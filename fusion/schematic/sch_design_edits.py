@@ -171,13 +171,18 @@ def _given_for(lib, part, value, wanted):
     A line of the bill names its numbers, right or wrong. Those that the part had, or was lent there, are for what it
     was called before. Who names a number alone gives it for what the part is called.
     """
-    numbers, was = order_numbers(wanted), lib.given_value(part)
-    alike = [one for one in lib.parts.values() if one is part or same_value(called_when_bought(lib, one), was)]
-    had = {text.strip().upper() for one in alike for text in order_numbers(lib.attributes(one)).values()}
+    numbers, was, had = order_numbers(wanted), lib.given_value(part), set()
+    if not numbers or "VALUE" not in wanted:
+        return [(part, value, numbers)]
+    asked = {text.strip().upper() for text in numbers.values()}
+    for one in lib.parts.values():
+        its = asked & {text.strip().upper() for text in order_numbers(lib.attributes(one)).values()}
+        if its and (one is part or same_value(called_when_bought(lib, one), was)):
+            had |= its
     for number, given in lib.noted_numbers.items():  # an old line may still have that of another footprint
         if lib.package(part) not in [footprint for _, footprint in given]:
             had.add(number)
-    old = {name: text for name, text in numbers.items() if "VALUE" in wanted and text.strip().upper() in had}
+    old = {name: text for name, text in numbers.items() if text.strip().upper() in had}
     unknown = {name: text for name, text in old.items() if text.strip().upper() not in lib.noted_numbers}
     before = [(part, lib.label(part), unknown)] if value != lib.label(part) else []
     return [*before, (part, value, {name: text for name, text in numbers.items() if name not in old})]
