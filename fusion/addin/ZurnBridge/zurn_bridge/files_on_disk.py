@@ -223,11 +223,17 @@ def newer_than_disk(app, document, next_of=None):
 def as_text():
     """What is known of the latest texts, for from_text() in another Fusion."""
     latest = list(_known.texts.items())[-_MOST_FILES:]
-    return repr([(path, {**vars(known), "document": None, "parts": sorted(known.parts)}) for path, known in latest])
+    return repr([(path, {**vars(known), "document": None, "parts": _as_words(known.parts)}) for path, known in latest])
+
+
+@functools.lru_cache(maxsize=_MOST_FILES)
+def _as_words(parts):
+    """Every step asks for the text."""
+    return " ".join(map(str, sorted(parts)))
 
 
 def from_text(text):
     before = {path: types.SimpleNamespace(**known) for path, known in ast.literal_eval(text)}
     for known in before.values():
-        known.parts = frozenset(known.parts)
+        known.parts = frozenset(map(int, known.parts.split()))
     _known.texts = {**before, **_known.texts}
