@@ -334,13 +334,26 @@ class Names(OpenDocumentsTest):
         self.assertIn(open_documents.identified(self.app, found), his)
 
     def test_closing_a_correction_that_is_no_good_leaves_the_name_to_the_design(self):
+        """Also where all of that has given way to the correction."""
         self.caller = "A"
-        own = self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "amp").id)["documentId"]
-        no_good = open_documents.identity(self.open_from("out", "amp.brd", BOARD_FILE))
-        self.ask("close_document", documentId=no_good, save=False, fromCaller=True)
-        found = open_documents.identified(self.app, self.ask("open_design", name="amp")["documentId"])
-        design = design_documents.design_of(self.app, open_documents.identified(self.app, own))
-        self.assertIn(found, design.values())
+        opens = {
+            "project": lambda: self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "amp").id),
+            "board": lambda: self.open_saved("amp", "Audio"),
+        }
+        for kind, open_own in opens.items():
+            with self.subTest(kind):
+                open_own()
+                file = self.app.activeDocument.dataFile
+                place = file.parentFolder.name, file.name
+                exported = self.home / f"{kind}/amp.brd"
+                exported.parent.mkdir()
+                self.ask("export_eagle_source", documentName="amp", outputPath=str(exported))
+                no_good = open_documents.identity(self.open_from("out", "amp.brd", exported.read_text()))
+                self.ask("close_document", documentId=no_good, save=False, fromCaller=True)
+                self.ask("open_design", name="amp")
+                file = self.app.activeDocument.dataFile
+                self.assertEqual((file.parentFolder.name, file.name), place)
+                self.ask("close_document", name="amp", fromCaller=True)
 
     def test_whose_library_was_closed_doesnt_mean_the_board_in_front(self):
         self.open("parts.lbr", LIBRARY_FILE)
@@ -408,17 +421,24 @@ class Callers(OpenDocumentsTest):
         ("agent edits Boards/amp, agent closes amp, agent finds amp", "amp", *OWN),
         ("agent edits Boards/amp, agent saves amp as amp 6, he opens Old/amp, agent finds amp", "amp", *REOPENED),
         ("agent edits Boards/amp, he closes Boards/amp, agent edits Old/amp", "amp", "Old/amp", "Old/amp"),
-        ("agent edits Boards/amp, agent edits Old/amp, agent closes Old/amp, he opens Old/amp", "amp", *REOPENED),
+        ("agent edits Boards/amp, agent edits Old/amp, agent closes Old/amp, he opens Old/amp", "amp", *REFUSED),
         ("agent edits Boards/amp, agent reads amp, agent edits Old/amp, agent saves Old/amp as amp 4", "amp", *OWN),
         ("agent edits Boards/amp, agent saves amp, he saves amp as amp 7, agent finds amp", "amp", *OWN),
         # A person's design at which the agent has only looked is no substitute for his own.
         ("he opens Old/amp, agent shows amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *REFUSED),
         ("he opens Old/amp, agent shows amp, agent edits Boards/amp, agent closes Boards/amp", None, *ASKED),
         ("agent edits Boards/amp, he opens Old/amp, agent shows Old/amp, agent closes Boards/amp", None, *ASKED),
-        ("he opens Old/amp, agent edits amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *OLD),
+        ("he opens Old/amp, agent edits amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *REFUSED),
         ("agent loads Old/amp, agent edits amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *REFUSED),
         ("agent opens Old/amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *REFUSED),
         ("agent opens Old/amp, agent opens Boards/amp, agent closes Old/amp", "amp", *OWN),
+        ("agent edits Boards/amp, agent opens Old/amp, agent closes Old/amp", "amp", *OWN),
+        (
+            "agent edits Boards/amp, agent closes Boards/amp, agent opens Old/amp, agent closes Old/amp, "
+            "agent finds amp",
+            "amp",
+            *OWN,
+        ),
         (
             "agent opens Boards/amp, agent reads amp, he opens Old/amp, agent shows Old/amp, "
             "agent saves Boards/amp as amp 5",

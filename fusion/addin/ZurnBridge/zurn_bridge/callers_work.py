@@ -3,7 +3,7 @@
 Two things go in. His work: what he has opened, shown, changed or saved, however he named it. And his words: he has
 called a design so, even only to read it, or has opened or made it under that name, whatever Fusion calls it. What
 somebody else has closed stays, and is meant again once it was opened again from its file. What he has closed himself is
-no work any more, but his word still means no namesake, unless he has changed that one, too.
+no work any more, but his word still means it, and no namesake.
 
 meant_by_name.py and meant_without_name.py tell by it which document he means. For the add-in and for the modules that
 are sent to it, which bring this file along. The add-in keeps it beyond Fusion's end (callers_work_file.py).
@@ -15,8 +15,8 @@ import dataclasses
 import os
 
 from .clock import now
-from .design_documents import design_of, is_electronics, place_in_cloud, place_of
-from .files_on_disk import full_path, opened_from
+from .design_documents import design_of, is_electronics, place_of
+from .files_on_disk import cloud_file, full_path, opened_from
 from .kept_in_fusion import kept_in_fusion
 from .open_documents import file_of, identity, kind_of, loosely, open_tabs, plain_name
 from .opened_by_verbs import is_opened
@@ -69,39 +69,39 @@ def step_of(app, caller, ends_fusion=False):
 def given_up_by_caller(app, documents):
     """Around closing what he himself wants closed, wherever he had it from, or saving it under another name.
 
-    Behind what he has finished, which lies in the cloud, no namesake takes its place unless he has changed and saved
-    that one, too. Behind what he has thrown away, what he had opened does, and never a person's at which he has only
-    looked; behind a correction, the design that it was made from. Where the name had moved to another one that he has
-    opened, it stays there. Verbs also close copies of their own, which leave no trace.
+    It keeps the name by which he has called it last, so that no namesake takes its place unasked. A correction that he
+    throws away leaves it to the design that it was made from, and what he has only looked at to the one on which he had
+    worked before. A person's design at which he has only looked is never meant instead.
     """
-    places = {place_of(document) for document in documents} - {None}
-    ids = [identity(document) for document in documents]
-    his = [note for note in _own_notes() if note.place in places or _has_any(note, ids)]
-    his = list(filter(_is_called_so_still, his))
-    moved_to = [note for note in (last_called(one.word or one.name) for one in his) if note not in his]
-    corrected = {place_in_cloud(app, document) for document in documents if not document.isSaved} - {None}
+    places, ids = {place_of(document) for document in documents} - {None}, [identity(one) for one in documents]
+    made_from = _made_from(app, documents)
     yield
     _follow({identity(tab): tab for tab in open_tabs(app)}, is_callers=True)
+    his = [note for note in _own_notes() if note.place in places or _has_any(note, ids)]
+    given_up = [note for note in his if not documents_of(app, note) or note.word and note.name != note.first_name]
+    words = set(map(_called, given_up))
+    for note in given_up:
+        vars(note).update(made_from)
     for note in his:
         note.is_over = not documents_of(app, note)
-    gone = [note for note in his if not _is_called_so_still(note)]
-    is_finished = any(map(_is_in_cloud, gone))
 
-    def is_substitute(note):  # as a library or an enclosure can be for a design
-        return any(_called(note) == _called(one) and one.kind in (note.kind, DESIGN) for one in gone)
+    def is_own(note):
+        return note in his or _has_changed(note) or any(map(is_opened, _still_open(app, note)))
 
-    def is_his(note):
-        has_opened = any(map(is_opened, _still_open(app, note)))
-        if has_opened and any(_has_any(note, one.documents) for one in moved_to):
-            return True
-        is_own = _has_changed(note) and _is_in_cloud(note) if is_finished else _has_changed(note) or has_opened
-        return is_own and note.place not in places
+    _forget(lambda note: _called(note) in words and not is_own(note))
+    before = [note for note in _own_notes() if _called(note) in words and note not in his]
+    if any(map(_has_changed, before)) and not (made_from or any(map(_has_changed, his))):
+        _forget(lambda note: note in his)
 
-    _forget(lambda note: note not in gone and is_substitute(note) and not is_his(note))
-    origin = next((tab for tab in open_tabs(app) if place_of(tab) in corrected and is_electronics(app, tab)), None)
-    if origin and not is_finished:
-        for word in {note.word or note.name for note in gone}:
-            note_word(app, origin, word)
+
+def _made_from(app, documents):
+    """What notes tell of the design in the cloud that an unsaved one corrects; nothing without one."""
+    with contextlib.suppress(RuntimeError):  # out of reach
+        for document in documents:
+            if not document.isSaved and (file := cloud_file(app, document)):
+                place = file.parentFolder.id, file.name
+                return {"name": file.name, "documents": [], "place": place, "file": {"fileId": file.id}}
+    return {}
 
 
 def is_others(documents):
@@ -173,12 +173,11 @@ def last_work(only=None):
 def last_called(name, kinds=None, is_exact=True):
     """The last note under this name of a document of these kinds, if any are given: the caller's word, or his work.
 
-    A similar name counts unless a document is called exactly so, as `is_exact` tells. What he has closed himself, or
-    saved under another name, counts only where nothing else is noted.
+    A similar name counts unless a document is called exactly so, as `is_exact` tells. So does what he has closed.
     """
-    own = sorted((note for note in _own_notes() if not kinds or note.kind in kinds), key=_is_called_so_still)
-    exactly = [note for note in own if name == (note.word or note.name)]
-    similar = [note for note in own if not is_exact and loosely(name) == loosely(note.word or note.name)]
+    own = [note for note in _own_notes() if not kinds or note.kind in kinds]
+    exactly = [note for note in own if name == _called(note)]
+    similar = [note for note in own if not is_exact and loosely(name) == loosely(_called(note))]
     return next(reversed(exactly or similar), None)
 
 
@@ -240,12 +239,8 @@ def _forget(is_meant):
     _noted.notes[:] = [note for note in _noted.notes if note.caller != _noted.caller or not is_meant(note)]
 
 
-def _is_called_so_still(note):
-    return not note.is_over and (note.word is None or note.name == note.first_name)
-
-
 def _called(note):
-    return loosely(note.word or note.name)
+    return note.word or note.name
 
 
 def _is_in_cloud(note):

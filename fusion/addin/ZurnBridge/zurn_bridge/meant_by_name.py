@@ -162,7 +162,7 @@ def _callers_own(app, name, noted, called):
     names = {loosely(name), loosely(noted.first_name)}  # not what it was saved as since
     own = [one for one in design if loosely(plain_name(one)) in names and not is_put_aside(one)]
     others = [document for document in called if document not in own]
-    if others and not own:
+    if others and (noted.is_over or not own):
         candidates = [told_apart(app, one) for one in open_tabs(app) if one in design or one in others]
         closed = told_closed(None if still_open else noted, _HINT)
         raise Refused("ambiguous_document", _ANOTHER.format(name), candidates=candidates, **closed)

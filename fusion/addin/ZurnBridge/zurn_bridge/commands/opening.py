@@ -20,6 +20,7 @@ productType. For a file from the cloud, openedId is the same unless it was open 
 design that weren't.
 """
 
+import contextlib
 import os
 
 from .. import arguments, callers_work, closing, cloud, cloud_places, documents, drawing_files, safe_opening
@@ -198,25 +199,18 @@ def with_place(args):
 
 
 def open_by_name(app, name, args):
-    """What is called exactly so, open or else in the cloud; then what is open under a similar name.
+    """What the caller has called so last; else what is called exactly so, open or in the cloud; then a similar name.
 
-    Is the caller's own closed by now, that one is meant, and no namesake. Nor is a library or an enclosure that he has
-    never called so, where the cloud has a design of that name.
+    A library or an enclosure that he has never called so isn't meant where the cloud has a design of that name.
     """
-    named = [tab for tab in open_tabs(app) if name in (plain_name(tab), identity(tab))]
     noted = callers_work.last_called(name)
     is_closed = noted is not None and all(map(is_view, callers_work.documents_of(app, noted)))
-    path = (noted.file or {}).get("filePath") if is_closed else None
-    if path and " " in path:  # which only the program can have opened
-        raise CommandFailed(f"'{name}' was opened from {path}.", "document_not_open", **told_closed(noted, ""))
-    if path and os.path.exists(path):
-        find_document(app, name)  # refuses where somebody else has a namesake open
-        return open_local_file(app, path, args)
+    if is_closed and (answer := open_again(app, name, noted, args)):
+        return answer
+    named = [tab for tab in open_tabs(app) if name in (plain_name(tab), identity(tab))]
     is_open = any(identity(tab) == name or is_electronics(app, tab) for tab in named) or noted and not is_closed
-    files, complete = ([], True) if is_open and not is_closed else files_of(app, args)
-    if own := callers_files(name, files):
-        files = own
-    elif named and not is_open:
+    files, complete = ([], True) if is_open else files_of(app, args)
+    if named and not is_open:
         files = [file for file in files if file.fileExtension in cloud.ELECTRONICS_DESIGNS]
     document = None if called(name, files) else find_document(app, name)
     if document:
@@ -227,10 +221,19 @@ def open_by_name(app, name, args):
     return open_meant(app, the_one_called(name, files, args), args, complete)
 
 
-def callers_files(name, files):
-    """Those of what the caller has last called so."""
-    noted = callers_work.last_called(name)
-    return [file for file in files if noted and (file.parentFolder.id, file.name) == noted.place]
+def open_again(app, name, noted, args):
+    """The answer; None where nothing is left of what was noted."""
+    opens = noted.file or {}
+    with contextlib.suppress(RuntimeError):  # it may be gone
+        if file := app.data.findFileById(opens.get("fileId", "")):
+            return open_meant(app, files_that_open(file), args)
+    path = opens.get("filePath", "")
+    if " " in path:  # which only the program can have opened
+        raise CommandFailed(f"'{name}' was opened from {path}.", "document_not_open", **told_closed(noted, ""))
+    if not os.path.exists(path):
+        return None
+    find_document(app, name)  # refuses where somebody else has a namesake open
+    return open_local_file(app, path, args)
 
 
 def open_closed_halves(app, document):
@@ -263,8 +266,9 @@ def the_one_called(name, files, args):
     The caller's own library or enclosure is a rival of a design.
     """
     files = called(name, files) or called(name, files, loosely)
-    meant = what_opens(files)
-    meant += [own for own in what_opens(callers_files(name, files)) if own not in meant]
+    meant, noted = what_opens(files), callers_work.last_called(name)
+    own = [file for file in files if noted and (file.parentFolder.id, file.name) == noted.place]
+    meant += [files for files in what_opens(own) if files not in meant]
     if args.get("folderPath") == "":  # so answers tell the project's top
         meant = [files for files in meant if files[0].parentFolder.isRoot] or meant
     found = the_one("cloud_file", name, meant, lambda files: cloud.place_row(files[-1]), WHICH_FILE)
