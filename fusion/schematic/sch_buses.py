@@ -188,7 +188,7 @@ def sch_connect_to_bus(edit, args):
 
 def _chosen_bus(sheet, wanted):
     """The wires of the one bus that is meant."""
-    buses = [wire for wire in sheet.buses if not wanted or wanted in (wire.id, wire.net)]
+    buses = [wire for wire in sheet.buses if not wanted or wanted == wire.id or same_net(wanted, wire.net)]
     if len({wire.net for wire in buses}) != 1:
         names = ", ".join(sorted({wire.net for wire in sheet.buses})) or "none"
         sfail("bad_args", f"Name the bus (bus: its id or name); the sheet has {names}")

@@ -58,9 +58,13 @@ def same_cover(wires, others, by_net=True):
 def covers(wires, others, by_net=True):
     """Whether `wires` draw all that `others` draw, on the same nets unless told otherwise."""
     by_name = {}
+
+    def key(wire):  # the editor may write a net's name in capitals
+        return wire.net.upper() if by_net and wire.net else None
+
     for wire in wires:
-        by_name.setdefault(wire.net if by_net else None, []).append(wire)
-    return all(_is_covered(other, by_name.get(other.net if by_net else None, [])) for other in others)
+        by_name.setdefault(key(wire), []).append(wire)
+    return all(_is_covered(other, by_name.get(key(other), [])) for other in others)
 
 
 def _is_covered(line, wires):

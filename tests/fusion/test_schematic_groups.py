@@ -21,7 +21,7 @@ class Buses(WiringTest):
                 self.assertEqual(reply["error"], f"none is not a member of bus {name} ({members})")
 
     def test_a_slanted_bus_is_drawn_as_asked(self):
-        answer = self.verb("sch_bus", points=[[120, 20], [120, 80], [130, 100]], label="A[0..3]")
+        answer = self.verb("sch_bus", points=[[120, 20], [120, 80], [130, 100]], label="a[0..3]")
         self.assertEqual(answer["ids"], ["bus:120,20,120,80", "bus:120,80,130,100"])
         self.assertTrue(set(answer["ids"]) <= set(self.items("buses")))
         onto_it = self.run_verb("sch_bus", points=[[120, 50], [140, 50]], label="B[0..3]")

@@ -53,6 +53,11 @@ TEST_F(BoardFootprints, SwappedInTheFileAndReopened) {
   const std::string before = read_file(board).text;
   EXPECT_EQ(program.run("swap_footprint", args)["errorCode"], Json("swap_refused"));
   EXPECT_EQ(read_file(board).text, before);
+  args.set("footprintName", "dip2");
+  args.set("assigns", "1=OUT,2=SIG");
+  EXPECT_EQ(program.run("swap_footprint", args)["errorCode"], Json("bad_args")) << "a net called \"OUT,2=SIG\"";
+  EXPECT_EQ(read_file(board).text, before);
+  args.set("assigns", "1=OUT");
   args.set("pcbPath", "amp.sch");
   EXPECT_EQ(program.run("swap_footprint", args)["errorCode"], Json("bad_args"));
 }
