@@ -74,8 +74,7 @@ std::vector<std::pair<std::string, std::string>> pad_entries(const Json& args, s
   std::vector<std::pair<std::string, std::string>> entries;
   for (const std::string& entry : names_arg(args, key, ";")) {
     const std::size_t sign = entry.find('=');
-    if (sign != entry.rfind('='))
-      refuse("bad_args", fill("{} has \"{}\": a \";\" parts its entries.", {key, entry}));
+    if (sign != entry.rfind('=')) refuse("bad_args", fill("{} has \"{}\": a \";\" parts its entries.", {key, entry}));
     if (sign == std::string::npos)
       ignore_argument(key, entry);
     else
