@@ -47,6 +47,9 @@ Json engine_input(const DesignLook& look, const Json& args) {
   // Fusion's rule check finds these whatever the rules say.
   Json& engine_args = input.set("args", args);
   if (args["alwaysChecked"].is_null()) engine_args.set("alwaysChecked", Json::array({"short circuit"}));
+  // The engine would take a text for no list, and so for all parts or nets.
+  for (const std::string_view list : {"caps", "nets", "parts", "refs"})
+    if (args[list].is_text()) engine_args.set(list, names_arg(args, list, ","));
   return input;
 }
 

@@ -565,6 +565,7 @@ class Ordering(ProductsTest):
             ("PWR", {"COLOR": "Red"}, {"COLOR": "red"}, True),
             ("PWR", {"COLOR": "Red"}, {"COLOR": "Green"}, False),
             ("COIL", {"INDUCTANCE": "4.7uH"}, {"INDUCTANCE": "10uH"}, False),
+            ("SHUNT", {"RESISTANCE": "10m"}, {"RESISTANCE": "20m"}, False),
         ]
         for value, has, given, keeps in cases:
             with self.subTest(value=value, has=has, given=given):

@@ -156,8 +156,8 @@ TEST_F(EngineChecks, LandTheirPlansUnlessOnlyThePlanIsWanted) {
   EXPECT_TRUE(run("teardrops", R"({"targets": ["smd"]})")["mutated"].is_false()) << "they are drawn once";
   EXPECT_EQ(drawn["revision"], run("routing_state")["revision"]);
 
-  const Json labels = run("silk_designators", R"({"refs": ["C1"]})");
-  EXPECT_EQ(labels["applied"], Json(1)) << labels;
+  const Json labels = run("silk_designators", R"({"refs": "C1"})");
+  EXPECT_EQ(labels["applied"], Json(1)) << "not all parts: " << labels;
   EXPECT_FALSE(labels["_hint"].as_text().starts_with("A plan")) << labels["_hint"];
   EXPECT_EQ(labels["onPadsBefore"].size(), 1u);
   EXPECT_TRUE(run("silk_designators", R"({"refs": ["C1"], "dryRun": true})")["onPadsBefore"].empty());
