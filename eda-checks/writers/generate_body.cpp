@@ -79,6 +79,15 @@ void fit_terminals(const BodyFamily& family, const Json& given, Json& dimensions
   }
 }
 
+/// The same for the exposed pad below a part that is smaller than usual.
+void fit_exposed_pad(const BodyFamily& family, const Json& given, Json& dimensions) {
+  const auto size = [&](std::string_view key) { return dimensions[key].as_double(); };
+  if (size("D2") <= size("D") && size("E2") + 2 * size("L") <= size("E")) return;
+  for (const auto& [pad, side] : {std::pair{"D2", "D"}, std::pair{"E2", "E"}})
+    if (given[pad].is_null() && dimensions.contains(pad))
+      dimensions.set(pad, round_mm(size(pad) * std::min(size(side) / family.dimensions[side].as_double(), 1.0)));
+}
+
 /// The family's usual dimensions with the caller's numbers over them.
 Json merged_dimensions(const BodyFamily& family, const Json& given) {
   Json dimensions = family.dimensions;
@@ -91,6 +100,7 @@ Json merged_dimensions(const BodyFamily& family, const Json& given) {
         ignore_dimension(family, given, key);
     }
     fit_terminals(family, given, dimensions);
+    fit_exposed_pad(family, given, dimensions);
   } catch (const BadArgument& fault) {
     throw fault.within("dimensionsMm");
   }

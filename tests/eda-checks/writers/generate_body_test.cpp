@@ -67,6 +67,7 @@ TEST(generate_body, HasTheSizeOfItsPackage) {
       {"{'family': 'TQFP', 'dimensionsMm': {'pins': 28}}", "qfp", "{x:9.0,y:9.0,z:1.2}", 29},
       {"{'family': 'qfn'}", "qfn", "{x:4.0,y:4.0,z:0.9}", 18},
       {"{'family': 'WSON', 'dimensionsMm': {'D2': 0}}", "dfn", "{x:3.0,y:3.0,z:0.85}", 9},
+      {"{'family': 'dfn', 'dimensionsMm': {'pins': 6, 'D': 2, 'E': 2}}", "dfn", "{x:2.0,y:2.0,z:0.85}", 8},
       {"{'family': 'bga', 'dimensionsMm': {'rows': 1}}", "bga", "{x:4.0,y:4.0,z:1.2}", 5},
       {"{'family': 'Mini-MELF'}", "melf", "{x:3.5,y:1.388,z:1.388}", 3},
       {"{'family': 'Can'}", "ecap", "{x:6.6,y:6.6,z:5.4}", 2},
