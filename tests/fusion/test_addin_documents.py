@@ -452,7 +452,7 @@ class LocalFiles(CommandsTest):
         self.assertIsNone(open_documents.identified(self.app, written))
 
     def test_a_corrected_file_has_the_name_of_its_design_in_the_cloud(self):
-        """Also for callers who don't say who they are. The earlier one stays only for changes that are nowhere else."""
+        """Also for callers who don't say who they are. The earlier one has it again when the correction is no good."""
         file = self.home / "amp.brd"
         for is_exported, is_from_cloud in ((True, False), (True, True), (False, False)):
             with self.subTest(is_exported=is_exported, is_from_cloud=is_from_cloud):
@@ -470,12 +470,33 @@ class LocalFiles(CommandsTest):
                 command = f"Document.newDesignFromLocal {file}"
                 corrected = self.ask("execute_text_command", command=command, opens=opens)["openedId"]
                 self.ask("replace_earlier", documentId=corrected, file=str(file))
-                self.assertEqual(open_documents.identified(self.app, earlier) is None, is_exported)
                 self.assertEqual(self.run_command("board_info", expectDocument="amp")["documentId"], corrected)
                 refusal = self.refused("close_document", documentId=corrected, save=True)
                 self.assertEqual(refusal["errorCode"], "not_saved_yet")
                 self.ask("close_document", documentId=corrected, save=False)
-                self.assertEqual(self.refused("board_info", expectDocument="amp")["errorCode"], "document_not_open")
+                self.assertEqual(self.run_command("board_info", expectDocument="amp")["documentId"], earlier)
+                self.assertEqual(self.refused("close_document", documentId=earlier)["errorCode"], "unsaved_changes")
+                self.ask("close_document", documentId=earlier, save=False)
+
+    def test_a_correction_that_is_no_good_leaves_the_design_whole(self):
+        """With what was changed before its export, and never saved. Saved, the correction takes its place."""
+        _, _, board = self.saved_design("Boards")
+        earlier = open_documents.identity(self.app.activeDocument)
+        self.ask("electron_run", command="MOVE 'R1' (3 3);")
+        for is_good in (False, True):
+            with self.subTest(is_good=is_good):
+                self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
+                corrected = self.ask("open_board", filePath=self.corrected(board, "amp.brd"))["documentId"]
+                self.assertEqual(self.run_command("board_info", expectDocument="amp")["documentId"], corrected)
+                if is_good:
+                    file = open_documents.identified(self.app, earlier).dataFile.id
+                    self.ask("save_to_cloud", documentName="amp", nextVersionOf=file)
+                    self.assertIsNone(open_documents.identified(self.app, earlier))
+                else:
+                    self.ask("close_document", documentId=corrected, save=False)
+                    self.assertEqual(self.ask("show_2d_board", documentName="amp")["documentId"], earlier)
+                    self.assertTrue(self.ask("show_schematic", documentName="amp"))
+                    self.assertEqual(self.refused("close_document", name="amp")["errorCode"], "unsaved_changes")
 
     def test_a_corrected_half_gets_the_other_one_with_its_changes(self):
         for is_saved in (False, True):

@@ -25,10 +25,12 @@ from .open_documents import (
     SCHEMATIC,
     file_of,
     identity,
+    is_put_aside,
     loosely,
     open_tabs,
     plain_name,
     product_type,
+    stands_behind,
 )
 from .refusals import Refused
 from .verb_steps import running_turn
@@ -69,6 +71,9 @@ def _designs(app, tabs):
     for design in _known.designs:
         for closed in design.keys() - tabs.keys():
             del design[closed]
+            for one, tab in tabs.items():
+                if stands_behind(tab, closed) and not is_put_aside(tab):  # it was made of that, and is thrown away
+                    design[one] = next(other for other in _known.designs if one in other).pop(one)
     for design in list(_known.designs):
         for one in [one for one in design if places[one] not in (None, design[one])]:
             others = {places[other] for other in design if other != one}

@@ -19,6 +19,7 @@ The modules that are sent to Fusion bring these along; the add-in alone has
     unsaved_copies.py       the copy that stays of unsaved work
 """
 
+import contextlib
 import re
 import time
 import uuid
@@ -44,7 +45,7 @@ COVERED = "{} was no longer the newest: version {} had come after it, and what w
 _known = kept_in_fusion(
     "open_documents",
     identities=[],  # (document, id); Fusion's objects can be compared, but not hashed
-    put_aside=set(),  # ids of copies that stay open behind a newer document of their name
+    behind={},  # {id of a copy that stays open behind a newer document of its name: that one's}
 )
 
 
@@ -102,13 +103,22 @@ def plain_name(document):
     return file.name if file else document.name.rstrip("*")
 
 
-def put_aside(document):
-    """It stays open behind a newer document, to which its name belongs from now on."""
-    _known.put_aside.add(identity(document))
+def put_aside(document, newer):
+    """It stays open behind a newer document, which has its name. Is that thrown away, it has its name again."""
+    _known.behind[identity(document)] = identity(newer)
+
+
+def stands_behind(document, newer_id):
+    return _known.behind.get(identity(document)) == newer_id
 
 
 def is_put_aside(document):
-    return identity(document) in _known.put_aside
+    newer = _known.behind.get(identity(document))
+    if newer is None or any(known_id == newer and known.isValid for known, known_id in _known.identities):
+        return newer is not None
+    with contextlib.suppress(RuntimeError):  # the cloud is out of reach
+        return newer_version(document) is not None
+    return False
 
 
 def loosely(name):

@@ -36,6 +36,7 @@ from ..open_documents import (
     PROJECT,
     file_of,
     identity,
+    is_put_aside,
     loosely,
     newer_version,
     open_tabs,
@@ -104,7 +105,7 @@ def replace(app, document, path):
             warnings += [SAVED_BEFORE.format(saved.name, saved.id)] if saved else []
             continue
         if loosely(plain_name(earlier)) == loosely(Path(path).stem):
-            rename(app, list(design_of(app, earlier).values()))
+            rename(app, list(design_of(app, earlier).values()), document)
         staying.append(earlier)
     staying += [one for one in versions_with_more(app, document, path, is_latest) if one not in staying]
     bring_forward(app, document)
@@ -136,7 +137,8 @@ def replace_versions(app, design, place):
         if newer_version(document):  # a half that wasn't saved: what is open of its file may be the newest
             continue
         for earlier in documents.of_kind(app, product_type(document)):
-            if earlier in design or place_of(earlier) != place:
+            is_kept = is_put_aside(earlier) and not document.isSaved  # until the new one is
+            if earlier in design or place_of(earlier) != place or is_kept:
                 continue
             whole = list(design_of(app, earlier).values())
             is_callers = all(opened_by_verbs.is_opened(one) or is_view(one) for one in whole) and not is_others(whole)
@@ -151,17 +153,20 @@ def replace_versions(app, design, place):
 def gives_way(app, earlier, document):
     """Closes it, and the rest of its design belongs to `document` from now on. False where `document` has its own.
 
-    Fusion may close its other half with it. Where that has unsaved work, it stays as well, but answers to no name.
+    Fusion may close its other half with it. Where that has unsaved work, it stays as well, but answers to no name. So
+    does a design of the cloud whose changes were only in the file over which a tool has written: they are needed again
+    when that is no good.
     """
     rest = [one for one in design_of(app, earlier).values() if one != earlier]
-    unsaved_copies.copy_work(app, [earlier])  # a tool has written over the file that held it
-    if any(unsaved_work.holds_work(app, one) and not unsaved_work.is_written(app, one) for one in rest):
+    needed = [*rest, earlier] if earlier.isSaved else rest
+    if any(unsaved_work.holds_work(app, one) and not unsaved_work.is_written(app, one) for one in needed):
         if unsaved_work.OTHER_HALF.get(product_type(document)) in design_of(app, document):
             return False
         join(app, rest, document)
-        rename(app, [earlier])
+        rename(app, [earlier], document)
         unsaved_work.note_replaced(app, earlier)  # under its new name
         return True
+    unsaved_copies.copy_work(app, [earlier])  # a tool has written over the file that held it
     unsaved_work.note_replaced(app, earlier)
     projects = [one for one in rest if product_type(one) == PROJECT and opened_by_verbs.is_opened(one)]
     views = [one for one in rest if is_view(one) and product_type(document) == BOARD]
@@ -176,8 +181,8 @@ def gives_way(app, earlier, document):
     return True
 
 
-def rename(app, design):
-    """Its documents keep one name, by which they find each other."""
+def rename(app, design, newer):
+    """Its documents keep one name, by which they find each other. Their old one is that of `newer`."""
     taken = {plain_name(document) for document in open_tabs(app)}
     called = plain_name(design[0])
     name, number = f"{called} (earlier)", 2
@@ -185,7 +190,7 @@ def rename(app, design):
         name, number = f"{called} (earlier {number})", number + 1
     for document in design:
         if document.isSaved:  # its name is its file's
-            put_aside(document)
+            put_aside(document, newer)
         else:
             document.name = name
 
