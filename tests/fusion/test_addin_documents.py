@@ -481,12 +481,14 @@ class LocalFiles(CommandsTest):
     def test_a_correction_that_is_no_good_leaves_the_design_whole(self):
         """With what was changed before its export, and never saved. Saved, the correction takes its place."""
         _, _, board = self.saved_design("Boards")
-        earlier = open_documents.identity(self.app.activeDocument)
-        self.ask("electron_run", command="MOVE 'R1' (3 3);")
-        for is_good in (False, True):
-            with self.subTest(is_good=is_good):
+        for is_good, written_to in itertools.product((False, True), ("amp.brd", "out/amp.brd")):
+            with self.subTest(written_to, is_good=is_good):
+                earlier = self.ask("show_2d_board", documentName="amp")["documentId"]
+                self.ask("electron_run", command=f"MOVE 'R1' (3 {len(written_to) + is_good});")
                 self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
-                corrected = self.ask("open_board", filePath=self.corrected(board, "amp.brd"))["documentId"]
+                opened = self.run_command("open_board", filePath=self.corrected(board, written_to))
+                self.assertNotIn("warnings", opened)
+                corrected = opened["data"]["documentId"]
                 self.assertEqual(self.run_command("board_info", expectDocument="amp")["documentId"], corrected)
                 if is_good:
                     file = open_documents.identified(self.app, earlier).dataFile.id

@@ -113,11 +113,15 @@ def stands_behind(document, newer_id):
 
 
 def is_put_aside(document):
-    newer = _known.behind.get(identity(document))
-    if newer is None or any(known_id == newer and known.isValid for known, known_id in _known.identities):
-        return newer is not None
+    """Not behind what has become a design of its own."""
+    newer_id = _known.behind.get(identity(document))
     with contextlib.suppress(RuntimeError):  # the cloud is out of reach
-        return newer_version(document) is not None
+        newer = next((known for known, known_id in _known.identities if known_id == newer_id and known.isValid), None)
+        if newer is None:
+            return newer_id is not None and newer_version(document) is not None
+        files = file_of(document), file_of(newer)
+        is_another = None not in files and files[0].parentFolder.id != files[1].parentFolder.id
+        return loosely(plain_name(newer)) == loosely(plain_name(document)) and not is_another
     return False
 
 

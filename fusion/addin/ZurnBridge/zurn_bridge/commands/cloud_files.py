@@ -37,6 +37,7 @@ from ..files_on_disk import (
     newer_than_disk,
     note_cloud_file,
     opened_from,
+    written_elsewhere,
 )
 from ..front_tab import wait_until
 from ..meant_by_name import told_apart
@@ -240,7 +241,8 @@ def place_to_save(app, args, design, old_file):
     if file and is_in_place(app, args, file):
         folder = file.parentFolder
         is_in_its_place = old_file and name.casefold() == file.name.casefold()
-        if is_in_its_place and not any(newer_than_disk(app, one) for one in design):  # a copy would tear a design apart
+        may_be_another = any(newer_than_disk(app, one) or written_elsewhere(one) and not one.isSaved for one in design)
+        if is_in_its_place and not may_be_another:  # a copy would tear a design apart
             return file.name, folder, new
     else:
         folder, new = cloud_places.make_folder(app, *asked_place(args), file and file.parentProject)

@@ -113,18 +113,14 @@ def replace(app, document, path):
 
 
 def versions_with_more(app, document, path, is_latest):
-    """Open versions of the cloud file that it corrects, with changes that it lacks. Those without any give way.
-
-    They stay where that file is only likely: a copy may become a design of its own.
-    """
+    """Open versions of the cloud file that it corrects, with changes that it lacks. Those without any give way."""
     if not (file := cloud_file(app, document)):
         return []
-    place, is_sure = (file.parentFolder.id, file.name), written_elsewhere(document) is None
+    place = file.parentFolder.id, file.name
+    if is_latest:
+        return [one for one in replace_versions(app, [document], place) if unsaved_work.has_own_changes(app, one, path)]
     others = [one for one in documents.of_kind(app, product_type(document)) if one.isSaved and one != document]
-    staying = [one for one in others if place_of(one) == place]
-    if is_latest and is_sure:
-        staying = replace_versions(app, [document], place)
-    return [one for one in staying if not is_latest or unsaved_work.has_own_changes(app, one, path)]
+    return [one for one in others if place_of(one) == place]
 
 
 def replace_versions(app, design, place):
@@ -154,12 +150,13 @@ def gives_way(app, earlier, document):
     """Closes it, and the rest of its design belongs to `document` from now on. False where `document` has its own.
 
     Fusion may close its other half with it. Where that has unsaved work, it stays as well, but answers to no name. So
-    does a design of the cloud whose changes were only in the file over which a tool has written: they are needed again
-    when that is no good.
+    does a design of the cloud until its correction is saved, which may be no good, or become a design of its own: where
+    its changes were only in the file over which a tool has written, or the tool has written elsewhere.
     """
     rest = [one for one in design_of(app, earlier).values() if one != earlier]
     needed = [*rest, earlier] if earlier.isSaved else rest
-    if any(unsaved_work.holds_work(app, one) and not unsaved_work.is_written(app, one) for one in needed):
+    is_needed = any(unsaved_work.holds_work(app, one) and not unsaved_work.is_written(app, one) for one in needed)
+    if is_needed or earlier.isSaved and not document.isSaved and written_elsewhere(document):
         if unsaved_work.OTHER_HALF.get(product_type(document)) in design_of(app, document):
             return False
         join(app, rest, document)

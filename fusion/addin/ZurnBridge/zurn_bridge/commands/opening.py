@@ -16,8 +16,8 @@ Fusion opens the newest version of a cloud file. Whose urn or versionNumber mean
 A schematic or board of which an older version is open is refused (older_version_open).
 
 All answer activeDocument and activeWorkspace, and of the document that was opened documentId, documentName and
-productType. For a file from the cloud, openedId is the same unless it was open before, and openedIds are all of its
-design that weren't.
+productType. For a file from the cloud also its project and folder; openedId is the same as documentId unless it was
+open before, and openedIds are all of its design that weren't.
 """
 
 import contextlib
@@ -41,6 +41,7 @@ from ..open_documents import (
     BOARD,
     ELECTRONICS,
     SCHEMATIC,
+    file_of,
     identity,
     loosely,
     newer_version,
@@ -161,7 +162,7 @@ def open_files(app, files, **more):
             if new.isValid:
                 closing.close(app, new)
         raise
-    state = documents.state(app, document)
+    state = {**documents.state(app, document), **cloud_places.told(files[-1].parentFolder)}
     if document not in before:
         state["openedId"] = state["documentId"]
     return success({**state, **documents.newly_open(app, document, before), **more})
@@ -217,7 +218,8 @@ def open_by_name(app, name, args):
         refuse_older_version(app, document)
         open_closed_halves(app, document)
         bring_forward(app, document)
-        return success(documents.state(app))
+        file = file_of(document)  # a person's may be open, and the cloud have another one
+        return success({**documents.state(app), **(cloud_places.told(file.parentFolder) if file else {})})
     return open_meant(app, the_one_called(name, files, args), args, complete)
 
 
