@@ -8,7 +8,8 @@ the file's parts: a person may have opened a namesake meanwhile.
 
 What the caller had opened from that file before is closed, and its other half belongs to the new one. Has it changes
 that are nowhere else, then it stays, is listed, and gets a name of its own as far as Fusion allows that: the old one
-means the new document from now on.
+means the new document from now on. A design of the cloud may also stay behind its correction until that is saved; it
+has name and other half again when the correction is thrown away.
 """
 
 import contextlib
@@ -154,9 +155,9 @@ def gives_way(app, earlier, document):
     its changes were only in the file over which a tool has written, or the tool has written elsewhere.
     """
     rest = [one for one in design_of(app, earlier).values() if one != earlier]
-    needed = [*rest, earlier] if earlier.isSaved else rest
-    is_needed = any(unsaved_work.holds_work(app, one) and not unsaved_work.is_written(app, one) for one in needed)
-    if is_needed or earlier.isSaved and not document.isSaved and written_elsewhere(document):
+    kept = [*rest, earlier] if earlier.isSaved else rest
+    has_work = any(unsaved_work.holds_work(app, one) and not unsaved_work.is_written(app, one) for one in kept)
+    if has_work or earlier.isSaved and not document.isSaved and written_elsewhere(document):
         if unsaved_work.OTHER_HALF.get(product_type(document)) in design_of(app, document):
             return False
         join(app, rest, document)

@@ -225,10 +225,11 @@ def open_by_name(app, name, args):
 
 def open_again(app, name, noted, args):
     """The answer; None where nothing is left of what was noted."""
-    opens = noted.file or {}
+    opens, file = noted.file or {}, None
     with contextlib.suppress(RuntimeError):  # it may be gone
-        if file := app.data.findFileById(opens.get("fileId", "")):
-            return open_meant(app, files_that_open(file), args)
+        file = app.data.findFileById(opens.get("fileId", ""))
+    if file:
+        return open_meant(app, files_that_open(file), args)
     path = opens.get("filePath", "")
     if " " in path:  # which only the program can have opened
         raise CommandFailed(f"'{name}' was opened from {path}.", "document_not_open", **told_closed(noted, ""))
