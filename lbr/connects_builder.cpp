@@ -180,6 +180,21 @@ bool is_same_pin(const LbrElement& connect, const LbrElement& other) {
          lbr_attr_text(connect.attributes, "pin") == lbr_attr_text(other.attributes, "pin");
 }
 
+/// For a diode by its own numbers: that another one has the pads the other way round. Datasheets of diodes show a band
+/// and no numbers, so the machine would place one of them reversed. Empty without such a one.
+std::string reversed_beside(const LbrElement& library, const LbrElement& component, const LbrElement& package,
+                            const LbrElement& connects) {
+  if (lbr_component_pins(library, component).size() != 2 || !has_named_pins(library, component)) return {};
+  std::vector<LbrJoining> joinings;
+  add_others(library, component, package, joinings);
+  const auto other = std::ranges::find_if(
+      joinings, [&](const LbrJoining& each) { return map_text(each.connects) != map_text(connects); });
+  if (other == joinings.end()) return {};
+  return fill(
+      "{} has {}. If the footprint shows a mark, one of both is soldered the wrong way round: pinmap changes it.",
+      {other->as, map_text(other->connects)});
+}
+
 LbrError unknown_joining(const LbrElement& component, const LbrElement& package,
                          const std::map<std::string, std::string>& maps) {
   std::vector<std::string> likely;
@@ -255,7 +270,11 @@ LbrJoining lbr_join_footprint(const LbrElement& library, const LbrElement& compo
 
   const LbrElements& devices = lbr_contents(component, "devices");
   const auto first = std::ranges::find_if(devices, [](const auto& each) { return !lbr_device_pinmap(each).empty(); });
-  if (first == devices.end()) return {join_by_number(package, numbers), "the pin numbers"};
+  if (first == devices.end()) {
+    LbrElement connects = join_by_number(package, numbers);
+    std::string doubt = reversed_beside(library, component, package, connects);
+    return {std::move(connects), "the pin numbers", std::move(doubt)};
+  }
 
   // The first of them is taken, unless another says otherwise.
   std::vector<LbrJoining> joinings = joinings_on_copies(library, component, package);
@@ -285,6 +304,7 @@ Json lbr_put_on_footprint(LbrElement& device, const LbrElement& package, LbrJoin
   device.children.remove_if([](const LbrElement& child) { return child.tag == "connects"; });
   device.children.push_front(std::move(joining.connects));
   Json told = Json::object({{"footprint", lbr_name(package)}, {"pinmap", pinmap}, {"as", joining.as}});
+  if (!joining.doubt.empty()) told.set("warning", joining.doubt);
   lbr_tell_open_pads(told, package, device);
   return told;
 }

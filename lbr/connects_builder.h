@@ -18,8 +18,9 @@ std::vector<const LbrElement*> lbr_devices_on_copies(const LbrElement& library, 
                                                      const LbrElement& package);
 
 struct LbrJoining {
-  LbrElement connects;  // of a device that puts the component on the footprint
-  std::string as;       // how that is known: "pinmap", "the pin numbers", or by a device, "BSS138-SOT on SOT23"
+  LbrElement connects;     // of a device that puts the component on the footprint
+  std::string as;          // how that is known: "pinmap", "the pin numbers", or by a device, "BSS138-SOT on SOT23"
+  std::string doubt = {};  // a sentence for the caller
 };
 
 /// `pinmap` is the caller's own map, as `lbr_pinmap_text` writes them. A pad 3@2 that it doesn't name goes with 3,
@@ -30,7 +31,7 @@ LbrJoining lbr_join_footprint(const LbrElement& library, const LbrElement& compo
                               const std::optional<std::string>& pinmap = {}, const LbrElement* device = nullptr);
 
 /// Puts the device on the footprint. Answers what callers are told about it: {footprint, pinmap, as,
-/// padsWithoutPin?}.
+/// warning?, padsWithoutPin?}.
 Json lbr_put_on_footprint(LbrElement& device, const LbrElement& package, LbrJoining joining);
 
 }  // namespace lbr

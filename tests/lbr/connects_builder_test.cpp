@@ -179,6 +179,24 @@ TEST(lbr_join_footprint, GoesByTheComponentsOwnNumbers) {
   EXPECT_EQ(joined_by_number({"A", "B"}, row(1, 2)), "NEW has no pad 2");
 }
 
+TEST(lbr_join_footprint, TellsWhenAnotherDiodeHasThePadsTheOtherWayRound) {
+  const auto diode = [](const char* name, const char* numbers) {
+    return fill(
+        "<deviceset name='{}'><gates><gate name='G' symbol='KA'/></gates><devices><device name=''><technologies>"
+        "<technology name=''><attribute name='ZURN_PINMAP' value='{}'/></technology></technologies></device></devices>"
+        "</deviceset>",
+        {name, numbers});
+  };
+  LbrElement root = lbr_parse(
+      fill("<library><packages><package name='SMA'>{}</package></packages><symbols><symbol name='KA'><pin name='K'/>"
+           "<pin name='A'/></symbol></symbols><devicesets>{}{}{}</devicesets></library>",
+           {row(2, 4), diode("M7", "1:G.K;2:G.A"), diode("SS14", "1:G.K;2:G.A"), diode("SS34", "1:G.A;2:G.K")}));
+  const auto warning = [&](const char* name) { return lbr_set_model(root, name, "SMA")["joined"]["warning"]; };
+  EXPECT_EQ(warning("M7"), Json());
+  EXPECT_EQ(warning("SS14"), Json());
+  EXPECT_TRUE(contains(warning("SS34").as_text(), "M7 on SMA has 1:G.K;2:G.A")) << warning("SS34");
+}
+
 TEST(lbr_join_footprint, JoinsTheSecondRowOfAConnector) {
   const std::string behind = smd("3B", "3", "2") + smd("2B", "2", "2") + smd("1B", "1", "2");
   EXPECT_EQ(joined_by_number({"1", "2", "3"}, row(3, 1) + behind), "11 1B1 22 2B2 33 3B3");
