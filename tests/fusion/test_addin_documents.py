@@ -449,7 +449,8 @@ class LocalFiles(CommandsTest):
         file.write_text(file.read_text().replace("22k", "47k"))
         corrected = self.ask("open_board", filePath=str(file))["documentId"]
         self.assertNotEqual(corrected, written)
-        self.assertIsNone(open_documents.identified(self.app, written))
+        self.ask("close_document", documentId=corrected, save=False, fromCaller=True)  # it is no good
+        self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], written)
 
     def test_a_corrected_file_has_the_name_of_its_design_in_the_cloud(self):
         """Also for callers who don't say who they are. The earlier one has it again when the correction is no good."""

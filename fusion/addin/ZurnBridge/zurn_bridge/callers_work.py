@@ -18,7 +18,7 @@ from .clock import now
 from .design_documents import design_of, is_electronics, place_of
 from .files_on_disk import cloud_file, full_path, opened_from
 from .kept_in_fusion import kept_in_fusion
-from .open_documents import file_of, identity, kind_of, loosely, open_tabs, plain_name
+from .open_documents import file_of, identity, kind_of, loosely, open_tabs, plain_name, stands_behind
 from .opened_by_verbs import is_opened
 
 DESIGN, LIBRARY = "design", "library"
@@ -95,12 +95,15 @@ def given_up_by_caller(app, documents):
 
 
 def _made_from(app, documents):
-    """What notes tell of the design in the cloud that an unsaved one corrects; nothing without one."""
+    """What notes tell of the design that an unsaved one corrects, open or in the cloud; nothing without one."""
     with contextlib.suppress(RuntimeError):  # out of reach
-        for document in documents:
-            if not document.isSaved and (file := cloud_file(app, document)):
-                place = file.parentFolder.id, file.name
-                return {"name": file.name, "documents": [], "place": place, "file": {"fileId": file.id}}
+        for document in [document for document in documents if not document.isSaved]:
+            if earlier := next((tab for tab in open_tabs(app) if stands_behind(tab, identity(document))), None):
+                note = _note(app, earlier, None)
+                return {key: getattr(note, key) for key in ("name", "first_name", "documents", "place", "file")}
+            if file := cloud_file(app, document):
+                names, place = dict.fromkeys(("name", "first_name"), file.name), (file.parentFolder.id, file.name)
+                return {**names, "documents": [], "place": place, "file": {"fileId": file.id}}
     return {}
 
 

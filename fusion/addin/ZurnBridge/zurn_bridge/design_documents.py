@@ -93,6 +93,8 @@ def _find_design(app, tabs, documents):
     """For a document that has come up, and the 3D board that shows it: the latest design that it fits, or a new one."""
 
     def fits(design):
+        if any(is_put_aside(tabs[one]) for one in design):
+            return 0
         return _nearness(app, tabs[next(iter(documents))], {product_type(tabs[one]): tabs[one] for one in design})
 
     nearest = max(reversed(_known.designs), key=fits, default={})

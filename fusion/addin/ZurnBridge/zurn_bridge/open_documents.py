@@ -45,7 +45,7 @@ COVERED = "{} was no longer the newest: version {} had come after it, and what w
 _known = kept_in_fusion(
     "open_documents",
     identities=[],  # (document, id); Fusion's objects can be compared, but not hashed
-    behind={},  # {id of a copy that stays open behind a newer document of its name: that one's}
+    behind={},  # {id of a document that stays open behind what was made of it: that one's}
 )
 
 
@@ -103,8 +103,8 @@ def plain_name(document):
     return file.name if file else document.name.rstrip("*")
 
 
-def put_aside(document, newer):
-    """It stays open behind a newer document, which has its name. Is that thrown away, it has its name again."""
+def put_behind(document, newer):
+    """It stays open behind what was made of it, which may be no good. Is that thrown away, it is the design again."""
     _known.behind[identity(document)] = identity(newer)
 
 
@@ -112,16 +112,23 @@ def stands_behind(document, newer_id):
     return _known.behind.get(identity(document)) == newer_id
 
 
-def is_put_aside(document):
-    """Not behind what has become a design of its own."""
+def made_of(document):
+    """The open document behind which it stands; None where that has become a design of its own."""
     newer_id = _known.behind.get(identity(document))
+    newer = next((known for known, known_id in _known.identities if known_id == newer_id and known.isValid), None)
+    files = [file_of(one) for one in (document, newer) if newer and one.isSaved]
+    places = {(file.parentFolder.id, file.name) for file in files}
+    return newer if len(places) < 2 else None
+
+
+def is_put_aside(document):
+    """Whether its name means a newer document."""
+    if identity(document) not in _known.behind:
+        return False
     with contextlib.suppress(RuntimeError):  # the cloud is out of reach
-        newer = next((known for known, known_id in _known.identities if known_id == newer_id and known.isValid), None)
-        if newer is None:
-            return newer_id is not None and newer_version(document) is not None
-        files = file_of(document), file_of(newer)
-        is_another = None not in files and files[0].parentFolder.id != files[1].parentFolder.id
-        return loosely(plain_name(newer)) == loosely(plain_name(document)) and not is_another
+        if newer := made_of(document):
+            return loosely(plain_name(newer)) == loosely(plain_name(document))
+        return newer_version(document) is not None
     return False
 
 

@@ -9,6 +9,7 @@ it compared. A name proves nothing, and what can't be compared is work.
     has_own_changes    and its file on the disk lacks that, too
     differs_from_file  its file on the disk lacks something, which may be saved in the cloud
     is_written         some file on the disk has all of it
+    was_worked_on      it was changed in Fusion since it was opened, or saved to the cloud, wherever that was written
 """
 
 import contextlib
@@ -20,8 +21,8 @@ import adsk.fusion
 from . import design_views, front_tab, opened_by_verbs
 from .design_contents import DesignContents
 from .eagle_copy import FORMS, eagle_copy
-from .files_on_disk import corrects_cloud_file, file_state, full_path, opened_from
-from .open_documents import BOARD, MODEL, PROJECT, SCHEMATIC, identity, is_put_aside, plain_name, product_type
+from .files_on_disk import corrects_cloud_file, full_path, opened_from
+from .open_documents import BOARD, MODEL, PROJECT, SCHEMATIC, identity, made_of, plain_name, product_type
 from .replies import CommandFailed
 
 AIRWIRE_LAYER = "19"
@@ -29,9 +30,10 @@ OTHER_HALF = {BOARD: SCHEMATIC, SCHEMATIC: BOARD}
 
 # By document id. A digest is (name, content).
 _digests = {}  # of what the program has opened or made, for as long as no change was found
-_file_contents = {}  # by document id and path: what the file held that it was opened from or written to; its state then
+_file_contents = {}  # by document id and path: what a file on the disk held, from which it was opened or written there
+_opened_with = {}  # what it held when it was opened from a file on the disk
 _versions = {}  # digests of the versions in the cloud that are open
-_replaced = {}  # digests of such with changes that live on in a newer document
+_replaced = {}  # digests of what lives on in a newer document, as long as that is open
 
 
 def holds_work(app, document):
@@ -66,14 +68,19 @@ def has_own_changes(app, document, written_to=None):
 def differs_from_file(app, document, written_to=None):
     """Whether it has changed since the program opened it from its file, or wrote it to that other one."""
     files = opened_from(document), written_to
-    return _content(app, document) not in [_file_contents.get((identity(document), file), [0])[0] for file in files]
+    return _content(app, document) not in [_file_contents.get((identity(document), file)) for file in files]
 
 
 def is_written(app, document):
-    """Whether a file from which the program has opened it, or to which it was written, has all that it holds now."""
+    """Whether the program has opened it from a file, or written it to one, with all that it holds now."""
     key, content = identity(document), _content(app, document)
-    files = [(file, *held) for (known, file), held in _file_contents.items() if known == key]
-    return content is None or any(held == content and file_state(file) == state for file, held, state in files)
+    return content is None or any(known == key and held == content for (known, _), held in _file_contents.items())
+
+
+def was_worked_on(app, document):
+    if document.isSaved:
+        return is_changed(app, document)
+    return _content(app, document) != _opened_with.get(identity(document))
 
 
 # Noting what isn't somebody's
@@ -95,13 +102,13 @@ def note_file_content(app, document, path, written=None):
     """What it holds now is what that file holds: `written`, or what was noted as opened."""
     key = identity(document)
     content = _drawing_digest(written) if written else (_digests.get(key) or _digest(app, document))[1]
-    _file_contents[key, full_path(path)] = content, file_state(path)
+    _file_contents[key, full_path(path)] = content
+    _opened_with.setdefault(key, content)
 
 
 def note_replaced(app, document):
-    """What it holds now lives on in what was made of its file."""
-    digests = _replaced if document.isSaved else _digests
-    digests[identity(document)] = _digest(app, document)
+    """What it holds now lives on in what was made of it."""
+    _replaced[identity(document)] = _digest(app, document)
 
 
 def note_version(app, document):
@@ -148,8 +155,8 @@ def showing_view(app, document, kind):
 def _differs(app, document):
     """A document that differs, or can't be read, is somebody's work from here on."""
     key = identity(document)
-    digests = _replaced if key in _replaced and is_put_aside(document) else _versions
-    if document.isSaved and key in digests:
+    digests = _replaced if made_of(document) else _versions if document.isSaved else {}
+    if key in digests:
         with contextlib.suppress(Exception):
             return _digest(app, document) != digests[key]
     if not is_as_opened(document):

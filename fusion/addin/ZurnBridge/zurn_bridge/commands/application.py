@@ -60,6 +60,7 @@ from ..open_documents import (
     SCHEMATIC,
     identity,
     kind_of,
+    made_of,
     newer_version,
     open_tabs,
     plain_name,
@@ -68,12 +69,12 @@ from ..open_documents import (
 )
 from ..replies import AnswerFirst, CommandFailed, Refused, success
 from ..users_tab import refuse_to_take, users_tab
-from .earlier_copies import replace_by_import
+from .earlier_copies import close_behind, replace_by_import
 
 DRAWINGS = (SCHEMATIC, BOARD)
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
 SAVE_SECONDS = 10
-STILL_CHANGED = "Of its design, these still have unsaved changes, maybe the same: {}. Close each with save false, too."
+STILL_CHANGED = "Of its design, these have unsaved changes and stay open: {}. What shall go, too, needs save false."
 ONLY_ON_DISK = "Nothing of '{}' was saved to the cloud: it is kept in {}, from which it was opened."
 
 
@@ -174,6 +175,9 @@ def close_document(app, args):
     from_disk = [one for one in found + halves if args.get("save") is True and not one.isSaved and opened_from(one)]
     hint = " ".join(ONLY_ON_DISK.format(plain_name(one), opened_from(one)) for one in from_disk)
     others = design_views.rest_of_circuit(app, found[0])
+    if args.get("save") is not False:
+        for one in found + halves:
+            close_behind(app, one)
     if not asked:
         note_work(app, found[0])  # until it is closed
     with given_up_by_caller(app, found) if is_callers else contextlib.nullcontext():
@@ -276,7 +280,8 @@ def noting_failure(failed, name):
 
 def close_all_documents(app, args):
     force = args.get("force") is True
-    tabs = [(document, plain_name(document)) for document in open_tabs(app)]  # a closed one has no name any more
+    tabs = sorted(open_tabs(app), key=lambda one: made_of(one) is None)  # what lives on in a newer one goes first
+    tabs = [(document, plain_name(document)) for document in tabs]  # a closed one has no name any more
     changed = [(document, name) for document, name in tabs if unsaved_work.holds_work(app, document)]
     to_save = [(document, name) for document, name in changed if args.get("save") is True and document.isSaved]
     would_prompt = [name for document, name in changed if (document, name) not in to_save]

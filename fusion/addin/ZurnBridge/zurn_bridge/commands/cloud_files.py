@@ -162,12 +162,12 @@ def save_to_cloud(app, args):
                 view.name = name  # else it would be taken for the first design
     covered.update({identity(one): kept_from_covering(one) for one in behind if one.isModified})
     earlier = replace_versions(app, design, (folder.id, name))
-    rest = [one for one in design_views.rest_of_circuit(app, document) if one.isModified and one not in design]
-    for one in rest:  # a changed half that had belonged to an earlier version
-        if not (newer_version(one) or newer_than_disk(app, one)):
+    joined = [one for one in design_views.rest_of_circuit(app, document) if one not in design]
+    for one in joined:  # halves that had belonged to an earlier version
+        if one.isModified and not (newer_version(one) or newer_than_disk(app, one)):
             save_design(one, [one], name, folder, description)
-    if rest:  # for which that had stayed
-        earlier = replace_versions(app, design, (folder.id, name))
+    if joined:
+        earlier = replace_versions(app, [*design, *joined], (folder.id, name))
 
     saved = {**cloud_places.told(folder), **new, **saved_file(document)}
     for one in design:

@@ -16,7 +16,7 @@ import contextlib
 import xml.etree.ElementTree as ElementTree
 from pathlib import Path
 
-from .. import arguments, closing, documents, opened_by_verbs, unsaved_copies, unsaved_work
+from .. import arguments, closing, documents, opened_by_verbs, unsaved_work
 from ..callers_work import is_others
 from ..design_documents import design_of, is_view, join, place_of
 from ..eagle_copy import eagle_copy
@@ -29,7 +29,6 @@ from ..files_on_disk import (
     opened_from,
     source_of,
     was_written_to,
-    written_elsewhere,
 )
 from ..front_tab import bring_forward
 from ..open_documents import (
@@ -43,7 +42,8 @@ from ..open_documents import (
     open_tabs,
     plain_name,
     product_type,
-    put_aside,
+    put_behind,
+    stands_behind,
 )
 from ..replies import CommandFailed, success
 
@@ -96,7 +96,8 @@ def replace(app, document, path):
     def is_earlier(one):  # a person's stays open beside what is made of its file
         text = path if one.isSaved else source  # a copy of what is saved may become a design of its own
         was_written = is_latest and was_written_to(one, text) and opened_by_verbs.is_opened(one)
-        return one != document and (was_written or opened_from(one) == path) and not is_others([one])
+        is_made = was_written or opened_from(one) == path
+        return one != document and is_made and not is_put_aside(one) and not is_others([one])
 
     for earlier in filter(is_earlier, documents.of_kind(app, product_type(document))):
         was_changed = opened_from(earlier) == path and unsaved_work.differs_from_file(app, earlier, source)
@@ -134,8 +135,10 @@ def replace_versions(app, design, place):
         if newer_version(document):  # a half that wasn't saved: what is open of its file may be the newest
             continue
         for earlier in documents.of_kind(app, product_type(document)):
-            is_kept = is_put_aside(earlier) and not document.isSaved  # until the new one is
-            if earlier in design or place_of(earlier) != place or is_kept:
+            is_behind = stands_behind(earlier, identity(document))
+            if earlier in design or not (is_behind or place_of(earlier) == place):
+                continue
+            if is_put_aside(earlier) and not document.isSaved:  # until then
                 continue
             whole = list(design_of(app, earlier).values())
             is_callers = all(opened_by_verbs.is_opened(one) or is_view(one) for one in whole) and not is_others(whole)
@@ -148,35 +151,49 @@ def replace_versions(app, design, place):
 
 
 def gives_way(app, earlier, document):
-    """Closes it, and the rest of its design belongs to `document` from now on. False where `document` has its own.
+    """Its place, and the rest of its design, belong to `document` from now on. False where that has its own rest.
 
-    Fusion may close its other half with it. Where that has unsaved work, it stays as well, but answers to no name. So
-    does a design of the cloud until its correction is saved, which may be no good, or become a design of its own: where
-    its changes were only in the file over which a tool has written, or the tool has written elsewhere.
+    It closes, unless that would take unsaved work along. Before `document` is saved, that may be no good, or become a
+    design of its own: so what was changed in Fusion stays behind it until then, and so does a design of the cloud, but
+    for a copy of the same file.
     """
     rest = [one for one in design_of(app, earlier).values() if one != earlier]
-    kept = [*rest, earlier] if earlier.isSaved else rest
-    has_work = any(unsaved_work.holds_work(app, one) and not unsaved_work.is_written(app, one) for one in kept)
-    if has_work or earlier.isSaved and not document.isSaved and written_elsewhere(document):
-        if unsaved_work.OTHER_HALF.get(product_type(document)) in design_of(app, document):
-            return False
-        join(app, rest, document)
-        rename(app, [earlier], document)
-        unsaved_work.note_replaced(app, earlier)  # under its new name
-        return True
-    unsaved_copies.copy_work(app, [earlier])  # a tool has written over the file that held it
+    holds_on = any(unsaved_work.holds_work(app, one) and not unsaved_work.is_written(app, one) for one in rest)
+    if holds_on and unsaved_work.OTHER_HALF.get(product_type(document)) in design_of(app, document):
+        return False
+    is_origin = earlier.isSaved and opened_from(earlier) != opened_from(document)
+    may_come_back = is_origin or unsaved_work.was_worked_on(app, earlier)
+    stays = holds_on or not document.isSaved and may_come_back
+    if stays:
+        close_behind(app, earlier)
+    for one in behind(app, earlier):
+        if not stays:
+            put_behind(one, document)
+    put_behind(earlier, document)
     unsaved_work.note_replaced(app, earlier)
     projects = [one for one in rest if product_type(one) == PROJECT and opened_by_verbs.is_opened(one)]
-    views = [one for one in rest if is_view(one) and product_type(document) == BOARD]
-    holding_on = [one for one in projects if not (one.isSaved or earlier.isSaved)]
-    for one in (*views, *holding_on, earlier):
-        if one.isValid:  # a project takes others along
-            closing.close(app, one)
+    if not stays:
+        views = [one for one in rest if is_view(one) and product_type(document) == BOARD]
+        holding_on = [one for one in projects if not (one.isSaved or earlier.isSaved)]
+        for one in (*views, *holding_on, earlier):
+            if one.isValid:  # a project takes others along
+                closing.close(app, one)
     join(app, rest, document)
     for one in projects:
         if one.isValid and design_of(app, one).keys() == {PROJECT}:
             closing.close(app, one)
     return True
+
+
+def behind(app, document):
+    return [one for one in open_tabs(app) if stands_behind(one, identity(document))]
+
+
+def close_behind(app, document):
+    """What was never saved lives on in this one, with which somebody has gone on, or has finished."""
+    for one in behind(app, document):
+        if not (one.isSaved or unsaved_work.is_changed(app, one)):
+            closing.close(app, one)
 
 
 def rename(app, design, newer):
@@ -188,7 +205,7 @@ def rename(app, design, newer):
         name, number = f"{called} (earlier {number})", number + 1
     for document in design:
         if document.isSaved:  # its name is its file's
-            put_aside(document, newer)
+            put_behind(document, newer)
         else:
             document.name = name
 
