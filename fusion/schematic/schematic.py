@@ -11,7 +11,7 @@ from contextlib import nullcontext
 
 from argument_values import telling_ignored
 from callers_work import DESIGN, note_work
-from design_documents import half_to_change
+from design_documents import half_to_change, refuse_before_board_is_saved
 from front_tab import bring_forward, in_front
 from meant_without_name import handed_out, works_on
 from open_design import asked_name
@@ -70,6 +70,8 @@ def handle(app, args, action):
         stays, changes = args.get("stay") is True, _changes(action, args)
         if stays or changes:
             half_to_change(app, used_document(app), SCHEMATIC)  # refuses another version's
+        if changes:
+            refuse_before_board_is_saved(app, document)
         if stays:
             bring_forward(app, document)
             note_work(app, document)

@@ -235,8 +235,8 @@ class Cloud(CommandsTest):
         self.ask("open_board", filePath=str(corrected))
         self.assertEqual([row["name"] for row in self.ask("get_app_state")["documents"]], ["Untitled", "amp"])
 
-    def test_a_library_that_bears_a_boards_name_is_asked_about(self):
-        self.open("amp.brd", BOARD_FILE)
+    def test_a_library_that_bears_a_persons_boards_name_is_asked_about(self):
+        self.open_by_hand("amp.brd", BOARD_FILE)
         self.ask("save_to_cloud", documentName="amp", folderPath="Boards")
         self.open("amp.lbr", LIBRARY_FILE)
         self.ask("activate_document", name=self.id_in_front())

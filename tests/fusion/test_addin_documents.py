@@ -501,6 +501,23 @@ class LocalFiles(CommandsTest):
                     self.assertTrue(self.ask("show_schematic", documentName="amp"))
                     self.assertEqual(self.refused("close_document", name="amp")["errorCode"], "unsaved_changes")
 
+    def test_what_was_saved_between_export_and_correction_lacks_nothing(self):
+        for is_closed in (False, True):
+            for written_to in ("amp.brd", "out/amp.brd"):
+                with self.subTest(written_to, is_closed=is_closed):
+                    self.caller = f"{written_to} {is_closed}"
+                    _, _, board = self.saved_design(self.caller)
+                    self.ask("electron_run", command="MOVE 'R1' (3 3);", expectDocument="amp")
+                    self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
+                    self.ask("save_to_cloud", documentName="amp")
+                    if is_closed:
+                        self.ask("close_document", name="amp", fromCaller=True)
+                    opened = self.run_command("open_board", filePath=self.corrected(board, written_to))
+                    self.assertNotIn("warnings", opened)
+                    refusal = self.run_command("save_to_cloud", documentName="amp")
+                    self.assertNotIn("lacks", str(refusal))
+                    self.ask("close_document", name=opened["data"]["documentId"], save=False)
+
     def test_a_corrected_half_gets_the_other_one_with_its_changes(self):
         for is_saved in (False, True):
             with self.subTest(is_saved=is_saved):

@@ -288,19 +288,13 @@ class Names(OpenDocumentsTest):
             "board": lambda: self.open_from("old", "amp.brd", BOARD_FILE),
             "library": lambda: self.open_from("old", "amp.lbr", LIBRARY_FILE),
         }
-        cases = (
-            ("A", ("board", "library"), "library"),
-            ("A", ("library", "board"), "board"),
-            ("", ("board", "library"), AMBIGUOUS),  # may be two agents
-            ("", ("library", "board"), AMBIGUOUS),
-        )
-        for self.caller, order, meant in cases:
+        for self.caller, order in itertools.product(("A", ""), (("board", "library"), ("library", "board"))):
             with self.subTest(caller=self.caller, order=order):
                 callers_work._noted.notes.clear()
                 ids = {kind: open_documents.identity(opens[kind]()) for kind in order}
                 self.ask("board_info", expectDocument="amp")  # means nothing else from now on
                 answer = self.run_command("save_to_cloud", documentName="amp", folderPath=f"{self.caller} {order}")
-                self.assertEqual(answer.get("documentId", answer.get("errorCode")), ids.get(meant, meant))
+                self.assertEqual(answer.get("documentId"), ids[order[-1]], answer)
                 self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], ids["board"])
                 for document in ids.values():
                     self.ask("close_document", documentId=document, save=False, fromCaller=True)

@@ -12,6 +12,7 @@ shown nor changed for it: Fusion keeps it in step with the other version.
 """
 
 import contextlib
+import json
 import os
 
 from .files_on_disk import cloud_file, is_one_with, opened_from, written_elsewhere
@@ -249,6 +250,21 @@ def half_to_change(app, document, kind):
         return found
     in_the_way = next(other[one] for one in own if one in other)
     raise older_version_open(app, in_the_way, _NOT_ITS_OWN.format(KINDS[kind], plain_name(found)))
+
+
+def refuse_before_board_is_saved(app, schematic):
+    """Fusion carries changes of a sheet over to the board with which it has linked that: a correction comes later."""
+    board = design_of(app, schematic).get(BOARD)
+    if schematic.isSaved and board and not board.isSaved:
+        file = cloud_file(app, board)
+        call = json.dumps({"documentId": identity(board), **({"nextVersionOf": file.id} if file else {})})
+        raise Refused(
+            "board_not_saved",
+            f"The board of '{plain_name(schematic)}' is a correction that isn't saved yet: Fusion would change the "
+            "earlier one with the sheet.",
+            documentId=identity(board),
+            _hint=f"fusion_save_to_cloud {call} saves it. Then post this again.",
+        )
 
 
 def older_version_open(app, document, error):

@@ -54,7 +54,7 @@ def note_source(document, path, state=None):
     path = full_path(path)
     source = source_of(path)
     _known.opened[identity(document)] = types.SimpleNamespace(
-        path=path, state=state or file_state(path), source=source, text=_known.texts.get(source)
+        path=path, state=state or file_state(path), rejected=None, source=source, text=_known.texts.get(source)
     )
 
 
@@ -69,10 +69,23 @@ def opened_from(document):
     return None if may_be_own and stem_of(path) != loosely(plain_name(document)) else path
 
 
+def holds_file(document, path):
+    """Whether it is a copy of that file, which nobody has changed since."""
+    return opened_from(document) == path and file_state(path) == _known.opened[identity(document)].state
+
+
 def is_older_than_file(document):
-    """Whether the file of which it is a copy has been changed since."""
+    """Whether the file of which it is a copy has been changed since, and not for nothing."""
+    path, known = opened_from(document), _known.opened.get(identity(document))
+    return path is not None and file_state(path) not in (known.state, known.rejected, None)
+
+
+def note_rejected(document):
+    """What its file holds is no good."""
     path = opened_from(document)
-    return path is not None and file_state(path) not in (_known.opened[identity(document)].state, None)
+    for known in _known.opened.values():
+        if known.path == path:
+            known.rejected = file_state(path)
 
 
 def note_written(document, path):
@@ -176,6 +189,17 @@ def _note(path, **known):
     of_path = {"document": getattr(before, "document", None), "is_export": getattr(before, "is_export", False)}
     parts = _parts(path, file_state(path))
     _known.texts[path] = types.SimpleNamespace(**{"state": None, **of_path, **known, "parts": parts})
+
+
+def texts_before_saving(document):
+    """The files to which it was written before its newest version."""
+    written = [(path, known.version) for path, known in _known.texts.items() if was_written_to(document, path)]
+    return [path for path, version in written if version is not None and version < open_version(document)]
+
+
+def note_in_version(document, path):
+    """Its newest version holds what was written there, and no more."""
+    _known.texts[path].__dict__.update(version=open_version(document), is_behind=False)
 
 
 def note_made_anew(path):

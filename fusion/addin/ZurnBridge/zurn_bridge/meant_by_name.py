@@ -24,6 +24,7 @@ from .open_documents import (
     plain_name,
     product_type,
 )
+from .opened_by_verbs import is_opened
 from .refusals import Refused, several_fit
 from .verb_steps import same_in_all_steps
 
@@ -168,6 +169,8 @@ def _callers_own(app, name, noted, called):
         raise Refused("ambiguous_document", _ANOTHER.format(name), candidates=candidates, **closed)
 
     def is_rival(one):
+        if all(map(is_opened, (one, *own))):  # by verbs: of a library and its design the last one counts
+            return kind(app, one) == noted.kind
         note = last_called(name, [kind(app, one)])
         return kind(app, one) in (DESIGN, noted.kind) or note and one in documents_of(app, note)
 

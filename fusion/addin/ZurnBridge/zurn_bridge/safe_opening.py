@@ -17,7 +17,7 @@ import os
 
 from . import arguments, documents, unsaved_work
 from .design_documents import design_of
-from .files_on_disk import file_state, full_path, is_older_than_file, note_source, opened_from, source_of
+from .files_on_disk import file_state, full_path, holds_file, is_older_than_file, note_source, opened_from, source_of
 from .front_tab import bring_forward, wait_until
 from .meant_by_name import told_apart
 from .open_documents import LIBRARIES, MODEL, identity, loosely, open_tabs, plain_name, product_type
@@ -125,7 +125,7 @@ def _is_changed_namesake(document, file):
 def unchanged_copy(app, kind, file):
     """The open document that holds what the file holds now, because it was opened from there; or None."""
     for document in documents.of_kind(app, kind):
-        is_files = opened_from(document) == full_path(file) and not document.isSaved
-        if is_files and not is_older_than_file(document) and not unsaved_work.differs_from_file(app, document):
+        is_files = holds_file(document, full_path(file)) and not document.isSaved
+        if is_files and not unsaved_work.differs_from_file(app, document):
             return document
     return None

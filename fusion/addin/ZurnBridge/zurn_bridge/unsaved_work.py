@@ -21,7 +21,7 @@ import adsk.fusion
 from . import design_views, front_tab, opened_by_verbs
 from .design_contents import DesignContents
 from .eagle_copy import FORMS, eagle_copy
-from .files_on_disk import corrects_cloud_file, full_path, opened_from
+from .files_on_disk import corrects_cloud_file, full_path, note_in_version, opened_from, texts_before_saving
 from .open_documents import BOARD, MODEL, PROJECT, SCHEMATIC, identity, made_of, plain_name, product_type
 from .replies import CommandFailed
 
@@ -104,6 +104,14 @@ def note_file_content(app, document, path, written=None):
     content = _drawing_digest(written) if written else (_digests.get(key) or _digest(app, document))[1]
     _file_contents[key, full_path(path)] = content
     _opened_with.setdefault(key, content)
+
+
+def note_saved_texts(app, document):
+    """Who exports a design and saves it then has a newer version that holds no more than the file."""
+    if document.isSaved and (paths := texts_before_saving(document)) and not is_changed(app, document):
+        content = _content(app, document)
+        for path in [path for path in paths if _file_contents.get((identity(document), path)) == content]:
+            note_in_version(document, path)
 
 
 def note_replaced(app, document):

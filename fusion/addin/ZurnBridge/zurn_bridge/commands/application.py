@@ -48,7 +48,7 @@ from .. import (
     unsaved_work,
 )
 from ..design_documents import design_of, is_view
-from ..files_on_disk import is_older_than_file, opened_from
+from ..files_on_disk import is_older_than_file, note_rejected, opened_from
 from ..front_tab import bring_forward, wait_until
 from ..callers_work import LIBRARY, given_up_by_caller, note_coming, note_missing, note_work
 from ..meant_without_name import refuse_if_another_is_meant
@@ -175,9 +175,11 @@ def close_document(app, args):
     from_disk = [one for one in found + halves if args.get("save") is True and not one.isSaved and opened_from(one)]
     hint = " ".join(ONLY_ON_DISK.format(plain_name(one), opened_from(one)) for one in from_disk)
     others = design_views.rest_of_circuit(app, found[0])
-    if args.get("save") is not False:
-        for one in found + halves:
+    for one in found + halves:
+        if args.get("save") is not False:
             close_behind(app, one)
+        elif not one.isSaved:
+            note_rejected(one)
     if not asked:
         note_work(app, found[0])  # until it is closed
     with given_up_by_caller(app, found) if is_callers else contextlib.nullcontext():

@@ -90,7 +90,9 @@ def parts(source):
 
 def replace(app, document, path):
     """Closes or renames what verbs had on the disk at `path` before `document` -> earlierCopies, warnings."""
-    staying, warnings = [], []
+    staying, warnings, drawings = [], [], documents.of_kind(app, product_type(document))
+    for drawing in drawings:
+        unsaved_work.note_saved_texts(app, drawing)
     is_latest, source = not newer_than_disk(app, document), source_of(path) or path
 
     def is_earlier(one):  # a person's stays open beside what is made of its file
@@ -99,7 +101,7 @@ def replace(app, document, path):
         is_made = was_written or opened_from(one) == path
         return one != document and is_made and not is_put_aside(one) and not is_others([one])
 
-    for earlier in filter(is_earlier, documents.of_kind(app, product_type(document))):
+    for earlier in filter(is_earlier, drawings):
         was_changed = opened_from(earlier) == path and unsaved_work.differs_from_file(app, earlier, source)
         saved = file_of(earlier) if was_changed else None
         has_more = unsaved_work.has_own_changes(app, earlier, source)
@@ -158,7 +160,8 @@ def gives_way(app, earlier, document):
     for a copy of the same file.
     """
     rest = [one for one in design_of(app, earlier).values() if one != earlier]
-    holds_on = any(unsaved_work.holds_work(app, one) and not unsaved_work.is_written(app, one) for one in rest)
+    linked = [one for one in rest if one.isSaved == earlier.isSaved]  # Fusion knows nothing of a correction's design
+    holds_on = any(unsaved_work.holds_work(app, one) and not unsaved_work.is_written(app, one) for one in linked)
     if holds_on and unsaved_work.OTHER_HALF.get(product_type(document)) in design_of(app, document):
         return False
     is_origin = earlier.isSaved and opened_from(earlier) != opened_from(document)
@@ -169,11 +172,12 @@ def gives_way(app, earlier, document):
     for one in behind(app, earlier):
         if not stays:
             put_behind(one, document)
-    put_behind(earlier, document)
-    unsaved_work.note_replaced(app, earlier)
     projects = [one for one in rest if product_type(one) == PROJECT and opened_by_verbs.is_opened(one)]
+    views = [one for one in rest if is_view(one) and product_type(document) == BOARD]
+    for one in (*views, earlier):
+        put_behind(one, document)
+    unsaved_work.note_replaced(app, earlier)
     if not stays:
-        views = [one for one in rest if is_view(one) and product_type(document) == BOARD]
         holding_on = [one for one in projects if not (one.isSaved or earlier.isSaved)]
         for one in (*views, *holding_on, earlier):
             if one.isValid:  # a project takes others along

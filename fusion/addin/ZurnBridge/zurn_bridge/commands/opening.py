@@ -49,6 +49,7 @@ from ..open_documents import (
     plain_name,
     product_type,
 )
+from ..opened_by_verbs import is_opened
 from ..refusals import Refused, the_one
 from ..replies import AnswerFirst, CommandFailed, success
 from . import earlier_copies
@@ -202,14 +203,17 @@ def with_place(args):
 def open_by_name(app, name, args):
     """What the caller has called so last; else what is called exactly so, open or in the cloud; then a similar name.
 
-    A library or an enclosure that he has never called so isn't meant where the cloud has a design of that name.
+    A library or an enclosure isn't meant where the cloud has a design of that name, nor is what a person has open that
+    was never saved there.
     """
-    noted = callers_work.last_called(name)
+    noted = callers_work.last_called(name, [callers_work.DESIGN]) or callers_work.last_called(name)
     is_closed = noted is not None and all(map(is_view, callers_work.documents_of(app, noted)))
     if is_closed and (answer := open_again(app, name, noted, args)):
         return answer
     named = [tab for tab in open_tabs(app) if name in (plain_name(tab), identity(tab))]
-    is_open = any(identity(tab) == name or is_electronics(app, tab) for tab in named) or noted and not is_closed
+    designs = [tab for tab in named if is_electronics(app, tab) and (tab.isSaved or is_opened(tab))]
+    is_noted = noted and noted.kind == callers_work.DESIGN and not is_closed
+    is_open = designs or is_noted or any(identity(tab) == name for tab in named)
     files, complete = ([], True) if is_open else files_of(app, args)
     if named and not is_open:
         files = [file for file in files if file.fileExtension in cloud.ELECTRONICS_DESIGNS]
@@ -236,6 +240,10 @@ def open_again(app, name, noted, args):
     if not os.path.exists(path):
         return None
     find_document(app, name)  # refuses where somebody else has a namesake open
+    stem, ending = os.path.splitext(path)
+    other = stem + {".sch": ".brd", ".brd": ".sch"}.get(ending, ending)
+    if len(noted.documents) > 1 and other != path and os.path.exists(other):
+        open_local_file(app, other, args)
     return open_local_file(app, path, args)
 
 
