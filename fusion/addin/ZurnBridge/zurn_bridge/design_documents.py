@@ -15,7 +15,7 @@ import contextlib
 import json
 import os
 
-from .files_on_disk import cloud_file, is_one_with, opened_from, written_elsewhere
+from .files_on_disk import cloud_file, opened_from
 from .kept_in_fusion import kept_in_fusion
 from .open_documents import (
     BOARD,
@@ -220,13 +220,11 @@ def design_to_read(app, document):
     asked = _asked(document)
     design = design_of(app, asked)
     own = [one for kind, one in design.items() if kind in ELECTRONICS]
-    texts = set(filter(None, map(written_elsewhere, own)))
     for tab in reversed(open_tabs(app)):  # of several, the latest
         kind = product_type(tab)
         if kind not in (SCHEMATIC, BOARD) or kind in design:
             continue
-        is_corrected = any(is_one_with(one, path) for path in texts for one in design_of(app, tab).values())
-        if is_corrected or any(_lie_together(app, tab, one) for one in own):
+        if any(_lie_together(app, tab, one) for one in own):
             design[kind] = tab
             if turn := running_turn():  # whose later steps may go by that half's id
                 vars(turn).setdefault("read_for", {})[identity(tab)] = asked

@@ -106,12 +106,6 @@ def was_written_to(document, path):
     return bool(known) and known.document == identity(document) and not is_another
 
 
-def is_one_with(document, path):
-    """Whether it was last written there, or its file in the cloud held the same."""
-    known, file = _known.texts.get(path), file_of(document)
-    return was_written_to(document, path) or bool(known and file and known.id == file.id)
-
-
 # Of which text a file was made
 
 
