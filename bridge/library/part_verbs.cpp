@@ -1,6 +1,5 @@
-// Verbs that take one part out of a library, and bring one in.
+// The verb that takes one part out of a library.
 
-#include <algorithm>
 #include <filesystem>
 #include <map>
 #include <system_error>

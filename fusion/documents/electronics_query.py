@@ -35,6 +35,10 @@ def handle(app, args, action):
     except Refused as refused:
         return refused.answer
     rows = list(instances(drawing) if kind == "schematic" else elements(drawing))
+    unknown = [field for field in fields or [] if rows and field not in rows[0]]
+    if unknown:
+        error = f"The parts have no {', '.join(unknown)}: fields are {', '.join(rows[0])}"
+        return Refused("bad_args", error).answer
     if fields:
         fields = list(dict.fromkeys([*fields, *(f"{field}Mm" for field in fields if field in ("x", "y"))]))
     items = [{field: row.get(field) for field in fields} if fields else row for row in rows[: max(limit, 0)]]

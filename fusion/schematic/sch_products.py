@@ -188,8 +188,9 @@ class Product(NamedTuple):
             new = value  # DNP says nothing, nor does what a connector is for
         numbers, librarys = order_numbers(has), order_numbers(self.attributes)
         was_bought, is_bought = self.buys(value, own), self.buys(new, own | wanted)
+        is_other_rating = bool(numbers) and is_other(own | {"VALUE": ""}, wanted | {"VALUE": ""}, self.form)
         if is_bought and numbers.items() <= librarys.items():
-            hold = True
+            hold = not is_other_rating  # than the part's own, where the library tells none
         elif was_bought and not self.is_generic and self._is_told(value, numbers):
             hold = is_bought and not replaces_quantity(new, value)
         else:  # all that is known of the part is what its sheet says
@@ -197,7 +198,7 @@ class Product(NamedTuple):
             says = "" if new == value else self.telling_words(new) or self.full_name
             hold = not is_other(own | numbers | {"VALUE": was}, wanted | {"VALUE": says}, self.form)
         left = numbers_left(numbers, wanted, hold)
-        if is_bought and (left != numbers or not numbers and not was_bought):
+        if is_bought and not is_other_rating and (left != numbers or not numbers and not was_bought):
             left = numbers_left(librarys, wanted)
         rest = {name: text for name, text in wanted.items() if name != "VALUE"}
         return has | dict.fromkeys(numbers, "") | left | rest

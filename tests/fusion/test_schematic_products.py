@@ -574,6 +574,12 @@ class Ordering(ProductsTest):
                 self.verb("sheet_params", designators="R1", params=given)
                 self.assertEqual(self.bought_as("R1")[1].get("MPN"), "OWN" if keeps else None)
 
+    def test_another_rating_than_the_parts_own_drops_the_librarys_number(self):
+        self.verb("sch_place_part", library="supplies", symbol="RES", designator="R9", x=4000, y=4000)
+        for tolerance, has_number in [("1%", True), ("0.1%", False)]:
+            self.verb("sheet_params", designators="R9", params={"TOLERANCE": tolerance})
+            self.assertEqual("MPN" in self.bought_as("R9")[1], has_number, tolerance)
+
     def test_the_librarys_number_comes_back_with_its_rating(self):
         part = {"library": "supplies", "symbol": "10UF", "device": "-25V", "designator": "C9"}
         self.verb("sch_place_part", **part, y=4000)
