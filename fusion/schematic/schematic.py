@@ -11,7 +11,7 @@ from contextlib import nullcontext
 
 from argument_values import telling_ignored
 from callers_work import DESIGN, note_work
-from design_documents import half_to_change, refuse_before_board_is_saved
+from design_documents import half_to_change, refuse_before_saving
 from front_tab import bring_forward, in_front
 from meant_without_name import handed_out, works_on
 from open_design import asked_name
@@ -71,7 +71,7 @@ def handle(app, args, action):
         if stays or changes:
             half_to_change(app, used_document(app), SCHEMATIC)  # refuses another version's
         if changes:
-            refuse_before_board_is_saved(app, document)
+            refuse_before_saving(app, document)
         if stays:
             bring_forward(app, document)
             note_work(app, document)

@@ -501,6 +501,18 @@ class LocalFiles(CommandsTest):
                     self.assertTrue(self.ask("show_schematic", documentName="amp"))
                     self.assertEqual(self.refused("close_document", name="amp")["errorCode"], "unsaved_changes")
 
+    def test_after_an_accepted_correction_the_next_one_may_be_no_good(self):
+        _, _, board = self.saved_design("Boards")
+        for value in ("33k", "47k"):
+            self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
+            board.write_text(board.read_text().replace("10k", value).replace("33k", value))
+            corrected = self.ask("open_board", filePath=str(board))["documentId"]
+            if value == "33k":
+                self.ask("save_to_cloud", documentName="amp")
+        self.ask("close_document", documentId=corrected, save=False, fromCaller=True)
+        answer = self.run_command("board_info", expectDocument="amp")
+        self.assertEqual(open_documents.identified(self.app, answer["documentId"]).name, "amp v2")
+
     def test_what_was_saved_between_export_and_correction_lacks_nothing(self):
         for is_closed in (False, True):
             for written_to in ("amp.brd", "out/amp.brd"):

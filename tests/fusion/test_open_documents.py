@@ -282,8 +282,8 @@ class Names(OpenDocumentsTest):
         self.ask("close_document", name="amp", fromCaller=True)
         self.assertEqual(self.refused("close_document", name="amp", fromCaller=True)["errorCode"], AMBIGUOUS)
 
-    def test_the_last_one_that_he_has_called_so_counts_of_whatever_kind(self):
-        """A verb that only knows designs passes over the others."""
+    def test_a_library_is_no_rival_of_a_design_that_a_verb_has_opened(self):
+        """Whichever came later: who has merely looked into it would save or close that in the design's place."""
         opens = {
             "board": lambda: self.open_from("old", "amp.brd", BOARD_FILE),
             "library": lambda: self.open_from("old", "amp.lbr", LIBRARY_FILE),
@@ -292,10 +292,8 @@ class Names(OpenDocumentsTest):
             with self.subTest(caller=self.caller, order=order):
                 callers_work._noted.notes.clear()
                 ids = {kind: open_documents.identity(opens[kind]()) for kind in order}
-                self.ask("board_info", expectDocument="amp")  # means nothing else from now on
                 answer = self.run_command("save_to_cloud", documentName="amp", folderPath=f"{self.caller} {order}")
-                self.assertEqual(answer.get("documentId"), ids[order[-1]], answer)
-                self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], ids["board"])
+                self.assertEqual(answer.get("documentId"), ids["board"], answer)
                 for document in ids.values():
                     self.ask("close_document", documentId=document, save=False, fromCaller=True)
 

@@ -95,20 +95,22 @@ class Versions(VersionsTest):
         self.assertEqual(self.sheet_lacks("amp"), "R7")
         self.assertIn("nextVersionOf", self.refused("save_to_cloud", documentName="amp"))
 
-    def test_a_sheet_is_edited_once_its_corrected_board_is_saved(self):
+    def test_a_sheet_is_edited_once_a_correction_is_saved(self):
         """Before that, Fusion would carry the change over to the earlier board."""
         self.open_design(by_hand=False)
-        for folder in ("export", "corrected"):
-            path = self.home / folder / "amp.brd"
-            path.parent.mkdir(exist_ok=True)
-            self.ask("export_eagle_source", documentName="amp", outputPath=str(path))
-            self.open_file("amp.brd", path.read_text().replace('name="R2"', 'name="R7"'))
-            text = {"text": "x", "at": [1, 1], "expectDocument": "amp"}
-            refusal = self.act("schematic/schematic.py", "sch_text", **text)
-            self.assertEqual(refusal["errorCode"], "board_not_saved")
-            self.ask("save_to_cloud", **json.loads(re.search("{.*}", refusal["_hint"])[0]))
-            self.assertTrue(self.act("schematic/schematic.py", "sch_text", **text)["success"])
-            self.ask("save_to_cloud", documentName="amp")
+        for folder, name in itertools.product(("export", "corrected"), ("amp.brd", "amp.sch")):
+            with self.subTest(name, folder=folder):
+                path = self.home / folder / name
+                path.parent.mkdir(exist_ok=True)
+                self.ask("export_eagle_source", documentName="amp", outputPath=str(path))
+                self.open_file(name, path.read_text() + f"<!-- {folder} -->")
+                text = {"text": "x", "at": [1, 1], "expectDocument": "amp"}
+                refusal = self.act("schematic/schematic.py", "sch_text", **text)
+                self.assertEqual(refusal["errorCode"], "correction_not_saved")
+                self.ask("save_to_cloud", **json.loads(re.search("{.*}", refusal["_hint"])[0]))
+                answer = self.act("schematic/schematic.py", "sch_text", **text)
+                self.assertTrue(answer["success"], answer)
+                self.ask("save_to_cloud", documentName="amp")
 
     def test_who_saves_a_correction_in_place_learns_what_it_corrects(self):
         self.open_design(by_hand=False)

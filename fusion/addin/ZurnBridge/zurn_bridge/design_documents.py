@@ -250,17 +250,20 @@ def half_to_change(app, document, kind):
     raise older_version_open(app, in_the_way, _NOT_ITS_OWN.format(KINDS[kind], plain_name(found)))
 
 
-def refuse_before_board_is_saved(app, schematic):
-    """Fusion carries changes of a sheet over to the board with which it has linked that: a correction comes later."""
+def refuse_before_saving(app, schematic):
+    """Fusion carries changes of a sheet over to the board with which it has linked that: to no correction of either."""
     board = design_of(app, schematic).get(BOARD)
-    if schematic.isSaved and board and not board.isSaved:
-        file = cloud_file(app, board)
-        call = json.dumps({"documentId": identity(board), **({"nextVersionOf": file.id} if file else {})})
+    halves = [one for one in (board, schematic) if one and not one.isSaved]
+    corrected = [one for one in halves if any(stands_behind(tab, identity(one)) for tab in open_tabs(app))]
+    if len(halves) == 1 and board or corrected:
+        unsaved = (corrected or halves)[0]
+        file = cloud_file(app, unsaved)
+        call = json.dumps({"documentId": identity(unsaved), **({"nextVersionOf": file.id} if file else {})})
         raise Refused(
-            "board_not_saved",
-            f"The board of '{plain_name(schematic)}' is a correction that isn't saved yet: Fusion would change the "
-            "earlier one with the sheet.",
-            documentId=identity(board),
+            "correction_not_saved",
+            f"The {KINDS[product_type(unsaved)]} '{plain_name(unsaved)}' is a correction that isn't saved yet: Fusion "
+            "wouldn't bring the board up to date with the sheet.",
+            documentId=identity(unsaved),
             _hint=f"fusion_save_to_cloud {call} saves it. Then post this again.",
         )
 

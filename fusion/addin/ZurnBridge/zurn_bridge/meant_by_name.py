@@ -121,15 +121,18 @@ def _is_called_otherwise(document, word):
 def _of_one_design(app, name, kinds=None):
     """The open documents that the caller means by a name; all are of one design, or of one library or enclosure.
 
-    What he has called so last counts, of whatever kind. A verb that only knows some `kinds` passes over the others,
-    which he still means where any will do.
+    What he has called so last counts, but for a library or an enclosure beside a design that a verb has opened. A verb
+    that only knows some `kinds` passes over the others, which he still means where any will do.
     """
     name = name.strip()
     documents = [tab for tab in open_tabs(app) if not kinds or kind(app, tab) in kinds]
     if with_id := [document for document in documents if identity(document) == name]:
         return with_id
     called = _called([document for document in documents if not is_put_aside(document)], name)
-    noted = last_called(name, kinds, bool(called) and plain_name(called[0]) == name)
+    is_exact = bool(called) and plain_name(called[0]) == name
+    noted, design = last_called(name, kinds, is_exact), last_called(name, [DESIGN], is_exact)
+    if design and DESIGN in (kinds or [DESIGN]) and any(map(is_opened, documents_of(app, design))):
+        noted = design
     found = _callers_own(app, name, noted, called) if noted else _without_rivals(app, name, called)
     latest = last_called(name)
     is_passed_over = latest and latest.kind not in (kinds or [latest.kind]) and documents_of(app, latest)
@@ -169,7 +172,7 @@ def _callers_own(app, name, noted, called):
         raise Refused("ambiguous_document", _ANOTHER.format(name), candidates=candidates, **closed)
 
     def is_rival(one):
-        if all(map(is_opened, (one, *own))):  # by verbs: of a library and its design the last one counts
+        if all(map(is_opened, (one, *own))):  # by verbs
             return kind(app, one) == noted.kind
         note = last_called(name, [kind(app, one)])
         return kind(app, one) in (DESIGN, noted.kind) or note and one in documents_of(app, note)

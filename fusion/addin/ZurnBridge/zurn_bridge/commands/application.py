@@ -70,6 +70,7 @@ from ..open_documents import (
 from ..replies import AnswerFirst, CommandFailed, Refused, success
 from ..users_tab import refuse_to_take, users_tab
 from .earlier_copies import close_behind, replace_by_import
+from .opening import open_closed_halves
 
 DRAWINGS = (SCHEMATIC, BOARD)
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
@@ -175,15 +176,19 @@ def close_document(app, args):
     from_disk = [one for one in found + halves if args.get("save") is True and not one.isSaved and opened_from(one)]
     hint = " ".join(ONLY_ON_DISK.format(plain_name(one), opened_from(one)) for one in from_disk)
     others = design_views.rest_of_circuit(app, found[0])
-    for one in found + halves:
-        if args.get("save") is not False:
+    rejected = [one for one in found + halves if args.get("save") is False and not one.isSaved]
+    for one in rejected:
+        note_rejected(one)
+    if not rejected:
+        for one in found + halves:
             close_behind(app, one)
-        elif not one.isSaved:
-            note_rejected(one)
     if not asked:
         note_work(app, found[0])  # until it is closed
     with given_up_by_caller(app, found) if is_callers else contextlib.nullcontext():
         names = [closing.close(app, one) for one in found + halves if one.isValid]  # one may take others along
+    with contextlib.suppress(RuntimeError):  # the cloud is out of reach
+        for one in [one for one in others if rejected and one.isValid and one.isSaved][:1]:
+            open_closed_halves(app, one)  # which had given way to what was no good
     if args.get("save") is False and (left := still_changed(app, others)):
         hint = STILL_CHANGED.format(left)
     return success({"closed": names[0], "saved": saved}, documentId=document_id, **({"_hint": hint} if hint else {}))

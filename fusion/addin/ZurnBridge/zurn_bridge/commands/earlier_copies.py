@@ -164,7 +164,9 @@ def gives_way(app, earlier, document):
     holds_on = any(unsaved_work.holds_work(app, one) and not unsaved_work.is_written(app, one) for one in linked)
     if holds_on and unsaved_work.OTHER_HALF.get(product_type(document)) in design_of(app, document):
         return False
-    is_origin = earlier.isSaved and opened_from(earlier) != opened_from(document)
+    # The project of an import lies nowhere else.
+    is_only_there = any(product_type(one) == PROJECT and not one.isSaved for one in rest)
+    is_origin = is_only_there or earlier.isSaved and opened_from(earlier) != opened_from(document)
     may_come_back = is_origin or unsaved_work.was_worked_on(app, earlier)
     stays = holds_on or not document.isSaved and may_come_back
     if stays:
