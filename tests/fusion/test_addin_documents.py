@@ -14,6 +14,7 @@ from support import LIBRARY_FILE, SCHEMATIC_FILE
 import adsk.core
 import hub_designs
 from zurn_bridge import closing, open_documents, unsaved_work
+from zurn_bridge.design_documents import design_of
 from zurn_bridge.open_documents import identity
 
 
@@ -491,6 +492,7 @@ class LocalFiles(CommandsTest):
                 self.assertNotIn("warnings", opened)
                 corrected = opened["data"]["documentId"]
                 self.assertEqual(self.run_command("board_info", expectDocument="amp")["documentId"], corrected)
+                self.ask("show_3d_board", documentName="amp")
                 if is_good:
                     file = open_documents.identified(self.app, earlier).dataFile.id
                     self.ask("save_to_cloud", documentName="amp", nextVersionOf=file)
@@ -499,7 +501,18 @@ class LocalFiles(CommandsTest):
                     self.ask("close_document", documentId=corrected, save=False)
                     self.assertEqual(self.ask("show_2d_board", documentName="amp")["documentId"], earlier)
                     self.assertTrue(self.ask("show_schematic", documentName="amp"))
+                    kinds = design_of(self.app, open_documents.identified(self.app, earlier)).keys()
+                    self.assertNotIn(open_documents.MODEL, kinds)
                     self.assertEqual(self.refused("close_document", name="amp")["errorCode"], "unsaved_changes")
+
+    def test_a_correction_that_becomes_a_variant_leaves_the_design_as_it_is(self):
+        _, _, board = self.saved_design("Boards")
+        earlier = open_documents.identity(self.app.activeDocument)
+        self.ask("electron_run", command="MOVE 'R1' (3 3);")
+        self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
+        self.ask("open_board", filePath=self.corrected(board, "amp.brd"))
+        self.ask("save_to_cloud", documentName="amp", name="amp-lite")
+        self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], earlier)
 
     def test_after_an_accepted_correction_the_next_one_may_be_no_good(self):
         _, _, board = self.saved_design("Boards")

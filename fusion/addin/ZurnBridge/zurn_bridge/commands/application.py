@@ -179,6 +179,8 @@ def close_document(app, args):
     rejected = [one for one in found + halves if args.get("save") is False and not one.isSaved]
     for one in rejected:
         note_rejected(one)
+        if product_type(one) == BOARD:
+            halves += [view for view in design_of(app, one).values() if is_view(view) and view not in halves]
     if not rejected:
         for one in found + halves:
             close_behind(app, one)

@@ -38,6 +38,7 @@ from ..open_documents import (
     identity,
     is_put_aside,
     loosely,
+    made_of,
     newer_version,
     open_tabs,
     plain_name,
@@ -137,8 +138,7 @@ def replace_versions(app, design, place):
         if newer_version(document):  # a half that wasn't saved: what is open of its file may be the newest
             continue
         for earlier in documents.of_kind(app, product_type(document)):
-            is_behind = stands_behind(earlier, identity(document))
-            if earlier in design or not (is_behind or place_of(earlier) == place):
+            if earlier in design or not (made_of(earlier) == document or place_of(earlier) == place):
                 continue
             if is_put_aside(earlier) and not document.isSaved:  # until then
                 continue
