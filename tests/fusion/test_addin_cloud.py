@@ -231,8 +231,10 @@ class Cloud(CommandsTest):
         self.ask("note_opened", documentId=self.id_in_front(), files={"BoardProductType": str(imported)})
         corrected.parent.mkdir()
         self.ask("export_eagle_source", outputPath=str(corrected))
-        corrected.write_text(corrected.read_text().replace("22k", "47k"))
-        self.ask("open_board", filePath=str(corrected))
+        for value in ("47k", "33k"):  # the last one is saved, and all before it close
+            corrected.write_text(corrected.read_text().replace("22k", value).replace("47k", value))
+            self.ask("open_board", filePath=str(corrected))
+        self.ask("save_to_cloud", documentName="amp")
         self.assertEqual([row["name"] for row in self.ask("get_app_state")["documents"]], ["Untitled", "amp"])
 
     def test_a_library_that_bears_a_persons_boards_name_is_asked_about(self):

@@ -3,6 +3,7 @@
 import io
 import itertools
 import json
+import pathlib
 import shutil
 import unittest
 import zipfile
@@ -513,6 +514,25 @@ class LocalFiles(CommandsTest):
         self.ask("open_board", filePath=self.corrected(board, "amp.brd"))
         self.ask("save_to_cloud", documentName="amp", name="amp-lite")
         self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], earlier)
+
+    def test_each_correction_that_is_no_good_leads_back_to_the_one_before(self):
+        for is_in_cloud, written_to in itertools.product((True, False), ("amp.brd", "out/amp.brd")):
+            with self.subTest(written_to, is_in_cloud=is_in_cloud):
+                self.caller = f"{written_to} {is_in_cloud}"
+                board = self.home / "amp.brd"
+                board.write_text(BOARD_FILE)
+                documents = [self.ask("open_board", filePath=str(board))["documentId"]]
+                if is_in_cloud:
+                    self.ask("save_to_cloud", folderPath=self.caller)
+                self.ask("electron_run", command="MOVE 'R1' (3 3);")
+                self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
+                for value in ("33k", "47k"):
+                    path = self.corrected(board, written_to)
+                    pathlib.Path(path).write_text(board.read_text() + f"<!-- {value} -->")
+                    documents.append(self.ask("open_board", filePath=path)["documentId"])
+                while documents:
+                    self.assertEqual(self.run_command("board_info", expectDocument="amp")["documentId"], documents[-1])
+                    self.ask("close_document", documentId=documents.pop(), save=False, fromCaller=True)
 
     def test_after_an_accepted_correction_the_next_one_may_be_no_good(self):
         _, _, board = self.saved_design("Boards")

@@ -183,7 +183,7 @@ def close_document(app, args):
             halves += [view for view in design_of(app, one).values() if is_view(view) and view not in halves]
     if not rejected:
         for one in found + halves:
-            close_behind(app, one)
+            close_behind(app, one, is_finished=True)
     if not asked:
         note_work(app, found[0])  # until it is closed
     with given_up_by_caller(app, found) if is_callers else contextlib.nullcontext():

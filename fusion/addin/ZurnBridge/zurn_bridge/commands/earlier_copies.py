@@ -156,8 +156,7 @@ def gives_way(app, earlier, document):
     """Its place, and the rest of its design, belong to `document` from now on. False where that has its own rest.
 
     It closes, unless that would take unsaved work along. Before `document` is saved, that may be no good, or become a
-    design of its own: so what was changed in Fusion stays behind it until then, and so does a design of the cloud, but
-    for a copy of the same file.
+    design of its own: until then the one before stays behind it, but for an unchanged copy of the same file.
     """
     rest = [one for one in design_of(app, earlier).values() if one != earlier]
     linked = [one for one in rest if one.isSaved == earlier.isSaved]  # Fusion knows nothing of a correction's design
@@ -166,14 +165,16 @@ def gives_way(app, earlier, document):
         return False
     # The project of an import lies nowhere else.
     is_only_there = any(product_type(one) == PROJECT and not one.isSaved for one in rest)
-    is_origin = is_only_there or earlier.isSaved and opened_from(earlier) != opened_from(document)
-    may_come_back = is_origin or unsaved_work.was_worked_on(app, earlier)
+    is_origin = is_only_there or opened_from(earlier) != opened_from(document)
+    was_worked_on = unsaved_work.was_worked_on(app, earlier)
+    may_come_back = is_origin or was_worked_on or behind(app, earlier)
     stays = holds_on or not document.isSaved and may_come_back
-    if stays:
+    if stays and was_worked_on:
         close_behind(app, earlier)
-    for one in behind(app, earlier):
-        if not stays:
-            put_behind(one, document)
+    for one in [] if stays else behind(app, earlier):
+        put_behind(one, document)
+        if document.isSaved:
+            gives_way(app, one, document)
     projects = [one for one in rest if product_type(one) == PROJECT and opened_by_verbs.is_opened(one)]
     views = [one for one in rest if is_view(one) and product_type(document) == BOARD]
     for one in (*views, earlier):
@@ -195,11 +196,16 @@ def behind(app, document):
     return [one for one in open_tabs(app) if stands_behind(one, identity(document))]
 
 
-def close_behind(app, document):
-    """What was never saved lives on in this one, with which somebody has gone on, or has finished."""
+def close_behind(app, document, is_finished=False):
+    """What was never saved lives on in this one, with which somebody has gone on. What stood behind that stays."""
     for one in behind(app, document):
-        if not (one.isSaved or unsaved_work.is_changed(app, one)):
-            closing.close(app, one)
+        if one.isSaved or unsaved_work.is_changed(app, one):
+            continue
+        if is_finished:
+            close_behind(app, one, is_finished)
+        for earlier in behind(app, one):
+            put_behind(earlier, document)
+        closing.close(app, one)
 
 
 def rename(app, design, newer):
