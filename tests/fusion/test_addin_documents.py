@@ -534,6 +534,22 @@ class LocalFiles(CommandsTest):
                     self.assertEqual(self.run_command("board_info", expectDocument="amp")["documentId"], documents[-1])
                     self.ask("close_document", documentId=documents.pop(), save=False, fromCaller=True)
 
+    def test_what_is_saved_or_finished_takes_all_corrections_before_it_along(self):
+        board = self.home / "amp.brd"
+        ends = (("close_document", {}, []), ("save_to_cloud", {"folderPath": "Boards"}, ["amp v1"]))
+        for command, args, left in ends:
+            with self.subTest(command):
+                board.write_text(BOARD_FILE)
+                self.ask("open_board", filePath=str(board))
+                self.ask("electron_run", command="MOVE 'R1' (3 3);")
+                for number in range(4):
+                    self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
+                    self.ask("show_3d_board", documentName="amp")
+                    board.write_text(board.read_text() + f"<!-- {number} -->")
+                    self.ask("open_board", filePath=str(board))
+                self.ask(command, documentName="amp", **args)
+                self.assertEqual(self.names(), ["Untitled", *left])
+
     def test_after_an_accepted_correction_the_next_one_may_be_no_good(self):
         _, _, board = self.saved_design("Boards")
         for value in ("33k", "47k"):

@@ -138,6 +138,8 @@ def replace_versions(app, design, place):
         if newer_version(document):  # a half that wasn't saved: what is open of its file may be the newest
             continue
         for earlier in documents.of_kind(app, product_type(document)):
+            if not earlier.isValid:  # it has closed with one that had stood before it
+                continue
             if earlier in design or not (made_of(earlier) == document or place_of(earlier) == place):
                 continue
             if is_put_aside(earlier) and not document.isSaved:  # until then
@@ -172,9 +174,11 @@ def gives_way(app, earlier, document):
     if stays and was_worked_on:
         close_behind(app, earlier)
     for one in [] if stays else behind(app, earlier):
-        put_behind(one, document)
-        if document.isSaved:
-            gives_way(app, one, document)
+        if one.isValid:  # a board takes its 3D board along
+            put_behind(one, document)
+            if document.isSaved:
+                gives_way(app, one, document)
+    rest = [one for one in rest if one.isValid]
     projects = [one for one in rest if product_type(one) == PROJECT and opened_by_verbs.is_opened(one)]
     views = [one for one in rest if is_view(one) and product_type(document) == BOARD]
     for one in (*views, earlier):
@@ -199,7 +203,7 @@ def behind(app, document):
 def close_behind(app, document, is_finished=False):
     """What was never saved lives on in this one, with which somebody has gone on. What stood behind that stays."""
     for one in behind(app, document):
-        if one.isSaved or unsaved_work.is_changed(app, one):
+        if not one.isValid or one.isSaved or unsaved_work.is_changed(app, one):
             continue
         if is_finished:
             close_behind(app, one, is_finished)
