@@ -130,7 +130,7 @@ TEST_F(NewProject, TellsThatAnEarlierOneWithChangesStaysOpen) {
   const Json board = program.run("routing_state", Json::object({{"expectDocument", "My_Hub"}}))["documentId"];
   EXPECT_TRUE(program.run("electron_run", edge_command(board))["success"].is_true());
   const Json again = create(R"({"overwrite": true})");
-  EXPECT_EQ(again["earlierCopies"].size(), 2u) << again;
+  EXPECT_EQ(again["earlierCopies"].size(), 1u) << "only the board was changed: " << again;
   EXPECT_TRUE(contains(again["_hint"].as_text(), "stays open, as My_Hub; name the new schematic by its documentId " +
                                                      again["documentId"].as_text()))
       << again;
