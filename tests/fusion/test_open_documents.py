@@ -425,6 +425,7 @@ class Callers(OpenDocumentsTest):
         ("agent opens Old/amp, agent edits Boards/amp, agent closes Boards/amp", "amp", *REFUSED),
         ("agent opens Old/amp, agent opens Boards/amp, agent closes Old/amp", "amp", *OWN),
         ("agent edits Boards/amp, agent opens Old/amp, agent closes Old/amp", "amp", *OWN),
+        ("agent opens Boards/amp, agent opens Old/amp, agent closes Old/amp", "amp", *OWN),
         (
             "agent edits Boards/amp, agent closes Boards/amp, agent opens Old/amp, agent closes Old/amp, "
             "agent finds amp",

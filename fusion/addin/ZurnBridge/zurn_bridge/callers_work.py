@@ -70,8 +70,8 @@ def given_up_by_caller(app, documents):
     """Around closing what he himself wants closed, wherever he had it from, or saving it under another name.
 
     It keeps the name by which he has called it last, so that no namesake takes its place unasked. A correction that he
-    throws away leaves it to the design that it was made from, and what he has only looked at to the one on which he had
-    worked before. A person's design at which he has only looked is never meant instead.
+    throws away leaves it to the design that it was made from, and what he has only looked at to the one that he had
+    opened or changed before. A person's design at which he has only looked is never meant instead.
     """
     places, ids = {place_of(document) for document in documents} - {None}, [identity(one) for one in documents]
     made_from = _made_from(app, documents)
@@ -89,8 +89,8 @@ def given_up_by_caller(app, documents):
         return note in his or _has_changed(note) or any(map(is_opened, _still_open(app, note)))
 
     _forget(lambda note: _called(note) in words and not is_own(note))
-    before = [note for note in _own_notes() if _called(note) in words and note not in his]
-    if any(map(_has_changed, before)) and not (made_from or any(map(_has_changed, his))):
+    has_another = any(_called(note) in words and note not in his for note in _own_notes())
+    if has_another and not (made_from or any(map(_has_changed, his))):
         _forget(lambda note: note in his)
 
 
