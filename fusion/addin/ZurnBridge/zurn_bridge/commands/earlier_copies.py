@@ -157,27 +157,18 @@ def replace_versions(app, design, place):
 def gives_way(app, earlier, document):
     """Its place, and the rest of its design, belong to `document` from now on. False where that has its own rest.
 
-    It closes, unless that would take unsaved work along. Before `document` is saved, that may be no good, or become a
-    design of its own: until then the one before stays behind it, but for an unchanged copy of the same file.
+    It closes, unless that would take unsaved work along, or it may be needed again.
     """
     rest = [one for one in design_of(app, earlier).values() if one != earlier]
     linked = [one for one in rest if one.isSaved == earlier.isSaved]  # Fusion knows nothing of a correction's design
     holds_on = any(unsaved_work.holds_work(app, one) and not unsaved_work.is_written(app, one) for one in linked)
     if holds_on and unsaved_work.OTHER_HALF.get(product_type(document)) in design_of(app, document):
         return False
-    # The project of an import lies nowhere else.
-    is_only_there = any(product_type(one) == PROJECT and not one.isSaved for one in rest)
-    is_origin = is_only_there or opened_from(earlier) != opened_from(document)
-    was_worked_on = unsaved_work.was_worked_on(app, earlier)
-    may_come_back = is_origin or was_worked_on or behind(app, earlier)
-    stays = holds_on or not document.isSaved and may_come_back
-    if stays and was_worked_on:
+    stays = holds_on or not document.isSaved and may_come_back(app, earlier, document)
+    if stays and unsaved_work.was_worked_on(app, earlier):
         close_behind(app, earlier)
-    for one in [] if stays else behind(app, earlier):
-        if one.isValid:  # a board takes its 3D board along
-            put_behind(one, document)
-            if document.isSaved:
-                gives_way(app, one, document)
+    if not stays:
+        hand_on(app, earlier, document)
     rest = [one for one in rest if one.isValid]
     projects = [one for one in rest if product_type(one) == PROJECT and opened_by_verbs.is_opened(one)]
     views = [one for one in rest if is_view(one) and product_type(document) == BOARD]
@@ -194,6 +185,26 @@ def gives_way(app, earlier, document):
         if one.isValid and design_of(app, one).keys() == {PROJECT}:
             closing.close(app, one)
     return True
+
+
+def may_come_back(app, earlier, document):
+    """Whether it is needed when `document` is no good, or becomes a design of its own.
+
+    An unchanged copy of the same file isn't, but for an import, whose project lies nowhere else, and a correction,
+    which leads back to what it was made of.
+    """
+    is_copy = opened_from(earlier) == opened_from(document) and not unsaved_work.was_worked_on(app, earlier)
+    project = design_of(app, earlier).get(PROJECT)
+    return not is_copy or bool(behind(app, earlier)) or project is not None and not project.isSaved
+
+
+def hand_on(app, earlier, document):
+    """What stands behind the one stands behind the other from now on, or closes with it once that is saved."""
+    for one in behind(app, earlier):
+        if one.isValid:  # a board takes its 3D board along
+            put_behind(one, document)
+            if document.isSaved:
+                gives_way(app, one, document)
 
 
 def behind(app, document):
