@@ -3,6 +3,7 @@
 import io
 import itertools
 import json
+import os
 import pathlib
 import shutil
 import unittest
@@ -549,6 +550,16 @@ class LocalFiles(CommandsTest):
                     self.ask("open_board", filePath=str(board))
                 self.ask(command, documentName="amp", **args)
                 self.assertEqual(self.names(), ["Untitled", *left])
+
+    def test_last_years_file_is_no_correction_of_todays_export(self):
+        _, _, board = self.saved_design("Boards")
+        own = open_documents.identity(self.app.activeDocument)
+        self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
+        last_years = pathlib.Path(self.corrected(board, "2025/amp.brd"))
+        os.utime(last_years, (0, 0))
+        looked_at = self.ask("open_board", filePath=str(last_years))["documentId"]
+        self.ask("close_document", documentId=looked_at, fromCaller=True)
+        self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], own)
 
     def test_after_an_accepted_correction_the_next_one_may_be_no_good(self):
         _, _, board = self.saved_design("Boards")

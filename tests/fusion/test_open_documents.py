@@ -298,14 +298,22 @@ class Names(OpenDocumentsTest):
                     self.ask("close_document", documentId=document, save=False, fromCaller=True)
 
     def test_what_the_caller_has_closed_is_opened_again_from_its_file(self):
-        """And not a namesake in the cloud, whoever has that open."""
+        """Unless he has only looked at it, and the cloud has a namesake, which may be the one that he means."""
         hub_designs.put(self.home / "cloud", "amp")
-        for self.caller in ("A", ""):
-            own = open_documents.identity(self.open_from("old", "amp.brd", BOARD_FILE))
-            self.ask("close_document", documentId=own, fromCaller=True)
-            again = open_documents.identified(self.app, self.ask("open_design", name="amp")["documentId"])
-            self.assertEqual(files_on_disk.opened_from(again), str(self.home / "old/amp.brd"))
-            self.ask("close_document", documentId=open_documents.identity(again), fromCaller=True)
+        for self.caller, is_changed in itertools.product(("A", ""), (True, False)):
+            with self.subTest(caller=self.caller, is_changed=is_changed):
+                own = open_documents.identity(self.open_from("old", "amp.brd", BOARD_FILE))
+                if is_changed:
+                    self.ask("electron_run", command="MOVE 'R1' (3 3);", fromCaller=True)
+                self.ask("close_document", documentId=own, save=False, fromCaller=True)
+                opens = {"name": "amp"}
+                if not is_changed:
+                    refusal = self.refused("open_design", **opens)
+                    self.assertEqual([one["name"] for one in refusal["candidates"]], ["amp.fprj"])
+                    opens = {"filePath": refusal["closed"]["filePath"]}
+                again = open_documents.identified(self.app, self.ask("open_design", **opens)["documentId"])
+                self.assertEqual(files_on_disk.opened_from(again), str(self.home / "old/amp.brd"))
+                self.ask("close_document", documentId=open_documents.identity(again), save=False, fromCaller=True)
 
     def test_closing_the_earlier_version_leaves_the_name_to_the_correction(self):
         self.caller = "A"
@@ -426,6 +434,7 @@ class Callers(OpenDocumentsTest):
         ("agent opens Old/amp, agent opens Boards/amp, agent closes Old/amp", "amp", *OWN),
         ("agent edits Boards/amp, agent opens Old/amp, agent closes Old/amp", "amp", *OWN),
         ("agent opens Boards/amp, agent opens Old/amp, agent closes Old/amp", "amp", *OWN),
+        ("agent opens Old/amp, agent closes Old/amp, agent finds amp", "amp", *["document_not_open"] * 2),
         (
             "agent edits Boards/amp, agent closes Boards/amp, agent opens Old/amp, agent closes Old/amp, "
             "agent finds amp",

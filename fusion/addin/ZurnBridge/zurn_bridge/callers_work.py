@@ -79,7 +79,8 @@ def given_up_by_caller(app, documents):
     _follow({identity(tab): tab for tab in open_tabs(app)}, is_callers=True)
     his = [note for note in _own_notes() if note.place in places or _has_any(note, ids)]
     given_up = [note for note in his if not documents_of(app, note) or note.word and note.name != note.first_name]
-    words = set(map(_called, given_up))
+    # Whoever closes any of what he has only looked at is done with it.
+    words = {_called(note) for note in his if note in given_up or not (made_from or _has_changed(note))}
     for note in given_up:
         vars(note).update(made_from)
     for note in his:
@@ -192,6 +193,11 @@ def documents_of(app, note):
         if note.place and place_of(tab) == note.place and identity(tab) > max(note.documents, default="")
         if kind(app, tab) == note.kind
     ]
+
+
+def was_looked_at(note):
+    """Whether it is of a design that he has opened, and neither changed nor saved."""
+    return note.kind == DESIGN and bool(note.documents) and not _has_changed(note)
 
 
 def kind(app, document):

@@ -18,6 +18,7 @@ from .kept_in_fusion import kept_in_fusion
 from .open_documents import LIBRARIES, file_of, identity, loosely, open_version, plain_name, product_type
 
 _MOST_FILES = 200
+_DAY = 24 * 3600  # A tool's file may come in an archive that tells another time zone's hour.
 
 _known = kept_in_fusion(
     "texts_on_disk",
@@ -37,6 +38,13 @@ def file_state(path):
         return _hash_of(path, found.st_mtime_ns, found.st_size)
     except OSError:
         return None
+
+
+def _written_at(path):
+    try:
+        return os.stat(path).st_mtime
+    except OSError:
+        return 0
 
 
 @functools.lru_cache(maxsize=100)
@@ -120,6 +128,8 @@ def source_of(path, next_of=None):
         return path
 
     def may_be(one):
+        if one != path and _written_at(path) < _known.texts[one].since - _DAY:
+            return False  # last year's file isn't made of today's export
         if next_of:
             return _known.texts[one].id == next_of.id
         return one == path or os.path.basename(one) == os.path.basename(path)
@@ -181,6 +191,7 @@ def _note(path, **known):
     path = full_path(path)
     before = _known.texts.pop(path, None)  # the latest last
     of_path = {"document": getattr(before, "document", None), "is_export": getattr(before, "is_export", False)}
+    of_path["since"] = getattr(before, "since", _written_at(path))
     parts = _parts(path, file_state(path))
     _known.texts[path] = types.SimpleNamespace(**{"state": None, **of_path, **known, "parts": parts})
 

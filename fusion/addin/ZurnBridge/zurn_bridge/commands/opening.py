@@ -208,6 +208,8 @@ def open_by_name(app, name, args):
     """
     noted = callers_work.last_called(name, [callers_work.DESIGN]) or callers_work.last_called(name)
     is_closed = noted is not None and all(map(is_view, callers_work.documents_of(app, noted)))
+    if is_closed and callers_work.was_looked_at(noted):
+        refuse_rivals(app, name, noted, args)
     if is_closed and (answer := open_again(app, name, noted, args)):
         return answer
     named = [tab for tab in open_tabs(app) if name in (plain_name(tab), identity(tab))]
@@ -225,6 +227,19 @@ def open_by_name(app, name, args):
         file = file_of(document)  # a person's may be open, and the cloud have another one
         return success({**documents.state(app), **(cloud_places.told(file.parentFolder) if file else {})})
     return open_meant(app, the_one_called(name, files, args), args, complete)
+
+
+def refuse_rivals(app, name, noted, args):
+    """What he has closed may not be what he means where the cloud has another one called so."""
+    files = [file for file in files_of(app, args)[0] if file.fileExtension in cloud.ELECTRONICS_DESIGNS]
+    designs = [files[-1] for files in what_opens(called(name, files))]
+    if any((file.parentFolder.id, file.name) != noted.place for file in designs):
+        raise Refused(
+            "ambiguous_cloud_file",
+            f"You have closed the '{name}' at which you looked last, and the cloud has another one.",
+            candidates=[cloud.place_row(file) for file in designs],
+            **told_closed(noted, WHICH_FILE),
+        )
 
 
 def open_again(app, name, noted, args):
