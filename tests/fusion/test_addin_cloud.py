@@ -250,6 +250,15 @@ class Cloud(CommandsTest):
         (self.home / "amp.brd").write_text(BOARD_FILE)
         return self.home / "amp.brd"
 
+    def test_a_closed_half_is_opened_again_with_its_design(self):
+        hub_designs.put(self.home / "cloud", "amp")
+        for args in ({}, {"folderPath": "Boards"}):
+            with self.subTest(args):
+                self.ask("open_design", fileName="amp", **args)
+                self.ask("close_document", name=self.ask("show_2d_board", documentName="amp")["documentId"])
+                self.ask("open_design", fileName="amp", **args)
+                self.assertTrue(self.ask("board_info", documentName="amp"))
+
     def test_a_name_means_the_clouds_design_before_an_open_enclosure(self):
         hub_designs.put(self.home / "cloud", "amp")
         self.app.documents.add(0)

@@ -163,6 +163,9 @@ def open_files(app, files, **more):
             if new.isValid:
                 closing.close(app, new)
         raise
+    if document in before:
+        open_closed_halves(app, document)
+        bring_forward(app, document)
     state = {**documents.state(app, document), **cloud_places.told(files[-1].parentFolder)}
     if document not in before:
         state["openedId"] = state["documentId"]
