@@ -1,5 +1,6 @@
 """The add-in's commands that open and close documents: whose work each one holds, and what becomes of that."""
 
+import ast
 import io
 import itertools
 import json
@@ -15,7 +16,7 @@ from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import adsk.core
 import hub_designs
-from zurn_bridge import closing, open_documents, unsaved_work
+from zurn_bridge import closing, files_on_disk, open_documents, unsaved_work
 from zurn_bridge.design_documents import design_of
 from zurn_bridge.open_documents import identity
 
@@ -560,6 +561,18 @@ class LocalFiles(CommandsTest):
         looked_at = self.ask("open_board", filePath=str(last_years))["documentId"]
         self.ask("close_document", documentId=looked_at, fromCaller=True)
         self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], own)
+
+    def test_a_correction_is_known_after_an_update_in_another_fusion(self):
+        """What the earlier program has noted of the export lacks what this one adds."""
+        _, _, board = self.saved_design("Boards")
+        self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
+        before = [(path, {**known, "since": None}) for path, known in ast.literal_eval(files_on_disk.as_text())]
+        for _, known in before:
+            del known["since"]
+        files_on_disk._known.texts.clear()
+        files_on_disk.from_text(repr(before))
+        corrected = self.ask("open_board", filePath=self.corrected(board, "out/amp.brd"))["documentId"]
+        self.assertIn("nextVersionOf", self.refused("save_to_cloud", documentId=corrected))
 
     def test_after_an_accepted_correction_the_next_one_may_be_no_good(self):
         _, _, board = self.saved_design("Boards")

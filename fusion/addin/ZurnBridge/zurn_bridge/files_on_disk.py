@@ -21,7 +21,7 @@ _MOST_FILES = 200
 _DAY = 24 * 3600  # A tool's file may come in an archive that tells another time zone's hour.
 
 _known = kept_in_fusion(
-    "texts_on_disk",
+    "files_on_disk",
     opened={},  # by document id: the file from which the program opened it, as note_source() has it
     texts={},  # by path, as _note() has them
 )
@@ -262,7 +262,8 @@ def _as_words(parts):
 
 
 def from_text(text):
-    before = {path: types.SimpleNamespace(**known) for path, known in ast.literal_eval(text)}
+    # An earlier program didn't note since when it had written them.
+    before = {path: types.SimpleNamespace(**{"since": 0, **known}) for path, known in ast.literal_eval(text)}
     for known in before.values():
         known.parts = frozenset(map(int, known.parts.split()))
     _known.texts = {**before, **_known.texts}
