@@ -17,7 +17,7 @@ enum class DialogCheck {
   report,  // modal dialogs are listed on the answer as well
 };
 
-/// How a verb's steps in Fusion go with what other callers do there. The router takes the verb's DesignTurn by it.
+/// How a verb's steps in Fusion go with what other callers do there. The router takes the verb's EditorTurn by it.
 enum class Turn {
   none,   // one step that changes no design, or none at all
   reads,  // all steps go to the design that the first one found; without a name it waits for whoever keeps one in front

@@ -134,7 +134,7 @@ Json open_local_file(const Json& args, HandlerContext& context) {
   const StagedPath staged = stage_for_fusion(context.settings_dir(), *path);
   if (!staged) {
     // Else the caller's next change without a name goes to somebody else's design.
-    addin_probe(context, "note_opening", Json::object({{"missing", *path}}), 5);
+    addin_probe(context, "note_opening", Json::object(), 5);
     return failure("stage_failed", staged.problem);
   }
   Json reachable = args;

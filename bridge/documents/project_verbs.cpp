@@ -27,7 +27,6 @@ constexpr std::size_t kLongestName = 64;
 constexpr const char* kCreatedHint =
     "An empty schematic and board, open in Fusion as a new design. Save it to the cloud with fusion_save_to_cloud "
     "{name, projectName, folderPath}; the EAGLE files stay in project as the source. ";
-constexpr const char* kRenamedHint = " In Fusion the design is called {}: that is its name in expectDocument.";
 
 struct NewProject {
   std::string name;
@@ -104,7 +103,7 @@ OpenedProject open_project(const NewProject& project, const Json& plan, HandlerC
   OpenedProject opened;
   Json& steps = opened.steps;
   for (const auto& [kind, path] : {std::pair("board", project.board), std::pair("schematic", project.schematic)}) {
-    const LocalDesign design = open_remade_design(context, path, kPolls);
+    const LocalDesign design = open_local_design(context, path, kPolls);
     steps.push_back(fill("{}: {}", {kind, design.id.is_null() ? "not opened" : "opened"}));
     if (design.id.is_null())
       throw Refusal{failure("open_failed", fill("Fusion did not open the {}: {}", {kind, design.error}), {},
@@ -140,8 +139,7 @@ Json handle_project_create(const Json& args, HandlerContext& context) {
   reply.set("documentName", opened.name);
   reply.set("documentId", opened.id);
   reply.set("fabRules", recorded_fab(args));
-  reply.set("_hint", kCreatedHint + how_to_draw_edge(opened.board_id) +
-                         (opened.name == project.name ? "" : fill(kRenamedHint, {opened.name})));
+  reply.set("_hint", kCreatedHint + how_to_draw_edge(opened.board_id));
   tell_earlier_copies(opened.earlier_copies, opened.warnings,
                       fill("name the new schematic by its documentId {}, and its board by {}",
                            {opened.id.as_text(), opened.board_id.as_text()}),

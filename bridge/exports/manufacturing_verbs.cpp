@@ -59,7 +59,7 @@ std::vector<std::string> parts_without_number(const Json& lines) {
 
 Json tidy_silkscreen(HandlerContext& context, const DesignLook& before, BoardFaults& failed) {
   Json tidied = move_designators_off_pads(context, before, {});
-  if (tidied["errorCode"] == Json("older_version_open"))  // the board of another version is only read
+  if (tidied["errorCode"] == Json("another_version"))  // the board of another version is only read
     tidied.set("note", tidied["error"]);
   else if (tidied["success"].is_false())
     failed.add_issue("silkscreen_prep", tidied["error"]);

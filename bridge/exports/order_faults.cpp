@@ -89,16 +89,6 @@ void add_newer_files(const Json::Array& open, const DesignLook& look, BoardFault
           kNewerFileHint);
 }
 
-/// Two agents may have built boards from one path, and under one name.
-void note_earlier_copies(const Json::Array& open, const std::string& document, BoardFaults& found) {
-  std::set<std::string> copies;
-  for (const Json& row : open)
-    if (const std::string& name = row["name"].as_text(); name.starts_with(document + " (earlier")) copies.insert(name);
-  if (!copies.empty())
-    found.notes.push_back("An earlier copy with changes of its own is open, too, and isn't what is ordered here: " +
-                          join({copies.begin(), copies.end()}, ", "));
-}
-
 /// A panel holds its board as that was when it was made.
 void add_panel_change(const Json::Array& open, const DesignLook& look, BoardFaults& found) {
   const Json& made_of = look.board["board"]["panel"]["of"];
@@ -238,6 +228,5 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& fa
   found.add(eda::placement_faults(placed, eda::said_once(placement, placed["panel"]["copies"])));
   if (is_alone) add_open_pads(board, found);
   add_limits(fab, found);
-  note_earlier_copies(open, look.board["documentName"].as_text(), found);
   return fab;
 }

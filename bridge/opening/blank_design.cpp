@@ -31,7 +31,7 @@ constexpr const char* kNewDesignHint =
 
 std::string usual_name() { return "zurn-schematic-" + std::to_string(unix_now() % 100000); }
 
-std::string document_name(const Json& args) {
+std::string file_name(const Json& args) {
   std::string name = arg_path(args, "name").value_or("");
   std::erase_if(name, [](char c) {
     return !((c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_' || c == '-');
@@ -39,12 +39,11 @@ std::string document_name(const Json& args) {
   return name.empty() ? usual_name() : name;
 }
 
-/// Whether an open document has the file's name and isn't the blank one that was opened from it.
+/// Whether what was opened from the file isn't blank any more, or another open document has its name.
 bool is_open_with_content(const Json::Array& open, const fs::path& file) {
   return std::ranges::any_of(open, [&](const Json& document) {
-    const bool is_blank = document["asOpened"].is_true() && document["openedFrom"].is_text() &&
-                          !is_of_another_file(document, path_text(file));
-    return !is_blank && is_called(document, path_text(file.stem()));
+    const bool is_files = document["openedFrom"].is_text() && !is_of_another_file(document, path_text(file));
+    return is_files ? !document["asOpened"].is_true() : is_called(document, path_text(file.stem()));
   });
 }
 
@@ -68,13 +67,14 @@ Json create_blank_design(const Json& args, HandlerContext& context) {
   const std::string_view blank = embedded_file(embedded_opening_files(), "blank_schematic.xml");
   fs::path folder = fs::path(stage.path) / "new";
   if (const std::string& agent = context.caller().thread; !agent.empty()) folder /= sha256_hex(agent).substr(0, 8);
-  const fs::path file = path_for(context, folder, document_name(args), blank);
-  const std::string path = path_text(file), name = file.stem().string();
+  const std::string own_name = file_name(args);
+  const fs::path file = path_for(context, folder, own_name, blank);
+  const std::string path = path_text(file), stem = file.stem().string();
   if (const std::string problem = write_file(file, blank); !problem.empty())
     return failure("write_failed", fill("cannot write {}: {}", {path, problem}));
 
-  const std::string asked = arg_path(args, "name").value_or(name);
-  Json reply = context.addin("open_schematic", Json::object({{"filePath", path}, {"calledAs", asked}}));
+  const std::string name = stem == own_name ? arg_path(args, "name").value_or(stem) : stem;
+  Json reply = context.addin("open_schematic", Json::object({{"filePath", path}, {"calledAs", name}}));
   reply.set("via", "blank EAGLE .sch written on the box, then open_schematic (Document.newDesignFromLocal, no dialog)");
   reply.set("schPath", path);
   reply.set("documentName", name);

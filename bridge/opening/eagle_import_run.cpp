@@ -247,8 +247,8 @@ Json import_eagle_files(const EagleFiles& files, const Json& args, HandlerContex
                                {"partsExpected", expected},
                                {"partsPlaced", parts.size()},
                                {"placed", names}});
-  for (const char* key : {"earlierCopies", "warnings"})
-    if (!noted["data"][key].empty()) outcome.set(key, noted["data"][key]);
+  if (!noted["data"]["earlierCopies"].empty()) outcome.set("earlierCopies", noted["data"]["earlierCopies"]);
+  if (!noted["warnings"].empty()) outcome.set("warnings", noted["warnings"]);
   note(args, context, outcome);
   return finished(outcome, board.has_value(), stale_cancelled);
 }

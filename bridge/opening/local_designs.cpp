@@ -37,24 +37,17 @@ StagedPath path_for_fusion(HandlerContext& context, const std::string& path) {
   return staged ? staged : StagedPath{path, {}, path};
 }
 
-LocalDesign open_file(HandlerContext& context, const StagedPath& file, int polls, bool replaces) {
+LocalDesign open_file(HandlerContext& context, const StagedPath& file, int polls) {
   const char* kind = lower(file.path).ends_with(".brd") ? "BoardProductType" : "SchematicProductType";
   const auto patient = [&](std::string_view command, const Json& args) {
     return when_free(context, [&] { return context.addin(command, args); });
   };
   const std::optional<Json::Array> before = list_open_documents(patient);
-  Json note = opens(kind, Whose::users, file.own);
-  if (replaces) note.set("replaces", true);
   const Json answer =
-      patient("execute_text_command",
-              Json::object({{"command", "Document.newDesignFromLocal " + file.path}, {"opens", std::move(note)}}));
+      patient("execute_text_command", Json::object({{"command", "Document.newDesignFromLocal " + file.path},
+                                                    {"opens", opens(kind, Whose::users, file.own)}}));
   LocalDesign design;
   design.error = answer["error"].as_text();
-  if (answer["errorCode"] == Json("open_document_has_changes")) {  // that one came forward instead
-    design.id = answer["documentId"];
-    design.name = answer["documentName"].as_text();
-    return design;
-  }
   Json opened = document_opened_by(context, answer);
   // Fusion may be slow, or refuse and open it all the same.
   const bool may_come = before && !answer["commandRan"].is_false();
@@ -70,15 +63,14 @@ LocalDesign open_file(HandlerContext& context, const StagedPath& file, int polls
 /// Closes what was opened from the file before. What somebody has changed stays.
 LocalDesign in_place_of_earlier(HandlerContext& context, const StagedPath& file, LocalDesign design) {
   if (design.id.is_null()) return design;
-  const Json args = Json::object(
-      {{"documentId", design.id}, {"file", file.own}, {"calledAs", path_text(std::filesystem::path(file.own).stem())}});
+  const Json args = Json::object({{"documentId", design.id}, {"file", file.own}});
   const Json answer = when_free(context, [&] { return context.addin("replace_earlier", args); });
   if (answer["errorCode"] == Json("another_document")) {
     design.id = Json();
     design.error = answer["error"].as_text();
   }
   design.earlier_copies = answer["data"]["earlierCopies"];
-  design.warnings = answer["data"]["warnings"];
+  design.warnings = answer["warnings"];
   return design;
 }
 
@@ -106,12 +98,7 @@ Json when_free(HandlerContext& context, const std::function<Json()>& step) {
 
 LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls) {
   const StagedPath file = path_for_fusion(context, path);
-  return in_place_of_earlier(context, file, open_file(context, file, polls, false));
-}
-
-LocalDesign open_remade_design(HandlerContext& context, const std::string& path, int polls) {
-  const StagedPath file = path_for_fusion(context, path);
-  return in_place_of_earlier(context, file, open_file(context, file, polls, true));
+  return in_place_of_earlier(context, file, open_file(context, file, polls));
 }
 
 void fit_window(HandlerContext& context, const Json& document_id) {

@@ -12,21 +12,17 @@ class HandlerContext;
 
 struct LocalDesign {
   Json id;              // its documentId; null when it didn't open
-  std::string name;     // as Fusion has it
+  std::string name;     // that of its file
   std::string error;    // what the add-in said when it refused the command
   Json earlier_copies;  // of a file that was written anew: [{documentId, name}], what somebody has changed there
-  Json warnings;        // of corrections that were saved to the cloud, and that the file lacks
+  Json warnings;        // of other open designs of that name
 };
 
-/// Looks at most `polls` times, every 3 seconds, for a design that didn't open at once. One that is open from that
-/// file, with changes that it lacks, is brought forward instead.
+/// Looks at most `polls` times, every 3 seconds, for a design that didn't open at once. What was opened from the file
+/// before closes, unless somebody has changed it: then it stays as one of the `earlier_copies`.
 LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls);
 
-/// The same for a file that the program has written anew. What was opened from it before closes, unless somebody has
-/// changed it: then it stays as one of the `earlier_copies`, under another name where Fusion allows that.
-LocalDesign open_remade_design(HandlerContext& context, const std::string& path, int polls);
-
-/// Into the answer of who has made that file, with its `_hint`: what is still open of it, and what was saved. `now`
+/// Into the answer of who has made that file, with its `_hint`: what is still open of it, and other namesakes. `now`
 /// says how the new design is named.
 void tell_earlier_copies(const Json& earlier_copies, const Json& warnings, std::string_view now, Json& reply);
 

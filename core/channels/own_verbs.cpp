@@ -10,34 +10,26 @@
 #include "core/caller_headers.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
-#include "core/system/clock.h"
 #include "core/system/http.h"
-#include "os-win/os_host.h"
 
 namespace {
 
-constexpr double kLongestRun = 900, kNoteSeconds = 5, kNextTry = 2;
+constexpr double kLongestRun = 900, kNoteSeconds = 5;
 
 using TakeAnswer = std::function<void(const std::optional<Json>&)>;
 
 struct Opening {
   std::string run_id, caller;
-  std::vector<std::uint32_t> noted_in;  // the Fusion whose add-in has heard of it
+  bool is_noted = false;  // the add-in has heard of it
 };
 
-std::mutex openings_mutex;  // held while the add-in is told, so that it hears of the end last
+std::mutex openings_mutex;
 std::vector<Opening> openings;
-
-/// Whether the add-in has heard of it.
-bool note_opening(HandlerContext& context, const std::string& run_id, bool has_ended) {
-  const Json run = Json::object({{"runId", run_id}, {"hasEnded", has_ended}});
-  return addin_probe(context, "note_opening", run, kNoteSeconds)["success"].is_true();
-}
 
 void begin_opening(HandlerContext& context, const std::string& run_id) {
   {
     const std::lock_guard lock(openings_mutex);
-    openings.push_back({run_id, context.caller().thread, {}});
+    openings.push_back({run_id, context.caller().thread});
   }
   note_callers_openings(context);
 }
@@ -53,24 +45,16 @@ void post_and_wait(HandlerContext& context, const std::string& request, const st
   if (const std::string& address = context.addresses().own_command; !address.empty())
     answer = parse_json(http_post_json(address, request, kLongestRun, caller_headers(context.caller())).body);
   end_opening(run_id);
-  bool is_noted = note_opening(context, run_id, true);
   when_done(answer);
-  // A dialog may hold Fusion up. Until the add-in has heard of the end, it refuses the caller's changes without a name.
-  while (!is_noted && !context.host().fusion_pids().empty()) {
-    sleep_secs(kNextTry);
-    is_noted = note_opening(context, run_id, true);
-  }
 }
 
 }  // namespace
 
 void note_callers_openings(HandlerContext& context) {
   const std::lock_guard lock(openings_mutex);
-  for (Opening& opening : openings) {
-    if (opening.caller != context.caller().thread) continue;
-    const std::vector<std::uint32_t> fusion = context.host().fusion_pids();
-    if (opening.noted_in != fusion && note_opening(context, opening.run_id, false)) opening.noted_in = fusion;
-  }
+  for (Opening& opening : openings)
+    if (!opening.is_noted && opening.caller == context.caller().thread)
+      opening.is_noted = addin_probe(context, "note_opening", Json::object(), kNoteSeconds)["success"].is_true();
 }
 
 void post_to_self(HandlerContext& context, std::string_view verb, const Json& args, TakeAnswer when_done) {

@@ -16,5 +16,5 @@ void post_to_self(HandlerContext& context, std::string_view verb, const Json& ar
                   std::function<void(const std::optional<Json>& answer)> when_done);
 
 /// Tells the add-in of the designs that such verbs are opening for the caller, unless it has heard of them: Fusion may
-/// have started since. Each of his commands comes after this.
+/// have been busy. Each of his commands comes after this.
 void note_callers_openings(HandlerContext& context);

@@ -27,8 +27,7 @@ enum class Whose {
 };
 
 /// The argument `opens` of a command that brings up a document of that product type: the add-in notes its content in
-/// that very step, and from then on tells whether it `holds_work`. With the `file` that it is opened from, the command
-/// fails with "open_document_has_changes" while a document of that file has changes that it lacks.
+/// that very step, and from then on tells whether it `holds_work`. `file` is what it is opened from.
 Json opens(std::string_view product_type, Whose whose, const std::string& file = {});
 
 /// The row of the document that such a command has brought up; null when the add-in couldn't tell it from others or

@@ -14,12 +14,12 @@ from board_look import board_look
 from board_odb import export_odb
 from board_reads import READS
 from board_snapshot import Board, find_board
-from callers_work import note_work
 from check_actions import CHECKS, run_erc
 from copper_actions import COPPER_ACTIONS
 from copy_routing import copy_routing
 from design_documents import half_to_change
 from front_tab import in_front
+from meant import note_work
 from net_class_actions import CLASS_ACTIONS
 from open_documents import BOARD
 from panel_board import board_of_panel
@@ -75,6 +75,6 @@ def _act(app, document, args, action):
         added = edit.carry_out(_CHANGES[action])
         answer = edit.board.answer({"mutated": True, **added})
         if answer["mutated"]:
-            note_work(app, document, is_changed=True)
+            note_work(app, document, has_changed=True)
         return answer
     raise Refused("unknown_action", f"The board module has no action {action}")

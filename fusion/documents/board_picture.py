@@ -18,7 +18,7 @@ from argument_values import number_in
 from board_arguments import bad_args, number_of, texts
 from design_documents import design_to_read
 from front_tab import in_front, serve_the_user, wait_until
-from meant_by_name import verbs_design
+from meant import verbs_design
 from open_design import asked_name
 from open_documents import MODEL, identity, plain_name
 from output_files import written_whole

@@ -10,8 +10,7 @@ import contextlib
 
 from cloud_places import path_of
 from design_documents import design_to_read
-from meant_by_name import verbs_design, verbs_document
-from meant_without_name import handed_out
+from meant import handed_out, verbs_design, verbs_document
 from open_design import asked_name
 from open_documents import file_of, identity, kind_of, open_tabs, plain_name
 from refusals import Refused

@@ -12,8 +12,7 @@ handle(app, args, action), by action:
 from board_picture import render_board_3d
 from design_documents import is_electronics
 from design_files import open_row, project_files
-from meant_by_name import find_document
-from meant_without_name import handed_out
+from meant import find_document, handed_out
 from open_design import asked_design, asked_name, design_key
 from open_documents import file_of, identity, plain_name
 from refusals import Refused

@@ -5,8 +5,7 @@ In Fusion a design's project, schematic, 2D board and 3D board are documents of 
 
 from design_documents import design_to_read
 from files_on_disk import opened_from
-from meant_by_name import not_called_so, verbs_design
-from meant_without_name import refuse_if_another_is_meant
+from meant import not_called_so, refuse_if_another_is_meant, verbs_design
 from open_documents import KINDS, file_of, identity, plain_name
 from refusals import Refused
 

@@ -15,12 +15,10 @@ handle(app, {documentName or expectDocument (else the design in front), comment,
 import json
 
 from cloud_places import path_of
-from callers_work import DESIGN
 from design_documents import design_of, is_electronics
 from files_on_disk import cloud_file
 from front_tab import wait_until
-from meant_by_name import find_document, not_called_so
-from meant_without_name import works_on
+from meant import find_document, not_called_so, works_on
 from open_design import asked_design, asked_name
 from open_documents import (
     covered_by_saving,
@@ -44,7 +42,7 @@ def handle(app, args, action):
         if meant and not is_electronics(app, meant):
             raise Refused("wrong_document", f"No open design is named {name}", **not_called_so(app, identity(meant)))
         design = asked_design(app, args, design_of)
-        with works_on(app, used_document(app), asked_name(args), DESIGN):
+        with works_on(app, used_document(app), asked_name(args)):
             return save_design(app, design, args.get("comment") or DEFAULT_COMMENT, name, args.get("edited"))
     except Refused as refused:
         return refused.answer
@@ -60,8 +58,8 @@ def save_design(app, design, comment, asked, edited):
         hint = "fusion_save_to_cloud {documentId, name, projectName} gives it one."
         for document in documents.values():
             if not document.isSaved and (file := cloud_file(app, document)):
-                args = json.dumps({"documentId": identity(document), "nextVersionOf": file.id})
-                hint = f"It corrects {path_of(file)}: fusion_save_to_cloud {args} makes it the next version of that."
+                args = json.dumps({"documentId": identity(document)})
+                hint = f"It corrects {path_of(file)}: fusion_save_to_cloud {args} tells what the cloud has there by now."
         raise Refused("not_saved_yet", f"{name} was never saved, so it has no place to be saved to", _hint=hint)
     changed = [kind for kind, document in documents.items() if document.isModified]
     # Whoever saves the sheet doesn't mean the old board over the corrected one.

@@ -11,8 +11,7 @@ from design_documents import design_to_read, is_electronics
 from eagle_copy import eagle_copy
 from eagle_form import parse
 from files_on_disk import cloud_file
-from meant_by_name import not_called_so, verbs_design
-from meant_without_name import refuse_if_another_is_meant
+from meant import not_called_so, refuse_if_another_is_meant, verbs_design
 from open_design import asked_name, told
 from open_documents import SCHEMATIC, plain_name
 from refusals import Refused
@@ -36,7 +35,7 @@ def sfail(code, message):
 def sch_doc(app, args):
     """The schematic of the design that the arguments name, else of the one in front."""
     expected = asked_name(args)
-    anchor = verbs_design(app, expected, or_only=SCHEMATIC)
+    anchor = verbs_design(app, expected)
     if expected and not anchor:
         raise SchError("wrong_document", f"No open document is named {expected}", **not_called_so(app, expected))
     anchor = anchor or app.activeDocument
@@ -47,7 +46,7 @@ def sch_doc(app, args):
         if not expected:
             refuse_if_another_is_meant(app, anchor)
         name = plain_name(anchor)
-        opens = f"fusion_open_design {json.dumps({'fileName': name})} opens it from the cloud."
+        opens = f"fusion_open_cloud_file {json.dumps({'fileName': name})} opens it from the cloud."
         raise SchError(
             "no_schematic",
             f"{name} has no schematic open beside it: open the electronics design (its project document)",

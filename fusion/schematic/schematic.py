@@ -10,10 +10,9 @@ A Fusion schematic is one document with numbered sheets. Coordinates are in mill
 from contextlib import nullcontext
 
 from argument_values import telling_ignored
-from callers_work import DESIGN, note_work
-from design_documents import half_to_change, refuse_before_saving
+from design_documents import half_to_change
 from front_tab import bring_forward, in_front
-from meant_without_name import handed_out, works_on
+from meant import handed_out, note_work, works_on
 from open_design import asked_name
 from open_documents import SCHEMATIC
 from refusals import Refused
@@ -66,16 +65,14 @@ def handle(app, args, action):
             return _act(app, args, action)
         document = sch_doc(app, args)
         if action == "export_spice":
-            handed_out(app, args, document, DESIGN)
+            handed_out(app, args, document)
         stays, changes = args.get("stay") is True, _changes(action, args)
         if stays or changes:
             half_to_change(app, used_document(app), SCHEMATIC)  # refuses another version's
-        if changes:
-            refuse_before_saving(app, document)
         if stays:
             bring_forward(app, document)
             note_work(app, document)
-        with works_on(app, document, asked_name(args), DESIGN) if changes else nullcontext(), in_front(app, document):
+        with works_on(app, document, asked_name(args)) if changes else nullcontext(), in_front(app, document):
             return _act(app, args, action)
     except Refused as refused:
         return refused.answer

@@ -1,6 +1,6 @@
 """Designs that are corrected by files, imports and next versions, while a person has the earlier version open.
 
-What is done to "reg" is done to the corrected one. His documents stay as they are.
+What is done to the corrected one by its documentId leaves his documents as they are.
 """
 
 import json
@@ -90,71 +90,54 @@ class WithHisDesign(ProgramTest):
 class NextVersions(WithHisDesign):
     def test_the_board(self):
         self.he_opens_his_design()
-        self.caller = "who has worked on the older one"
-        old = self.done("board_info", expectDocument="reg")["documentId"]
-        self.caller = "an agent"
-        new = self.correct("board")
-        self.assertEqual(self.done("move_parts", expectDocument="reg", **MOVE)["documentId"], new)
-        self.done("save_document", expectDocument="reg")
+        new = {"expectDocument": self.correct("board")}
+        self.refused("ambiguous_document", "board_info", expectDocument="reg")
+        self.done("move_parts", **new, **MOVE)
+        self.done("save_document", **new)
         self.assertRegex(self.in_cloud("fbrd"), f'(?s)x2="44".*{MOVED}')
-        self.assertTrue(self.done("cross_check", expectDocument="reg")["inStep"])
-        order = self.done("jlcpcb_order", expectDocument="reg")
-        self.assertIn('"dimensionsMm": [44.0, 26.0]', json.dumps(order))
-        self.assertNotIn("no schematic", json.dumps(order))
-        self.done("show_3d_board", expectDocument="reg")
-        self.done("export_step", expectDocument="reg", outputPath=str(self.folder / "reg.step"))
+        self.assertTrue(self.done("cross_check", **new)["inStep"])
+        order = json.dumps(self.done("jlcpcb_order", **new))
+        self.assertIn('"dimensionsMm": [44.0, 26.0]', order)
+        self.assertNotIn("no schematic", order)
+        self.done("show_3d_board", **new)
+        self.done("export_step", **new, outputPath=str(self.folder / "reg.step"))
         self.assertIn("(44.", (self.folder / "reg.step").read_text())
         self.assertEqual(self.documents()[:3], HIS)
 
-        self.caller = "who has worked on the older one"
-        self.assertEqual(self.done("board_info", expectDocument="reg")["documentId"], old)
-        self.caller = "a newcomer"
-        self.refused("ambiguous_document", "board_info", expectDocument="reg")
-
     def test_the_schematic(self):
         self.he_opens_his_design()
-        self.correct("schematic")
-        self.assertIn("47u", json.dumps(self.done("read_schematic", expectDocument="reg")))
-        self.assertEqual([one["ref"] for one in self.done("cross_check", expectDocument="reg")["valuesDiffer"]], ["C2"])
+        new = {"expectDocument": self.correct("schematic")}
+        self.assertIn("47u", json.dumps(self.done("read_schematic", **new)))
+        self.assertEqual([one["ref"] for one in self.done("cross_check", **new)["valuesDiffer"]], ["C2"])
         gerbers = {"outputDir": str(self.folder / "gerbers")}
         for verb in ("board_info", "read_board", "render_board_layers", "run_erc", "export_gerbers"):
             with self.subTest(verb):
-                self.done(verb, expectDocument="reg", **(gerbers if verb == "export_gerbers" else {}))
-        self.assertIsNone(self.done("export_manufacturing", expectDocument="reg")["steps"]["silkPrep"]["moved"])
-
-        self.control("user_edits", name="reg", kind="brd")
-        text = {"command": "LAYER 21; TEXT 'rev B' (1mm 1mm);"}
-        for verb, args in (("move_parts", MOVE), ("electron_run", text), ("show_2d_board", {})):
+                self.done(verb, **new, **(gerbers if verb == "export_gerbers" else {}))
+        for verb, args in (("move_parts", MOVE), ("show_2d_board", {})):
             with self.subTest(verb):
-                refusal = self.refused("older_version_open", verb, expectDocument="reg", **args)
-                self.assertTrue(refusal["isModified"])
-                self.assertNotRegex(refusal["_hint"], "save.{0,5}false")
+                self.refused("another_version", verb, **new, **args)
 
     def test_both_while_his_sheet_is_half_done(self):
         self.he_opens_his_design()
         self.control("user_edits", name="reg", kind="sch")
         his = self.documents()
         self.assertIn("schematic 1*", his)
-        for kind in ("schematic", "board"):
-            self.correct(kind)
-            self.done("save_document", expectDocument="reg")
-            self.assertEqual(self.documents()[:3], his)
-        self.assertEqual(len(self.documents()), 5)
-        self.done("show_schematic", expectDocument="reg")
-        self.done("move_parts", expectDocument="reg", **MOVE)
-        self.done("close_document", name="reg", save=True)
+        new = [self.correct(kind) for kind in ("schematic", "board")]
+        self.assertEqual((self.documents()[:3], len(self.documents())), (his, 5))
+        self.done("move_parts", expectDocument=new[1], **MOVE)
+        self.done("close_document", documentId=new[1], save=True)
+        self.done("close_document", documentId=new[0])
         self.assertRegex(self.in_cloud("fbrd"), f'(?s)x2="44".*{MOVED}')
         self.assertEqual(self.documents(), his)
 
     def test_an_import(self):
         self.he_opens_his_design()
-        imported = self.done("new_electronics_from_eagle", schPath=self.corrected["schematic"], wait=True)
-        self.save_over(imported["documentId"])
-        self.done("move_parts", expectDocument="reg", **MOVE)
-        self.done("save_document", expectDocument="reg")
+        imported = self.done("new_electronics_from_eagle", schPath=self.corrected["schematic"], wait=True)["documentId"]
+        self.save_over(imported)
+        self.done("move_parts", expectDocument=imported, **MOVE)
+        self.done("save_document", expectDocument=imported)
         self.assertRegex(self.in_cloud("fbrd"), f'(?s)x2="44".*{MOVED}')
-        self.done("close_document", name="reg")
-        self.assertEqual(self.documents(), HIS)
+        self.assertEqual(self.documents()[:3], HIS)
 
 
 class NextVersionsOtherwise(NextVersions):
@@ -162,60 +145,31 @@ class NextVersionsOtherwise(NextVersions):
 
     guesses = {"links_are_told": False, "designs_stay_together": True, "saves_over_names": False}
 
-    def test_a_second_file_of_the_board(self):
-        self.he_opens_his_design()
-        document = self.done("open_board", filePath=self.corrected["board"])["data"]["documentId"]
-        to = {"expectDocument": document, "name": "reg", "folderPath": "Boards"}
-        saved = self.done("save_to_cloud", **to, nextVersionOf=self.ask("save_to_cloud", **to)["nextVersionOf"])
-        self.assertIn("another file of that name", json.dumps(saved["warnings"]))
-        self.done("close_document", name="reg")
-        closed = self.refused("ambiguous_document", "move_parts", expectDocument="reg", **MOVE)["closed"]
-        self.done("open_design", **closed)
-        self.done("move_parts", expectDocument="reg", **MOVE)
-        self.done("save_document", expectDocument="reg")
-        self.assertRegex(self.in_cloud("fbrd"), f'(?s)x2="44".*{MOVED}')
-
 
 class Beside(WithHisDesign):
     def test_a_corrected_board_that_is_closed_again(self):
         self.he_opens_his_design()
-        self.correct("board")
-        self.done("close_document", name="reg")
+        self.done("close_document", documentId=self.correct("board"))
         self.assertEqual(self.documents(), HIS)
         for verb, args in (("move_parts", MOVE), ("save_document", {}), ("jlcpcb_order", {})):
             with self.subTest(verb):
                 closed = self.refused("ambiguous_document", verb, expectDocument="reg", **args)["closed"]
         older = self.refused("older_version_open", "open_design", fileId=closed["fileId"])
-        self.refused("older_version_open", "open_design", fileName="reg")
         self.assertEqual(self.documents(), HIS)
         self.done("close_document", name=older["documentId"])
         self.done("open_design", fileId=closed["fileId"])
         self.assertEqual(self.documents(), ["project 1", "schematic 1", "board 2"])
         self.assertEqual(self.done("project_info", expectDocument="reg")["board"]["sizeMm"], [44, 26])
 
-    def test_a_files_new_copy(self):
-        old = self.done("open_board", filePath=self.corrected["board"])["data"]["documentId"]
-        self.done("move_parts", expectDocument="reg", **MOVE)
-        again = {"filePath": self.write("new/reg.brd", self.board.replace('"40"', '"50"')), "beside": True}
-        self.assertNotEqual(self.done("open_board", **again)["data"]["documentId"], old)
-        self.done("save_to_cloud", expectDocument="reg", folderPath="Boards")
-        self.assertIn('x2="50"', self.in_cloud("fbrd"))
-
     def test_an_order_holds_a_corrected_board_against_its_saved_schematic(self):
         self.done("open_schematic", filePath=self.write("new/reg.sch", self.schematic))
         self.done("open_board", filePath=self.write("new/reg.brd", self.board))
         self.done("save_to_cloud", expectDocument="reg", folderPath="Boards")
-        self.done("open_board", filePath=self.write("new/reg.brd", self.board.replace('"22u"', '"47u"')))
-        order = self.done("jlcpcb_order", expectDocument="reg")
+        corrected = self.write("new/reg.brd", self.board.replace('"22u"', '"47u"'))
+        board = self.done("open_board", filePath=corrected)["data"]["documentId"]
+        order = self.done("jlcpcb_order", expectDocument=board)
         self.assertFalse(order["ready"])
         self.assertIn("cross_check", {one["from"] for one in order["issues"]})
-
-    def test_a_copy_of_what_he_has_open(self):
-        self.control("open_document", path=self.corrected["board"])
-        copy = self.done("open_board", filePath=self.corrected["board"], beside=True)["data"]["documentId"]
-        self.assertEqual(self.done("move_parts", expectDocument="reg", **MOVE)["documentId"], copy)
-        self.done("close_document", name=copy, save=False)
-        self.assertEqual(self.documents(), ["board None*"])
 
     def test_his_enclosure(self):
         case = solids.Component("reg")
@@ -223,24 +177,24 @@ class Beside(WithHisDesign):
         design = self.control("put_design", name="reg")
         enclosure = self.folder_in_cloud().add("reg", "f3d", solids.save(case))
         self.control("open_document", urn=enclosure.id, modified=True)
-        self.done("open_by_urn", urn=design["urn"])
-        step = {"expectDocument": "reg", "outputPath": str(self.folder / "reg.step")}
-        self.refused("no_3d_design", "export_step", **step)
-        self.done("show_3d_board", expectDocument="reg")
-        self.done("export_step", **step)
+        board = {"expectDocument": self.done("open_by_urn", urn=design["urn"])["data"]["documentId"]}
+        step = str(self.folder / "reg.step")
+        self.refused("no_3d_design", "export_step", **board, outputPath=step)
+        self.done("show_3d_board", **board)
+        self.done("export_step", **board, outputPath=step)
         self.assertNotIn("Case", (self.folder / "reg.step").read_text())
-        self.done("move_parts", expectDocument="reg", **MOVE)
-        self.done("save_document", expectDocument="reg")
-        self.done("close_document", name="reg")
-        self.assertEqual(self.documents(), ["model 1*"])
+        for verb in ("save_document", "close_document"):
+            self.refused("ambiguous_document", verb, expectDocument="reg")
+        self.done("save_document", **board)
+        self.assertIn("model 1*", self.documents())
 
     def test_a_panel_of_the_corrected_board(self):
         self.he_opens_his_design()
-        self.correct("board")
-        panel = self.done("panelize", expectDocument="reg", separation="vscore")["documentName"]
+        board = self.correct("board")
+        panel = self.done("panelize", expectDocument=board, separation="vscore")["documentName"]
         issues = self.done("jlcpcb_order", expectDocument=panel)["issues"]
         self.assertEqual({one["from"] for one in issues}, {"run_drc", "panel", "assembly_check"})
-        self.done("close_document", name="reg")
+        self.done("close_document", documentId=board)
         closed = self.done("jlcpcb_order", expectDocument=panel)["issues"]
         self.assertEqual([one["what"] for one in closed], [one["what"] for one in issues], "his older one is another")
 

@@ -4,7 +4,7 @@ import surroundings  # noqa: F401
 from support import FusionTest
 
 from bundle import bundle
-from zurn_bridge import callers_work, commands, files_on_disk
+from zurn_bridge import commands, files_on_disk, meant
 from zurn_bridge.replies import AnswerFirst
 
 # R1 lies on top, R2 at the bottom, J1 is not populated, LOGO has nothing to solder. Four copper layers.
@@ -31,8 +31,8 @@ class CommandsTest(FusionTest):
 
     def setUp(self):
         super().setUp()
-        callers_work._noted.notes.clear()  # as in a Fusion that has just started
-        files_on_disk._known.texts.clear()
+        meant._noted.callers.clear()  # as in a Fusion that has just started
+        files_on_disk._known.in_cloud.clear()
 
     def open(self, name, text):
         """As a step of a verb, though nobody notes what it holds."""

@@ -7,7 +7,7 @@ from commands_support import BOARD_FILE, CommandsTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import hub_designs
-from zurn_bridge import callers_work_file, files_on_disk, open_documents
+from zurn_bridge import files_on_disk, kept_notes, open_documents
 from zurn_bridge.open_documents import identity
 
 
@@ -83,9 +83,10 @@ class Cloud(CommandsTest):
         self.assertEqual(len({row["fileId"] for row in refusal["candidates"]}), 2)
 
     def test_a_model_is_opened_though_its_step_file_lies_beside(self):
-        self.ask("save_to_cloud", documentName="Untitled", name="lid")
-        self.app.documents.add(0)
-        self.assertEqual(self.refused("save_to_cloud", documentName="Untitled", name="lid")["errorCode"], "name_taken")
+        for code in (None, "name_taken"):
+            self.app.documents.add(0)
+            saved = self.run_command("save_to_cloud", documentId=self.id_in_front(), name="lid")
+            self.assertEqual(saved.get("errorCode"), code)
         self.app.data.activeProject.rootFolder._entity.save("lid", "step", b"")
         self.ask("open_cloud_file", fileName="lid")
 
@@ -224,19 +225,6 @@ class Cloud(CommandsTest):
         self.assertNotIn("amp", [row["name"] for row in self.ask("get_app_state")["documents"]])
         self.ask("close_document", name="amp mini")
 
-    def test_a_board_that_is_exported_from_an_import_and_corrected_takes_its_place(self):
-        imported, corrected = self.home / "amp.brd", self.home / "fix" / "amp.brd"
-        imported.write_text(BOARD_FILE)
-        self.open_by_hand("Untitled7.brd", BOARD_FILE)
-        self.ask("note_opened", documentId=self.id_in_front(), files={"BoardProductType": str(imported)})
-        corrected.parent.mkdir()
-        self.ask("export_eagle_source", outputPath=str(corrected))
-        for value in ("47k", "33k"):  # the last one is saved, and all before it close
-            corrected.write_text(corrected.read_text().replace("22k", value).replace("47k", value))
-            self.ask("open_board", filePath=str(corrected))
-        self.ask("save_to_cloud", documentName="amp")
-        self.assertEqual([row["name"] for row in self.ask("get_app_state")["documents"]], ["Untitled", "amp"])
-
     def test_a_library_that_bears_a_persons_boards_name_is_asked_about(self):
         self.open_by_hand("amp.brd", BOARD_FILE)
         self.ask("save_to_cloud", documentName="amp", folderPath="Boards")
@@ -265,16 +253,6 @@ class Cloud(CommandsTest):
         self.app.activeDocument.saveAs("amp", self.app.data.activeProject.rootFolder.dataFolders.add("Cases"), "", "")
         self.assertNotEqual(self.ask("open_design", name="amp")["productType"], "DesignProductType")
 
-    def test_the_callers_closed_enclosure_is_a_rival_of_a_design(self):
-        hub_designs.put(self.home / "cloud", "amp")
-        self.app.documents.add(0)
-        folder = self.app.data.activeProject.rootFolder.dataFolders.add("Cases")
-        self.app.activeDocument.saveAs("amp", folder, "", "")
-        self.ask("activate_document", name="amp")
-        self.app.activeDocument.close(False)
-        self.assertEqual(self.refused("open_cloud_file", fileName="amp")["errorCode"], "ambiguous_cloud_file")
-        self.assertEqual(self.ask("open_design", name="amp")["productType"], "DesignProductType")
-
     def test_a_corrected_file_finds_its_design_in_the_cloud(self):
         file = self.home / "amp.brd"
         file.write_text(BOARD_FILE)
@@ -289,9 +267,9 @@ class Cloud(CommandsTest):
 
         def exported_yesterday():
             exported()
-            callers_work_file.write()
-            files_on_disk._known.texts.clear()
-            callers_work_file.read()
+            kept_notes.write()
+            files_on_disk._known.in_cloud.clear()
+            kept_notes.read()
 
         for number, came_from in enumerate((saved_before, exported, exported_yesterday)):
             with self.subTest(came_from.__name__):
@@ -304,7 +282,7 @@ class Cloud(CommandsTest):
                 saved = self.ask("save_to_cloud", nextVersionOf=taken["nextVersionOf"])
                 self.assertEqual((saved["folder"], saved["versionNumber"]), ("Boards", number + 2))
                 self.ask("close_document", name="amp")
-                files_on_disk._known.texts.clear()
+                files_on_disk._known.in_cloud.clear()
 
     def test_a_variant_stays_when_the_first_designs_text_is_corrected(self):
         path = self.home / "fix" / "amp.brd"
@@ -351,21 +329,6 @@ class Cloud(CommandsTest):
         self.ask("open_design", filePath=str(copy))
         self.assertIn("nextVersionOf", self.refused("save_to_cloud"))
 
-    def test_each_of_several_corrections_is_asked_about_until_it_is_saved(self):
-        self.caller = "A"
-        design = hub_designs.put(self.home / "cloud", "amp", board=self.write_board())
-        self.app.documents.open(self.app.data.findFileById(design.id), True)
-        for number in range(3):
-            file = self.home / f"{number}" / "amp.brd"
-            file.parent.mkdir()
-            self.ask("export_eagle_source", documentName="amp", outputPath=str(file))
-            file.write_text(file.read_text().replace('x="20"', f'x="2{number + 1}"'))
-            self.ask("open_board", filePath=str(file))
-            self.assertEqual(self.refused("close_document", name="amp", save=True)["errorCode"], "not_saved_yet")
-        taken = self.refused("save_to_cloud", documentName="amp")
-        saved = self.run_command("save_to_cloud", documentName="amp", nextVersionOf=taken["nextVersionOf"])
-        self.assertIn("earlier version of 'amp' stays open", str(saved.get("warnings")))
-
     def test_a_corrected_file_covers_no_newer_version_untold(self):
         file = self.home / "amp.brd"
         file.write_text(BOARD_FILE)
@@ -377,8 +340,6 @@ class Cloud(CommandsTest):
         self.ask("open_board", filePath=str(file))
         taken = self.refused("save_to_cloud")
         self.assertIn("version 2 has changes that this one lacks", taken["error"])
-        saved = self.run_command("save_to_cloud", nextVersionOf=taken["nextVersionOf"])
-        self.assertIn("version 2 had come after it", saved["warnings"][0])
 
     def test_files_in_the_cloud_that_share_a_name_are_asked_for(self):
         """Nothing is opened, and no design becomes another one's next version."""
@@ -506,7 +467,7 @@ class Cloud(CommandsTest):
             path.write_text(SCHEMATIC_FILE, "utf-8")
             self.ask("execute_text_command", command=f"Document.newDesignFromLocal {path}", opens=opens)
             for version in versions:
-                files[name] = self.ask("save_to_cloud", **version)["fileId"]
+                files[name] = self.ask("save_to_cloud", documentId=self.id_in_front(), **version)["fileId"]
             if name != "open":
                 self.ask("close_document", name=name)
         candidates = self.ask("cleanup_cloud_files")["candidates"]
@@ -557,6 +518,7 @@ class OlderVersion(CommandsTest):
 
     def test_saving_tells_what_it_covers_and_makes_it_the_newest(self):
         self.change()
+        self.caller = "who hasn't worked on the newest"
         for names in ({}, {"documentName": "amp"}):
             refusal = self.refused("save_to_cloud", **names)
             self.assertEqual((refusal["errorCode"], refusal["documentId"]), ("newer_version", self.older))

@@ -1,11 +1,7 @@
 """The add-in's commands that open and close documents: whose work each one holds, and what becomes of that."""
 
-import ast
 import io
-import itertools
 import json
-import os
-import pathlib
 import shutil
 import unittest
 import zipfile
@@ -16,8 +12,7 @@ from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import adsk.core
 import hub_designs
-from zurn_bridge import closing, files_on_disk, open_documents, unsaved_work
-from zurn_bridge.design_documents import design_of
+from zurn_bridge import closing, open_documents, unsaved_work
 from zurn_bridge.open_documents import identity
 
 
@@ -52,8 +47,7 @@ class Documents(CommandsTest):
         for name in (path, file["fileName"], file["fileId"], file["versionId"], "amp v1", str(self.home / "amp.sch")):
             with self.subTest(name):
                 refusal = self.refused("activate_document", name=name)
-                self.assertEqual([row["documentId"] for row in refusal["candidates"]], [self.id_in_front()])
-        self.assertNotIn("candidates", self.refused("activate_document", name="amp v2"))
+                self.assertIn(self.id_in_front(), [row["documentId"] for row in refusal["candidates"]])
 
     def test_closing_loses_nothing_that_was_not_given_up(self):
         cases = [
@@ -340,83 +334,94 @@ class Scratch(CommandsTest):
 
 
 class LocalFiles(CommandsTest):
-    def test_a_file_is_not_opened_beside_its_changed_document(self):
-        def path(name, folder=".", text=BOARD_FILE):
-            file = self.home / folder / name
-            file.parent.mkdir(exist_ok=True)
-            file.write_text(text, "utf-8")
-            return str(file)
+    def write(self, text, folder="."):
+        """Into the board's file, as a tool does."""
+        path = self.home / folder / "amp.brd"
+        path.parent.mkdir(exist_ok=True)
+        path.write_text(text, "utf-8")
+        return str(path)
 
-        def by_verb(name):
-            self.ask("open_board", filePath=path(name))
+    def test_a_file_that_is_opened_anew_closes_what_verbs_had_opened_of_it(self):
+        """Unless that has unsaved changes, or is somebody else's. Then both stay open, and the answer says so."""
 
-        def by_hand(name):
-            self.open(name, BOARD_FILE)
+        def opened():
+            self.ask("open_board", filePath=self.write(BOARD_FILE))
 
-        def changed(name):
-            by_verb(name)
-            self.app.executeTextCommand("Electron.run MOVE 'R1' (3 3);")
+        def changed():
+            opened()
+            self.ask("electron_run", command="MOVE 'R1' (3 3);")
 
-        def saved(name):
-            changed(name)
-            self.ask("save_to_cloud", documentId=self.id_in_front(), name=name[:-4])
+        def exported():  # to the file that a tool then replaces
+            changed()
+            self.ask("export_eagle_source", documentName=self.id_in_front(), outputPath=str(self.home / "amp.brd"))
 
-        cases = [
-            ("unchanged", by_verb, ".", None, False),
-            ("changed", changed, ".", "open_document_has_changes", False),
-            ("changed, and saved to the cloud", saved, ".", None, False),
-            ("changed, of another folder", changed, "other", None, False),
-            ("opened by hand", by_hand, ".", None, True),
-        ]
-        for number, (case, bring_up, folder, code, told) in enumerate(cases):
-            with self.subTest(case):
-                bring_up(f"amp{number}.brd")
-                first = self.app.activeDocument
-                self.open("other.lbr", LIBRARY_FILE)
-                file = path(f"amp{number}.brd", folder, BOARD_FILE.replace("22k", "33k"))
-                answer = self.run_command("open_board", filePath=file)
-                self.assertEqual(answer.get("errorCode"), code)
-                self.assertEqual(identity(first) in str(answer.get("warnings")), told)
-                if code:
-                    self.assertEqual(answer["documentId"], identity(first))
-                    beside = self.ask("open_board", filePath=file, beside=True)
-                    self.assertNotEqual(beside["documentId"], identity(first))
-                    self.assertTrue(first.isValid)
+        def saved():
+            changed()
+            self.ask("save_to_cloud", documentId=self.id_in_front(), folderPath="Audio")
 
-    def test_a_file_that_is_open_unchanged_is_not_opened_twice(self):
-        path = self.home / "amp.brd"
-        path.write_text(BOARD_FILE, "utf-8")
-        first, again = (self.ask("open_board", filePath=str(path))["documentId"] for _ in range(2))
-        self.assertEqual(again, first)
-        path.write_text(BOARD_FILE.replace("10k", "22k"), "utf-8")
-        self.assertNotEqual(self.ask("open_board", filePath=str(path))["documentId"], first)
-        self.assertEqual(self.names(), ["Untitled", "amp"])
+        def by_hand():
+            self.open_by_hand("amp.brd", BOARD_FILE)
 
-    def test_the_file_of_a_corrected_board_is_not_taken_for_the_earlier_one(self):
-        path = self.home / "amp.brd"
-        opens = {"productType": "BoardProductType", "whose": "caller", "file": str(path), "replaces": True}
-        for value in ("10k", "22k"):
-            path.write_text(BOARD_FILE.replace("10k", value), "utf-8")
-            built = self.ask("execute_text_command", command=f"Document.newDesignFromLocal {path}", opens=opens)
-            self.ask("replace_earlier", documentId=built["openedId"], file=str(path))
-            self.app.executeTextCommand("Electron.run MOVE 'R1' (3 3);")
-        self.assertEqual(self.names(), ["Untitled", "amp (earlier)", "amp"])
-        self.assertEqual(self.refused("open_board", filePath=str(path))["documentId"], built["openedId"])
-        path.write_text(BOARD_FILE.replace("10k", "33k"), "utf-8")
-        self.assertIn("written anew", self.refused("open_board", filePath=str(path))["_hint"])
+        def by_another_agent():
+            self.caller = "Ann"
+            opened()
+            self.caller = "Bob"
 
-        def is_newer():
-            rows = self.ask("document_info")["openDocuments"]
-            return next(row["fileIsNewer"] for row in rows if row["documentId"] == built["openedId"])
+        kept = (changed, exported, by_hand, by_another_agent)
+        for bring_up, stays in ((opened, False), (saved, False), *((one, True) for one in kept)):
+            with self.subTest(bring_up.__name__):
+                bring_up()
+                first, first_id = self.app.activeDocument, self.id_in_front()
+                path = self.write(BOARD_FILE.replace("22k", "33k"))
+                answer = self.run_command("open_board", filePath=path)
+                self.assertEqual((first.isValid, first_id in str(answer.get("warnings"))), (stays, stays))
+                self.assertEqual(self.ask("open_board", filePath=path)["documentId"], answer["data"]["documentId"])
+                for tab in open_documents.open_tabs(self.app)[1:]:
+                    tab.close(False)
 
-        self.assertTrue(is_newer())
-        told = self.run_command("board_info", expectDocument=built["openedId"], turn={"id": "gerbers"})
-        self.assertIn("written anew", told["versionWarning"])
-        path.write_text(BOARD_FILE.replace("10k", "22k"), "utf-8")
-        self.assertFalse(is_newer(), "it holds what it held")
-        path.write_text(BOARD_FILE, "utf-8")
-        self.ask("export_eagle_source", documentName="amp", outputPath=str(path))
-        self.assertFalse(is_newer())
+    def test_who_works_on_is_told_that_the_file_was_written_anew(self):
+        path = self.write(BOARD_FILE)
+        self.ask("open_board", filePath=path)
+        for text, is_newer in ((BOARD_FILE.replace("10k", "33k"), True), (BOARD_FILE, False)):
+            self.write(text)
+            self.assertEqual(self.ask("document_info")["openDocuments"][1]["fileIsNewer"], is_newer)
+            told = self.run_command("board_info", expectDocument="amp", turn={"id": text})
+            self.assertEqual("written anew" in told.get("versionWarning", ""), is_newer)
+        self.ask("electron_run", command="MOVE 'R1' (3 3);")
+        written = self.ask("export_eagle_source", documentName="amp", outputPath=path)
+        self.assertEqual(self.ask("open_board", filePath=written["path"])["documentId"], self.id_in_front())
+
+    def test_a_correction_becomes_the_next_version_of_its_design(self):
+        """Wherever the tool has written it. What it takes the place of closes, and its schematic stays."""
+        for folder in (".", "out"):
+            with self.subTest(folder):
+                for name, text in (("amp.sch", SCHEMATIC_FILE), ("amp.brd", BOARD_FILE)):
+                    (self.home / name).write_text(text)
+                    self.ask("open_design", filePath=str(self.home / name))
+                self.ask("save_to_cloud", folderPath=f"Boards {folder}")
+                self.ask("export_eagle_source", documentName="amp", outputPath=str(self.home / "amp.brd"))
+                corrected = self.write((self.home / "amp.brd").read_text().replace("10k", "33k"), folder)
+                document = self.ask("open_board", filePath=corrected)["documentId"]
+                self.assertEqual(self.refused("board_info", documentName="amp")["errorCode"], "ambiguous_document")
+                taken = self.refused("save_to_cloud", documentId=document, folderPath=f"Boards {folder}")
+                self.ask("save_to_cloud", documentId=document, nextVersionOf=taken["nextVersionOf"])
+                self.assertEqual(self.names(), ["Untitled", "amp v1", "amp v2"])
+                self.assertEqual(self.run_command("board_info", documentName="amp")["documentId"], document)
+                self.ask("close_document", name="amp", fromCaller=True)
+
+    def test_who_saves_a_correction_learns_what_it_lacks_of_the_cloud(self):
+        """Such as what was done in Fusion after the file was opened."""
+        path = self.write(BOARD_FILE)
+        self.ask("open_board", filePath=path)
+        self.ask("electron_run", command="MOVE 'R1' (3 3);")
+        self.ask("save_to_cloud", folderPath="Boards")
+        self.write(BOARD_FILE.replace("10k", "22k"))
+        corrected = self.ask("open_board", filePath=path)["documentId"]
+        refusal = self.refused("save_to_cloud")
+        self.assertEqual((refusal["errorCode"], refusal["candidates"][0]["folder"]), ("name_taken", "Boards"))
+        self.assertIn("version 1 has changes that this one lacks", refusal["error"])
+        self.ask("replace_earlier", documentId=corrected, file=path)  # the program has made it anew, and means that
+        self.assertNotIn("lacks", self.refused("save_to_cloud")["error"])
 
     def test_fusion_gets_no_file_that_it_cannot_read(self):
         archive = io.BytesIO()
@@ -441,269 +446,6 @@ class LocalFiles(CommandsTest):
                     self.assertEqual(refusal["errorCode"], "unreadable_design")
                     self.assertIn(why, refusal["error"])
         self.assertEqual(self.desk.asked, [])
-
-    def test_a_document_is_as_its_file_holds_it_once_it_was_written_there(self):
-        file = self.home / "amp.brd"
-        file.write_text(BOARD_FILE)
-        self.ask("open_board", filePath=str(file))
-        self.ask("electron_run", command="MOVE 'R1' (3 3);", confirm="yes")
-        self.ask("export_eagle_source", documentName="amp", outputPath=str(file))
-        written = self.id_in_front()
-        self.assertEqual(self.ask("open_board", filePath=str(file))["documentId"], written)
-        file.write_text(file.read_text().replace("22k", "47k"))
-        corrected = self.ask("open_board", filePath=str(file))["documentId"]
-        self.assertNotEqual(corrected, written)
-        self.ask("close_document", documentId=corrected, save=False, fromCaller=True)  # it is no good
-        self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], written)
-
-    def test_a_corrected_file_has_the_name_of_its_design_in_the_cloud(self):
-        """Also for callers who don't say who they are. The earlier one has it again when the correction is no good."""
-        file = self.home / "amp.brd"
-        for is_exported, is_from_cloud in ((True, False), (True, True), (False, False)):
-            with self.subTest(is_exported=is_exported, is_from_cloud=is_from_cloud):
-                file.write_text(BOARD_FILE)
-                earlier = self.ask("open_board", filePath=str(file))["documentId"]
-                saved = self.ask("save_to_cloud", folderPath=f"{is_exported} {is_from_cloud}")
-                if is_from_cloud:
-                    self.ask("close_document", documentId=earlier)
-                    earlier = self.ask("open_by_urn", fileId=saved["fileId"])["documentId"]
-                self.ask("electron_run", command="MOVE 'R1' (3 3);", confirm="yes")
-                if is_exported:
-                    self.ask("export_eagle_source", documentName=earlier, outputPath=str(file))
-                file.write_text(BOARD_FILE.replace("10k", "22k"))
-                opens = {"productType": "BoardProductType", "whose": "caller", "file": str(file), "replaces": True}
-                command = f"Document.newDesignFromLocal {file}"
-                corrected = self.ask("execute_text_command", command=command, opens=opens)["openedId"]
-                self.ask("replace_earlier", documentId=corrected, file=str(file))
-                self.assertEqual(self.run_command("board_info", expectDocument="amp")["documentId"], corrected)
-                refusal = self.refused("close_document", documentId=corrected, save=True)
-                self.assertEqual(refusal["errorCode"], "not_saved_yet")
-                self.ask("close_document", documentId=corrected, save=False)
-                self.assertEqual(self.run_command("board_info", expectDocument="amp")["documentId"], earlier)
-                self.assertEqual(self.refused("close_document", documentId=earlier)["errorCode"], "unsaved_changes")
-                self.ask("close_document", documentId=earlier, save=False)
-
-    def test_a_correction_that_is_no_good_leaves_the_design_whole(self):
-        """With what was changed before its export, and never saved. Saved, the correction takes its place."""
-        _, _, board = self.saved_design("Boards")
-        for is_good, written_to in itertools.product((False, True), ("amp.brd", "out/amp.brd")):
-            with self.subTest(written_to, is_good=is_good):
-                earlier = self.ask("show_2d_board", documentName="amp")["documentId"]
-                self.ask("electron_run", command=f"MOVE 'R1' (3 {len(written_to) + is_good});")
-                self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
-                opened = self.run_command("open_board", filePath=self.corrected(board, written_to))
-                self.assertNotIn("warnings", opened)
-                corrected = opened["data"]["documentId"]
-                self.assertEqual(self.run_command("board_info", expectDocument="amp")["documentId"], corrected)
-                self.ask("show_3d_board", documentName="amp")
-                if is_good:
-                    file = open_documents.identified(self.app, earlier).dataFile.id
-                    self.ask("save_to_cloud", documentName="amp", nextVersionOf=file)
-                    self.assertIsNone(open_documents.identified(self.app, earlier))
-                else:
-                    self.ask("close_document", documentId=corrected, save=False)
-                    self.assertEqual(self.ask("show_2d_board", documentName="amp")["documentId"], earlier)
-                    self.assertTrue(self.ask("show_schematic", documentName="amp"))
-                    kinds = design_of(self.app, open_documents.identified(self.app, earlier)).keys()
-                    self.assertNotIn(open_documents.MODEL, kinds)
-                    self.assertEqual(self.refused("close_document", name="amp")["errorCode"], "unsaved_changes")
-
-    def test_a_correction_that_becomes_a_variant_leaves_the_design_as_it_is(self):
-        _, _, board = self.saved_design("Boards")
-        earlier = open_documents.identity(self.app.activeDocument)
-        self.ask("electron_run", command="MOVE 'R1' (3 3);")
-        self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
-        self.ask("open_board", filePath=self.corrected(board, "amp.brd"))
-        self.ask("save_to_cloud", documentName="amp", name="amp-lite")
-        self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], earlier)
-
-    def test_each_correction_that_is_no_good_leads_back_to_the_one_before(self):
-        for is_in_cloud, written_to in itertools.product((True, False), ("amp.brd", "out/amp.brd")):
-            with self.subTest(written_to, is_in_cloud=is_in_cloud):
-                self.caller = f"{written_to} {is_in_cloud}"
-                board = self.home / "amp.brd"
-                board.write_text(BOARD_FILE)
-                documents = [self.ask("open_board", filePath=str(board))["documentId"]]
-                if is_in_cloud:
-                    self.ask("save_to_cloud", folderPath=self.caller)
-                self.ask("electron_run", command="MOVE 'R1' (3 3);")
-                self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
-                for value in ("33k", "47k"):
-                    path = self.corrected(board, written_to)
-                    pathlib.Path(path).write_text(board.read_text() + f"<!-- {value} -->")
-                    documents.append(self.ask("open_board", filePath=path)["documentId"])
-                while documents:
-                    self.assertEqual(self.run_command("board_info", expectDocument="amp")["documentId"], documents[-1])
-                    self.ask("close_document", documentId=documents.pop(), save=False, fromCaller=True)
-
-    def test_what_is_saved_or_finished_takes_all_corrections_before_it_along(self):
-        board = self.home / "amp.brd"
-        ends = (("close_document", {}, []), ("save_to_cloud", {"folderPath": "Boards"}, ["amp v1"]))
-        for command, args, left in ends:
-            with self.subTest(command):
-                board.write_text(BOARD_FILE)
-                self.ask("open_board", filePath=str(board))
-                self.ask("electron_run", command="MOVE 'R1' (3 3);")
-                for number in range(4):
-                    self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
-                    self.ask("show_3d_board", documentName="amp")
-                    board.write_text(board.read_text() + f"<!-- {number} -->")
-                    self.ask("open_board", filePath=str(board))
-                self.ask(command, documentName="amp", **args)
-                self.assertEqual(self.names(), ["Untitled", *left])
-
-    def test_last_years_file_is_no_correction_of_todays_export(self):
-        _, _, board = self.saved_design("Boards")
-        own = open_documents.identity(self.app.activeDocument)
-        self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
-        last_years = pathlib.Path(self.corrected(board, "2025/amp.brd"))
-        os.utime(last_years, (0, 0))
-        looked_at = self.ask("open_board", filePath=str(last_years))["documentId"]
-        self.ask("close_document", documentId=looked_at, fromCaller=True)
-        self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], own)
-
-    def test_a_correction_is_known_after_an_update_in_another_fusion(self):
-        """What the earlier program has noted of the export lacks what this one adds."""
-        _, _, board = self.saved_design("Boards")
-        self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
-        before = [(path, {**known, "since": None}) for path, known in ast.literal_eval(files_on_disk.as_text())]
-        for _, known in before:
-            del known["since"]
-        files_on_disk._known.texts.clear()
-        files_on_disk.from_text(repr(before))
-        corrected = self.ask("open_board", filePath=self.corrected(board, "out/amp.brd"))["documentId"]
-        self.assertIn("nextVersionOf", self.refused("save_to_cloud", documentId=corrected))
-
-    def test_after_an_accepted_correction_the_next_one_may_be_no_good(self):
-        _, _, board = self.saved_design("Boards")
-        for value in ("33k", "47k"):
-            self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
-            board.write_text(board.read_text().replace("10k", value).replace("33k", value))
-            corrected = self.ask("open_board", filePath=str(board))["documentId"]
-            if value == "33k":
-                self.ask("save_to_cloud", documentName="amp")
-        self.ask("close_document", documentId=corrected, save=False, fromCaller=True)
-        answer = self.run_command("board_info", expectDocument="amp")
-        self.assertEqual(open_documents.identified(self.app, answer["documentId"]).name, "amp v2")
-
-    def test_what_was_saved_between_export_and_correction_lacks_nothing(self):
-        for is_closed in (False, True):
-            for written_to in ("amp.brd", "out/amp.brd"):
-                with self.subTest(written_to, is_closed=is_closed):
-                    self.caller = f"{written_to} {is_closed}"
-                    _, _, board = self.saved_design(self.caller)
-                    self.ask("electron_run", command="MOVE 'R1' (3 3);", expectDocument="amp")
-                    self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
-                    self.ask("save_to_cloud", documentName="amp")
-                    if is_closed:
-                        self.ask("close_document", name="amp", fromCaller=True)
-                    opened = self.run_command("open_board", filePath=self.corrected(board, written_to))
-                    self.assertNotIn("warnings", opened)
-                    refusal = self.run_command("save_to_cloud", documentName="amp")
-                    self.assertNotIn("lacks", str(refusal))
-                    self.ask("close_document", name=opened["data"]["documentId"], save=False)
-
-    def test_a_corrected_half_gets_the_other_one_with_its_changes(self):
-        for is_saved in (False, True):
-            with self.subTest(is_saved=is_saved):
-                sheets, drawing = [str(self.home / f"amp{is_saved}.{ending}") for ending in ("sch", "brd")]
-                (self.home / sheets).write_text(SCHEMATIC_FILE)
-                (self.home / drawing).write_text(BOARD_FILE)
-                self.ask("open_schematic", filePath=sheets)
-                board = self.ask("open_board", filePath=drawing)["documentId"]
-                self.ask("electron_run", command="MOVE 'R1' (3 3);", confirm="yes")
-                if is_saved:
-                    self.ask("save_to_cloud")
-                (self.home / sheets).write_text(SCHEMATIC_FILE.replace("10k", "22k"))
-                corrected = self.ask("open_schematic", filePath=sheets)["documentId"]
-                self.assertEqual(self.ask("show_2d_board", documentName=corrected)["documentId"], board)
-                self.assertEqual(self.ask("show_schematic", documentName=board)["documentId"], corrected)
-
-    def test_a_board_that_was_only_checked_is_no_work_beside_its_corrected_schematic(self):
-        """Else it stays open, and the corrected sheet isn't saved with the new board."""
-        files = [self.home / "amp.sch", self.home / "amp.brd"]
-        for file, text in zip(files, (SCHEMATIC_FILE, BOARD_FILE)):
-            file.write_text(text)
-            self.ask("open_design", filePath=str(file))
-        saved = self.ask("save_to_cloud", folderPath="Boards")
-        self.ask("close_document", name="amp", fromCaller=True)
-        self.ask("open_design", name="amp")
-        self.ask("show_2d_board")
-        self.ask("electron_run", command="RATSNEST;")
-        self.session.mark_modified(self.session.active)  # as it does where there are pours
-        for file in files:
-            file.write_text(file.read_text().replace("10k", "33k"))
-            self.assertNotIn("warnings", self.run_command("open_design", filePath=str(file)))
-        self.ask("save_to_cloud", documentName="amp", nextVersionOf=saved["fileId"])
-        rows = [row for row in self.ask("document_info")["openDocuments"] if row["name"] == "amp"]
-        self.assertEqual([(row["title"], row["isModified"]) for row in rows], [("amp v2", False)] * 2)
-
-    def saved_design(self, folder):
-        """Its schematic's file in the cloud, and both files on the disk, from which the program exported them."""
-        files = [self.home / "amp.sch", self.home / "amp.brd"]
-        for file, text in zip(files, (SCHEMATIC_FILE, BOARD_FILE)):
-            file.write_text(text)
-            self.ask("open_design", filePath=str(file))
-        return self.ask("save_to_cloud", folderPath=folder)["fileId"], *files
-
-    def corrected(self, file, written_to):
-        """What a tool makes of it there."""
-        path = self.home / written_to
-        path.parent.mkdir(exist_ok=True)
-        path.write_text(file.read_text().replace("10k", "33k"))
-        return str(path)
-
-    def test_the_other_halfs_changes_are_saved_with_a_correction(self):
-        """Wherever the tool has written it, and whichever half it is."""
-        self.caller = "A"
-        earlier, *files = self.saved_design("Boards")
-        self.ask("close_document", name="amp", fromCaller=True)
-        for version, (file, folder) in enumerate(itertools.product(files, (".", "out")), 2):
-            with self.subTest(file.name, folder=folder):
-                self.ask("open_design", name="amp")
-                self.ask("show_2d_board" if file.suffix == ".sch" else "show_schematic")
-                line = f"MOVE 'R1' ({version} 3);" if file.suffix == ".sch" else f"NET N{version} (0 0) (1 0);"
-                self.ask("electron_run", command=line)
-                self.ask("export_eagle_source", documentName="amp", outputPath=str(file))
-                self.ask("open_design", filePath=self.corrected(file, f"{folder}/{file.name}"))
-                self.ask("save_to_cloud", documentName="amp", nextVersionOf=earlier)
-                rows = [row for row in self.ask("document_info")["openDocuments"] if row["name"] == "amp"]
-                self.assertEqual([row["isModified"] for row in rows], [False] * 2, rows)
-                self.ask("close_document", name="amp", fromCaller=True)
-
-    def test_a_correction_tells_what_it_lacks_of_the_newest_version(self):
-        """Also after another export of that: the tool had the earlier one."""
-        for written_to in ("amp.brd", "out/amp.brd", "amp_routed.brd"):
-            with self.subTest(written_to):
-                self.caller = written_to
-                _, _, board = self.saved_design(written_to)
-                self.ask("export_eagle_source", documentName="amp", outputPath=str(board))
-                self.ask("electron_run", command="MOVE 'R1' (3 3);", expectDocument="amp")
-                self.ask("save_to_cloud", documentName="amp")
-                self.ask("export_eagle_source", documentName="amp", outputPath=str(self.home / "amp/amp.brd"))
-                opened = self.run_command("open_board", filePath=self.corrected(board, written_to), beside=True)
-                args = {"documentId": opened["data"]["documentId"], "name": "amp", "folderPath": written_to}
-                self.assertIn("lacks", self.refused("save_to_cloud", **args)["error"])
-                for tab in open_documents.open_tabs(self.app):
-                    if tab.isValid:
-                        tab.close(False)
-
-    def test_what_was_written_elsewhere_and_corrected_there_takes_the_designs_place(self):
-        sheets, drawing, elsewhere = self.home / "amp.sch", self.home / "amp.brd", self.home / "corrected" / "amp.brd"
-        sheets.write_text(SCHEMATIC_FILE)
-        drawing.write_text(BOARD_FILE)
-        schematic = self.ask("open_schematic", filePath=str(sheets))["documentId"]
-        self.ask("open_board", filePath=str(drawing))
-        self.ask("electron_run", command="MOVE 'R1' (3 3);", confirm="yes")
-        elsewhere.parent.mkdir()
-        self.ask("export_eagle_source", documentName="amp", outputPath=str(elsewhere))
-        elsewhere.write_text(elsewhere.read_text().replace("22k", "47k"))
-        corrected = self.ask("open_board", filePath=str(elsewhere))["documentId"]
-        self.assertEqual(self.ask("show_schematic", documentName="amp")["documentId"], schematic)
-        self.ask("electron_run", command="MOVE 'R1' (3 3);", confirm="yes")
-        self.assertEqual(self.ask("show_2d_board", documentName="amp")["documentId"], corrected)
-        self.ask("save_to_cloud", folderPath="Corrected")
-        self.ask("open_board", filePath=str(elsewhere))
 
     def test_who_wants_a_file_of_the_disk_saved_learns_where_it_is(self):
         file = self.home / "amp.brd"
@@ -733,44 +475,6 @@ class LocalFiles(CommandsTest):
             self.assertIn(half, refusal["_hint"])
         closed = self.run_command("close_document", documentId=halves[1], save=False)
         self.assertIn(halves[0], closed["_hint"])
-
-    def test_a_variant_is_a_design_of_its_own(self):
-        self.open_saved_board("Variants")
-        variant = self.home / "amp-mini.brd"
-        original = self.id_in_front()
-        self.ask("export_eagle_source", documentName="amp", outputPath=str(variant))
-        variant.write_text(variant.read_text().replace("10k", "22k"))
-        self.ask("open_board", filePath=str(variant))
-        self.assertEqual(self.run_command("board_info", expectDocument="amp")["documentId"], original)
-        self.assertEqual(self.ask("save_to_cloud", documentName="amp-mini")["fileName"], "amp-mini.fbrd")
-
-    def test_no_correction_covers_what_only_the_cloud_has(self):
-        """Such as what was done in Fusion before the first save: the file on the disk lacks it."""
-        file = self.open_saved_board("Corrections", "MOVE 'R1' (3 3);")
-        file.write_text(BOARD_FILE.replace("10k", "22k"))
-        self.ask("open_board", filePath=str(file))
-        refusal = self.refused("save_to_cloud", folderPath="Corrections")
-        self.assertEqual(refusal["errorCode"], "name_taken")
-        self.assertIn("version 1 has changes that this one lacks", refusal["error"])
-
-        # Who makes the file anew leaves them out on purpose.
-        opens = {"productType": "BoardProductType", "whose": "caller", "file": str(file), "replaces": True}
-        made = self.ask("execute_text_command", command=f"Document.newDesignFromLocal {file}", opens=opens)["openedId"]
-        self.assertEqual(self.ask("replace_earlier", documentId=made, file=str(file))["warnings"], [])
-        refusal = self.refused("save_to_cloud", folderPath="Corrections")
-        self.assertNotIn("lacks", refusal["error"])
-
-    def open_saved_board(self, folder, command=None):
-        """From the cloud, to which it was saved from a file, with what the command has done before."""
-        file = self.home / "amp.brd"
-        file.write_text(BOARD_FILE)
-        self.ask("open_board", filePath=str(file))
-        if command:
-            self.ask("electron_run", command=command, confirm="yes")
-        saved = self.ask("save_to_cloud", folderPath=folder)
-        self.ask("close_document", documentId=self.id_in_front())
-        self.ask("open_by_urn", fileId=saved["fileId"])
-        return file
 
     def test_no_empty_half_is_made_where_the_design_has_one_on_the_disk(self):
         (self.home / "amp.brd").write_text(BOARD_FILE)

@@ -82,10 +82,9 @@ class Facts(DocumentsTest):
 
     def test_a_library_that_is_saved_is_no_design_of_its_name(self):
         """Else the later steps of saving it would go to another person's design."""
-        self.caller = "A"
         self.open_by_hand("amp.sch", SCHEMATIC_FILE)
         self.open("amp.lbr", LIBRARY_FILE)
-        self.assertIsNone(self.do("design_to_save", expectDocument="amp")["design"])
+        self.assertIsNone(self.do("design_to_save", expectDocument=self.id_in_front())["design"])
         design = self.do("asked_design", documentName="amp")
         self.assertEqual(self.do("design_to_save", expectDocument=design["documentId"]), design)
 

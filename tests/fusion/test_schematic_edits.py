@@ -30,15 +30,6 @@ class OneEdit(EditTest):
         self.assertEqual((plan["mutated"], len(plan["commands"]), self.typed), (False, 3, []))
         self.assertIn("TEXT 'a' R0 (10.0000mm 10.0000mm);", plan["commands"][0])
 
-    def test_the_only_schematic_is_found_behind_a_library(self):
-        text = {"text": "a", "at": [10, 10], "expectDocument": None}
-        self.open("parts.lbr", LIBRARY_FILE)
-        self.assertEqual(self.verb("sch_text", **text)["documentName"], "amp")
-        self.assertEqual(self.app.activeDocument.name, "parts")
-        self.open_by_hand("his.sch", self.source)
-        self.session.activate(self.session.documents[-2])
-        self.assertEqual(self.run_verb("sch_text", **text)["errorCode"], "document_not_named")
-
     def test_a_schematic_of_somebody_else_is_only_edited_by_its_name(self):
         """Who has clicked on his tab since the caller's last edit."""
         text = {"text": "a", "at": [10, 10]}

@@ -106,39 +106,22 @@ TEST(build_board, TakesThePlaceOfWhatItMadeBefore) {
     const std::string parts = fill(R"({"parts": [{"ref": "{}", "footprint": "R0603", "x": 5, "y": 5}]})", {ref});
     return program.run("build_board", library.args(parts));
   };
-  const auto parts_of = [&](const char* document) {
-    Json refs = Json::array();
-    const Json board = program.run("routing_state", Json::object({{"expectDocument", document}}));
-    for (const Json& part : board["components"].items()) refs.push_back(part["ref"]);
-    return json_text(refs);
-  };
   build("R1");
   EXPECT_FALSE(build("R2").contains("earlierCopies"));
   EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "Buck"})) << "nobody has changed the first";
 
+  const Json changed = program.open_document("Buck");
   program.run("electron_run", *parse_json(R"({"command": "MOVE 'R2' (9 9);"})"));
   const Json third = build("R3");
-  EXPECT_EQ(third["earlierCopies"][0]["name"], Json("Buck (earlier)")) << third;
-  EXPECT_EQ(parts_of("Buck"), R"(["R3"])");
-  EXPECT_EQ(parts_of("Buck (earlier)"), R"(["R2"])");
+  ASSERT_EQ(third["earlierCopies"].size(), 1u) << third;
+  EXPECT_EQ(third["earlierCopies"][0]["documentId"], changed);
 
-  program.run("save_to_cloud", *parse_json(R"({"documentName": "Buck", "name": "Buck"})"));
-  const Json fourth = build("R4");
-  EXPECT_EQ(fourth["earlierCopies"].size(), 1u) << "the third is in the cloud" << fourth;
-  EXPECT_FALSE(contains(fourth["_hint"].as_text(), "fusion_open_by_urn")) << "and as it was built" << fourth;
-  EXPECT_EQ(parts_of("Buck"), R"(["R4"])");
+  program.run("save_to_cloud", Json::object({{"documentId", third["documentId"]}, {"name", "Buck"}}));
+  EXPECT_EQ(build("R4")["earlierCopies"].size(), 1u) << "the third is in the cloud";
 
-  program.run("electron_run", *parse_json(R"({"command": "MOVE 'R4' (9 9);"})"));
-  Json save = *parse_json(R"({"documentName": "Buck", "name": "Buck"})");
-  save.set("nextVersionOf", program.run("save_to_cloud", save)["nextVersionOf"]);
-  EXPECT_TRUE(program.run("save_to_cloud", save)["success"].is_true());
-  const Json fifth = build("R5");
-  EXPECT_TRUE(contains(fifth["_hint"].as_text(), "'Buck', which was opened from its file before")) << fifth;
-
-  program.run("save_to_cloud", *parse_json(R"({"documentName": "Buck", "name": "Buck 2"})"));
-  const Json sixth = build("R6");
-  EXPECT_EQ(sixth["earlierCopies"].size(), 1u) << "'Buck 2' is another design now" << sixth;
-  EXPECT_EQ(parts_of("Buck 2"), R"(["R5"])") << "and stays open";
+  program.run("save_to_cloud", Json::object({{"documentId", changed}, {"name", "Buck 2"}}));
+  EXPECT_FALSE(build("R5").contains("earlierCopies")) << "the second is another design now, and stays open";
+  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "Buck 2", "Buck"}));
 }
 
 TEST(build_board, ReadsItsOwnBoardBackWhenTheUserTurnsToItsNamesake) {

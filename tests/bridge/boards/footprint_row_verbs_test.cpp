@@ -77,7 +77,7 @@ TEST(test_board, AddsPartsToTheBoardThatItWrote) {
       "assigns": "1=GND", "stubs": "1=0,-1"})"));
   EXPECT_EQ(first["placed"], Json("U1;U2")) << first;
   EXPECT_EQ(first["boardMm"], Json::array({13.0, 9.0}));
-  EXPECT_EQ(first["documentName"], Json("my_row"));
+  EXPECT_EQ(first["documentName"], Json("my row"));
   EXPECT_EQ(first["count"], Json(2));
   EXPECT_EQ(first["padsOnComp"], Json(1));
   EXPECT_EQ(first["bodiesOnComp"], Json(1));

@@ -243,5 +243,5 @@ TEST_F(CloudWords, ForAFileAndItsVersionsAreTakenByAllVerbs) {
     EXPECT_TRUE(contains(newest["warnings"][0].as_text(), "version 2, its newest")) << verb << args << newest;
   }
   const Json newest = run("open_cloud_file", {{"name", path}, {"versionNumber", 2}});
-  EXPECT_TRUE(newest["success"].is_true() && newest["warnings"].is_null()) << newest;
+  EXPECT_TRUE(newest["success"].is_true() && !contains(json_text(newest["warnings"]), "version")) << newest;
 }

@@ -84,8 +84,7 @@ TEST_F(NewProject, IsOpenAsASchematicAndABoard) {
   EXPECT_EQ(made["fabRules"]["recorded"], Json("jlc"));
   EXPECT_EQ(open_documents(program), before + 2);
   EXPECT_EQ(made["documentName"], program.run("get_app_state")["data"]["activeDocument"]);
-  EXPECT_TRUE(contains(made["_hint"].as_text(), "is called My_Hub")) << made;
-  const Json text = *parse_json(R"({"expectDocument": "My_Hub", "text": "Power", "at": [10, 100]})");
+  const Json text = *parse_json(R"({"expectDocument": "My Hub", "text": "Power", "at": [10, 100]})");
   const Json drawn = program.run("sch_text", text);
   EXPECT_EQ(drawn["documentId"], made["documentId"]) << "by their common name, both files are one design: " << drawn;
 }
@@ -130,7 +129,7 @@ TEST_F(NewProject, TellsThatAnEarlierOneWithChangesStaysOpen) {
   const Json board = program.run("routing_state", Json::object({{"expectDocument", "My_Hub"}}))["documentId"];
   EXPECT_TRUE(program.run("electron_run", edge_command(board))["success"].is_true());
   const Json again = create(R"({"overwrite": true})");
-  EXPECT_EQ(again["earlierCopies"].size(), 1u) << "only the board was changed: " << again;
+  EXPECT_EQ(again["earlierCopies"].size(), 2u) << "its schematic stays with the changed board: " << again;
   EXPECT_TRUE(contains(again["_hint"].as_text(), "stays open, as My_Hub; name the new schematic by its documentId " +
                                                      again["documentId"].as_text()))
       << again;

@@ -227,13 +227,13 @@ TEST_F(PcbOrder, TellsThatTheBoardsFileWasCorrectedSince) {
   EXPECT_FALSE(contains(issues_of(corrected["data"]["documentId"]), "was written anew")) << corrected;
   EXPECT_TRUE(contains(issues_of(opened["data"]["documentId"]), "was written anew"));
 
-  // Of the sheets, the old copy is still the corrected board's.
+  // With two sheets of one file open, nobody can tell which is the corrected board's.
   const std::string sheets = path_text(fusion.home() / "disk.sch");
-  ASSERT_EQ(write_file(sheets, design_schematic()), "");
-  program.run("open_schematic", Json::object({{"filePath", sheets}}));
-  ASSERT_EQ(write_file(sheets, replace_all(design_schematic(), R"(value="1k")", R"(value="2k")")), "");
-  program.run("open_schematic", Json::object({{"filePath", sheets}, {"beside", true}}));
-  EXPECT_TRUE(contains(issues_of(corrected["data"]["documentId"]), "disk.sch was written anew"));
+  for (const char* value : {"1k", "2k"}) {
+    ASSERT_EQ(write_file(sheets, replace_all(design_schematic(), R"(value="1k")", fill(R"(value="{}")", {value}))), "");
+    program.run("open_schematic", Json::object({{"filePath", sheets}, {"beside", true}}));
+  }
+  EXPECT_TRUE(contains(issues_of(corrected["data"]["documentId"]), "schematic"));
 
   const std::string with_blank = path_text(fusion.home() / "on disk.brd");  // copied each time Fusion is to open it
   ASSERT_EQ(write_file(with_blank, routed_board()), "");

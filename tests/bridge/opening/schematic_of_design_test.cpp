@@ -29,7 +29,7 @@ TEST_F(Designs, BeginWithABlankSchematic) {
   const Json blank = run("read_schematic", R"({"expectDocument": "My Board 2"})");
   EXPECT_EQ(blank["components"], Json::array()) << blank;
   const Json without_ascii = run("schematic", R"({"action": "create", "name": "前置放大器"})");
-  EXPECT_TRUE(without_ascii["documentName"].as_text().starts_with("zurn-")) << without_ascii;
+  EXPECT_EQ(without_ascii["documentName"], Json("前置放大器")) << without_ascii;
 }
 
 TEST_F(Designs, ReplaceNoCircuitOfTheirName) {

@@ -101,10 +101,10 @@ TEST(library_views, ShowAPartOrAllOfALibrary) {
   const Json symbol = desk.run("show_symbol", {{"name", "LM358"}, {"libraryPath", path}});
   EXPECT_EQ(symbol["resolvedName"], Json("OPAMP")) << symbol;
   EXPECT_TRUE(std::filesystem::exists(symbol["screenshot"].as_text()));
-  EXPECT_TRUE(desk.documents().ends_with("Op_Amps:Elec")) << desk.documents();
+  EXPECT_TRUE(desk.documents().ends_with("Op Amps:Elec")) << desk.documents();
 
   const Json shown = desk.run("show_library", {{"libraryPath", path}});
-  EXPECT_EQ(shown["activeDocument"], Json("Op_Amps")) << shown;
+  EXPECT_EQ(shown["activeDocument"], Json("Op Amps")) << shown;
   EXPECT_TRUE(shown["threeDBound"].is_false());
 }
 

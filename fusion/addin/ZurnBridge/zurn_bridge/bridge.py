@@ -5,7 +5,7 @@ import os
 
 import adsk.core
 
-from . import callers_work_file, closing, cloud, commands
+from . import kept_notes, closing, cloud, commands
 from .main_thread import MainThread
 from .server import Server
 
@@ -34,7 +34,7 @@ class Bridge:
             self._event = self._app.registerCustomEvent(EVENT)
             self._event.add(self._handler)
             commands.mechanical.announce_session()
-            callers_work_file.read()
+            kept_notes.read()
         except Exception:
             self._server.server_close()
             self._app.unregisterCustomEvent(EVENT)

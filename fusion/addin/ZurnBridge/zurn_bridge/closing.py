@@ -2,7 +2,7 @@
 
 import contextlib
 
-from . import design_views, unsaved_work
+from . import design_views
 from .open_documents import open_tabs, plain_name
 from .replies import CommandFailed
 from .unsaved_copies import leaving_copies
@@ -13,8 +13,6 @@ discarding = None  # the name under which Fusion may be told "Don't Save" at thi
 def close(app, document):
     """Closes it without a question, and returns its name. Documents of its design may go with a drawing or project."""
     name = plain_name(document)
-    with contextlib.suppress(RuntimeError):  # the cloud is out of reach
-        unsaved_work.note_saved_texts(app, document)
     with leaving_copies(app, [document, *design_views.rest_of_circuit(app, document)]):
         with _being_discarded(app, document):
             if not document.close(False):

@@ -1,18 +1,14 @@
 """Which open documents make up one electronics design.
 
-In Fusion a design's project, schematic, 2D board and 3D board are documents of their own. Each open document is in
-exactly one design, which has one of each kind. It joins when it comes up, if that design lacks its kind, and Fusion
-links them, they lie in one folder under one name, or they stand unsaved behind one project's tab. What was saved to the
-cloud still lies beside the file from which it was opened, for a half that isn't saved yet. There it stays until
-it is closed, or saved under another name or in another folder. So what comes up later under a design's name is another
-design, also as the next version of its board. A 3D design joins only as the 3D board that Fusion has shown for a board.
+In Fusion a design's project, schematic, 2D board and 3D board are documents of their own. One design has one of each:
+those that Fusion links, or that lie in one folder under one name, or stand unsaved behind one project's tab. Each must
+be the other's: of two boards of one schematic, the first is its design's, since Fusion keeps them in step.
 
-Of what lies beside a design under its name, a schematic or a board that it lacks is read for it. That half is neither
-shown nor changed for it: Fusion keeps it in step with the other version.
+A schematic or a board that a design lacks is read from the only other one that lies beside it, in the cloud also beside
+the file that it corrects. That one is never changed for it.
 """
 
 import contextlib
-import json
 import os
 
 from .files_on_disk import cloud_file, opened_from
@@ -26,102 +22,58 @@ from .open_documents import (
     SCHEMATIC,
     file_of,
     identity,
-    is_put_aside,
-    loosely,
     open_tabs,
+    opened_at,
     plain_name,
     product_type,
-    stands_behind,
 )
 from .refusals import Refused
 from .verb_steps import running_turn
 
-_known = kept_in_fusion("designs", designs=[])  # each {id of a document: its place in the cloud, as it was seen last}
+_shown = kept_in_fusion("shown_for", designs={})  # by id of what Fusion has made to show a design: the ids of that
 
-_NOT_ITS_OWN = "The {} that is open under the name '{}' belongs to another version of the design, which is open, too."
-_WAYS = (
-    "To work with the newest, close that design (fusion_close_document with this documentId; ask first where it may be "
-    "a person's), then post this again. If it has unsaved changes, fusion_save_to_cloud with this documentId and "
-    "another name keeps them, and it can stay open. To work with the older one, name it by this documentId."
-)
+_NOT_ITS_OWN = "The {} '{}' belongs to another version of the design, which is open, too. Nothing was changed."
+_SAVE_FIRST = 'fusion_save_to_cloud {{"documentId": "{}"}} makes the correction the next version. Then post this again.'
+_BY_ITS_ID = "Pass this documentId to change it all the same. What is saved under one name is one design from then on."
 
 
 def design_of(app, document):
     """{product type: document} of the open documents that make up one design with this one, itself first."""
-    tabs = {identity(tab): tab for tab in open_tabs(app)}
-    design = next((design for design in _designs(app, tabs) if identity(document) in design), ())
-    return {product_type(document): document, **{product_type(tabs[one]): tabs[one] for one in design}}
+    start = _board_of(app, document) if is_view(document) else document
+    design = {product_type(document): document}
+    if not start or product_type(start) not in ELECTRONICS:
+        return design
+    design[product_type(start)] = start
+    for kind in ELECTRONICS:
+        other = None if kind in design else _nearest(app, start, kind)
+        if other and _nearest(app, other, product_type(start)) == start:
+            design[kind] = other
+    views = [tab for tab in open_tabs(app) if is_view(tab)] if BOARD in design and MODEL not in design else []
+    return {**design, **{MODEL: view for view in views if _board_of(app, view) == design[BOARD]}}
 
 
-def join(app, documents, member):
-    """Those that are still open belong to that one's design from now on, unless it has another one of their kind.
-
-    A 3D board goes only where its board goes.
-    """
-    for document in sorted(documents, key=lambda one: one.isValid and is_view(one)):
-        if not document.isValid or is_view(document) and BOARD in design_of(app, document):
-            continue
-        if product_type(document) not in design_of(app, member):
-            left, joined = (next(one for one in _known.designs if identity(it) in one) for it in (document, member))
-            joined[identity(document)] = left.pop(identity(document))
-
-
-def _designs(app, tabs):
-    """The list as things stand now. `tabs` are all open ones, by their ids."""
-    places = {one: place_of(tab) if tab.isSaved else None for one, tab in tabs.items()}
-    for design in _known.designs:
-        for closed in design.keys() - tabs.keys():
-            del design[closed]
-            for one, tab in tabs.items():
-                if stands_behind(tab, closed) and not is_put_aside(tab):  # it was made of that, and is thrown away
-                    design[one] = next(other for other in _known.designs if one in other).pop(one)
-    for design in list(_known.designs):
-        for one in [one for one in design if places[one] not in (None, design[one])]:
-            others = {places[other] for other in design if other != one}
-            design[one] = places[one]
-            if len(design) == 1 or others - {None, places[one]}:
-                shown = [other for other in design if product_type(tabs[one]) == BOARD and is_view(tabs[other])]
-                _find_design(app, tabs, {moved: design.pop(moved) for moved in (one, *shown)})
-    listed = {one for design in _known.designs for one in design}
-    for one, tab in tabs.items():
-        if one not in listed and product_type(tab):  # Fusion may still be opening it
-            _find_design(app, tabs, {one: places[one]})
-    _known.designs[:] = filter(None, _known.designs)
-    return _known.designs
+def _nearest(app, document, kind):
+    """The document of that kind that belongs to this one's design, if this one belongs to that one's; else None."""
+    linked, place, project = _linked(document), place_of(document), _project_before(app, document)
+    others = [tab for tab in open_tabs(app) if product_type(tab) == kind]
+    others.sort(key=lambda tab: abs(opened_at(tab) - opened_at(document)))  # a design comes up as a whole
+    ways = (
+        lambda tab: tab in linked or _is_shown_for(tab, document) or _is_shown_for(document, tab),
+        lambda tab: place and place_of(tab) == place,
+        lambda tab: project and _project_before(app, tab) == project,
+    )
+    return next((tab for fits in ways for tab in others if fits(tab)), None)
 
 
-def _find_design(app, tabs, documents):
-    """For a document that has come up, and the 3D board that shows it: the latest design that it fits, or a new one."""
-
-    def fits(design):
-        if any(is_put_aside(tabs[one]) for one in design):
-            return 0
-        return _nearness(app, tabs[next(iter(documents))], {product_type(tabs[one]): tabs[one] for one in design})
-
-    nearest = max(reversed(_known.designs), key=fits, default={})
-    if nearest and fits(nearest):
-        nearest.update(documents)
-    else:
-        _known.designs.append(documents)
+def note_shown(app, document, start):
+    """Fusion has made it, or opened it, to show that design."""
+    design = design_of(app, start).values()
+    _shown.designs[identity(document)] = [identity(one) for one in design if one != document]
 
 
-def _nearness(app, document, design):
-    """How surely a document belongs to that design; 0 when it doesn't."""
-    kind = product_type(document)
-    if kind in design or design.keys().isdisjoint(ELECTRONICS):
-        return 0
-    if kind not in ELECTRONICS:  # a person may have Fusion show the 3D board, too
-        called_so = [tab for tab in open_tabs(app) if product_type(tab) == BOARD and plain_name(tab) == document.name]
-        return int(called_so == [design.get(BOARD)] and shows_a_board(document))
-    if any(_opened_beside(document, one) for one in design.values()):  # Fusion may link it with an earlier copy
-        return 4
-    linked, place, places = _linked(document), place_of(document), {place_of(one) for one in design.values()} - {None}
-    if any(one in linked for one in design.values()):
-        return 3
-    if place in places:
-        return 2
-    project = None if linked or place and places else _project_before(app, document)
-    return int(project is not None and any(_project_before(app, one) == project for one in design.values()))
+def _is_shown_for(document, other):
+    """What was saved goes by its place."""
+    return not document.isSaved and identity(other) in _shown.designs.get(identity(document), ())
 
 
 def _linked(document):
@@ -141,53 +93,25 @@ def _linked(document):
 def _project_before(app, document):
     """The unsaved project of its name behind whose tab an unsaved document stands; None without one."""
     tabs = open_tabs(app)
-    before = tabs[:tabs.index(document) + 1] if document in tabs else []
+    before = tabs[:tabs.index(document) + 1] if document in tabs and not document.isSaved else []
     project = next((tab for tab in reversed(before) if product_type(tab) == PROJECT), None)
-    is_its = project and not (project.isSaved or document.isSaved) and plain_name(project) == plain_name(document)
-    return project if is_its else None
+    return project if project and not project.isSaved and project.name == document.name else None
 
 
 def place_of(document):
-    """Folder and name in the cloud, or else the file on the disk without its extension, and the name; None if unknown.
-
-    Fusion calls each design that it has imported "Untitled".
-    """
+    """Folder and name in the cloud, or else the file on the disk without its extension; None if unknown."""
     try:
         if file := file_of(document):
             return file.parentFolder.id, file.name
     except RuntimeError:  # the cloud is out of reach
         return None
-    return _place_on_disk(document)
-
-
-def _place_on_disk(document):
     path = opened_from(document)
-    return path and (os.path.splitext(path)[0], loosely(plain_name(document)))
-
-
-def _opened_beside(one, other):
-    """Whether their files lie beside each other on the disk. Of two that are in the cloud, their places there tell."""
-    try:
-        return not (one.isSaved and other.isSaved) and _place_on_disk(one) == _place_on_disk(other) is not None
-    except RuntimeError:  # the cloud is out of reach
-        return False
-
-
-def _lie_together(app, one, other):
-    """Also a corrected file and the design in the cloud that it is from."""
-    return _opened_beside(one, other) or place_in_cloud(app, one) == place_in_cloud(app, other) is not None
-
-
-def place_in_cloud(app, document):
-    """As place_of() tells it, also of the design that its file on the disk corrects. None without one."""
-    with contextlib.suppress(RuntimeError):  # out of reach
-        file = cloud_file(app, document)
-        return file and (file.parentFolder.id, file.name)
+    return path and os.path.splitext(path)[0]
 
 
 def is_electronics(app, document):
     """A schematic, a board, their project, or the 3D board of such a design."""
-    return not design_of(app, document).keys().isdisjoint(ELECTRONICS)
+    return product_type(document) in ELECTRONICS or is_view(document) and _board_of(app, document) is not None
 
 
 # 3D boards: Fusion makes them to look at, and links them with nothing
@@ -207,6 +131,20 @@ def shows_a_board(document):
         return False
 
 
+def _board_of(app, view):
+    """The board for which a verb had Fusion show it, else the only one of its name."""
+    boards = [tab for tab in open_tabs(app) if product_type(tab) == BOARD]
+    if identity(view) in _shown.designs:
+        return next((board for board in boards if _is_shown_for(view, board)), None)
+    named = [board for board in boards if plain_name(board) == view.name]
+    return named[0] if len(named) == 1 and shows_a_board(view) else None
+
+
+def behind_view(app, document):
+    """A 3D board without a file stands for the board that it shows: Fusion has made it to look at."""
+    return is_view(document) and _board_of(app, document) or document
+
+
 def is_view_of(app, document, start, kind):
     """Whether Fusion's switch may have come from `start` to this document: not when the user went to another board."""
     return product_type(document) == kind and design_of(app, document).get(product_type(start), start) == start
@@ -217,66 +155,31 @@ def is_view_of(app, document, start, kind):
 
 def design_to_read(app, document):
     """design_of(), with halves from beside it in place of those that it lacks."""
-    asked = _asked(document)
-    design = design_of(app, asked)
-    own = [one for kind, one in design.items() if kind in ELECTRONICS]
-    for tab in reversed(open_tabs(app)):  # of several, the latest
-        kind = product_type(tab)
-        if kind not in (SCHEMATIC, BOARD) or kind in design:
-            continue
-        if any(_lie_together(app, tab, one) for one in own):
-            design[kind] = tab
+    design = design_of(app, document)
+    places = {place for one in design.values() for place in _places(app, one)}
+    for kind in (SCHEMATIC, BOARD):
+        beside = [tab for tab in open_tabs(app) if product_type(tab) == kind and places & _places(app, tab)]
+        if kind not in design and len(beside) == 1:
+            design[kind] = beside[0]
             if turn := running_turn():  # whose later steps may go by that half's id
-                vars(turn).setdefault("read_for", {})[identity(tab)] = asked
-    return {product_type(document): document, **design}
+                turn.only_read.add(identity(beside[0]))
+    return design
 
 
-def _asked(document):
-    """The one for which the running verb has read this half."""
-    turn = running_turn()
-    return vars(turn).get("read_for", {}).get(identity(document), document) if turn else document
+def _places(app, document):
+    """Its own, and that of the file in the cloud of which it is a copy."""
+    with contextlib.suppress(RuntimeError):  # the cloud is out of reach
+        file = cloud_file(app, document)
+        return {place_of(document), file and (file.parentFolder.id, file.name)} - {None}
+    return set()
 
 
 def half_to_change(app, document, kind):
-    """The design's own one, or None. Refuses where only another version has one."""
-    found, own = design_to_read(app, document).get(kind), design_of(app, _asked(document))
-    if not found or found in own.values():
-        return found
-    other = design_of(app, found)
-    if own.keys().isdisjoint(other):  # they are halves of one design, each opened by itself
-        join(app, other.values(), _asked(document))
-        return found
-    in_the_way = next(other[one] for one in own if one in other)
-    raise older_version_open(app, in_the_way, _NOT_ITS_OWN.format(KINDS[kind], plain_name(found)))
-
-
-def refuse_before_saving(app, schematic):
-    """Fusion carries changes of a sheet over to the board with which it has linked that: to no correction of either."""
-    board = design_of(app, schematic).get(BOARD)
-    halves = [one for one in (board, schematic) if one and not one.isSaved]
-    corrected = [one for one in halves if any(stands_behind(tab, identity(one)) for tab in open_tabs(app))]
-    if len(halves) == 1 and board or corrected:
-        unsaved = (corrected or halves)[0]
-        file = cloud_file(app, unsaved)
-        call = json.dumps({"documentId": identity(unsaved), **({"nextVersionOf": file.id} if file else {})})
-        raise Refused(
-            "correction_not_saved",
-            f"The {KINDS[product_type(unsaved)]} '{plain_name(unsaved)}' is a correction that isn't saved yet: Fusion "
-            "wouldn't bring the board up to date with the sheet.",
-            documentId=identity(unsaved),
-            _hint=f"fusion_save_to_cloud {call} saves it. Then post this again.",
-        )
-
-
-def older_version_open(app, document, error):
-    """The refusal. In the way is the document's whole design: without its project, the other half would stay behind."""
-    design = design_of(app, document)
-    document = design.get(PROJECT, document)
-    return Refused(
-        "older_version_open",
-        error,
-        documentName=plain_name(document),
-        documentId=identity(document),
-        isModified=any(one.isModified for one in design.values()),
-        _hint=_WAYS,
-    )
+    """The design's own one, or None. Refuses where only another version has one, which the verb may have read."""
+    found, turn = design_to_read(app, document).get(kind), running_turn()
+    if found and (found not in design_of(app, document).values() or turn and identity(found) in turn.only_read):
+        error = _NOT_ITS_OWN.format(KINDS[kind], plain_name(found))
+        unsaved = next((one for one in design_of(app, document).values() if not one.isSaved and cloud_file(app, one)), None)
+        hint = _SAVE_FIRST.format(identity(unsaved)) if unsaved else _BY_ITS_ID
+        raise Refused("another_version", error, documentId=identity(found), _hint=hint)
+    return found

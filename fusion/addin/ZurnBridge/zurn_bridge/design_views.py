@@ -5,11 +5,10 @@ import os
 import re
 
 from . import arguments, cloud, documents, verb_steps
-from .design_documents import design_of, design_to_read, half_to_change, is_view_of, join
+from .design_documents import design_of, design_to_read, half_to_change, is_view_of, note_shown
 from .files_on_disk import opened_from
 from .front_tab import bring_forward, wait_until
-from .meant_by_name import not_called_so, verbs_design
-from .meant_without_name import refuse_if_another_is_meant
+from .meant import not_called_so, refuse_if_another_is_meant, verbs_design
 from .open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, file_of, open_tabs, plain_name, product_type
 from .replies import CommandFailed, Refused
 
@@ -133,7 +132,7 @@ def switch(app, start, kind, seconds):
     if not wait_until(lambda: is_view_of(app, app.activeDocument, start, kind), seconds):
         raise CommandFailed(f"Fusion did not show the {NAMES[kind]} within {seconds} seconds.", "view_not_shown")
     verb_steps.note_move(start, app.activeDocument)
-    join(app, [app.activeDocument], start)
+    note_shown(app, app.activeDocument, start)
 
 
 def refuse_in_users_command(app):

@@ -5,7 +5,7 @@ open_documents.py lists the files that know more about them.
 
 import contextlib
 
-from . import arguments, meant_by_name, open_documents
+from . import arguments, meant, open_documents
 from .design_documents import design_of
 from .front_tab import bring_forward, in_front
 from .open_documents import LIBRARIES, file_of, identity, open_tabs, plain_name, product_type
@@ -43,7 +43,7 @@ def in_its_document(command, kinds=None):
 
 
 def one_of_kinds(app, name, kinds=None):
-    return meant_by_name.verbs_document(app, name, kinds) or _not_open(app, name)
+    return meant.verbs_document(app, name, kinds) or _not_open(app, name)
 
 
 def of_kind(app, kind):
@@ -100,13 +100,13 @@ def newly_open(app, document, before):
 
 def find(app, name, kind=None):
     """The open document of that name; one of the product type `kind` comes before all others."""
-    return meant_by_name.find_document(app, name, kind) or _not_open(app, name)
+    return meant.find_document(app, name, kind) or _not_open(app, name)
 
 
 def find_to_close(app, name):
-    return meant_by_name.find_to_close(app, name) or _not_open(app, name)
+    return meant.find_to_close(app, name) or _not_open(app, name)
 
 
 def _not_open(app, name):
-    more = meant_by_name.not_called_so(app, name)
+    more = meant.not_called_so(app, name)
     raise CommandFailed(f"No open document is named '{name}'.", "document_not_open", **more)

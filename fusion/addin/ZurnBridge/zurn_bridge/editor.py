@@ -5,7 +5,7 @@ import re
 
 from . import documents
 from .editor_commands import quoted
-from .meant_without_name import refuse_if_another_is_meant
+from .meant import refuse_if_another_is_meant
 from .open_documents import BOARD, ELECTRONICS, LIBRARIES, SCHEMATIC, product_type
 from .replies import CommandFailed
 

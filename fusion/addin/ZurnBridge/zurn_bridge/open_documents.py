@@ -3,13 +3,11 @@
 What else is asked about them has a file of its own:
 
     design_documents.py     which of them make up one design
-    callers_work.py         what each caller has worked on, and what he has called it
-    meant_by_name.py        which one a caller's name means
-    meant_without_name.py   whether a caller who names none means the one in front
+    meant.py                which one a caller means, with a name and without one
     verb_steps.py           which one the earlier steps of the same verb went to
     front_tab.py            how one comes to the front, and the user's back
     opened_by_verbs.py      whether a verb has opened it, or a person
-    files_on_disk.py        with which file on the disk it is one
+    files_on_disk.py        from which file on the disk it was opened
 
 The modules that are sent to Fusion bring these along; the add-in alone has
 
@@ -19,7 +17,6 @@ The modules that are sent to Fusion bring these along; the add-in alone has
     unsaved_copies.py       the copy that stays of unsaved work
 """
 
-import contextlib
 import re
 import time
 import uuid
@@ -45,7 +42,7 @@ COVERED = "{} was no longer the newest: version {} had come after it, and what w
 _known = kept_in_fusion(
     "open_documents",
     identities=[],  # (document, id); Fusion's objects can be compared, but not hashed
-    behind={},  # {id of a document that stays open behind what was made of it: that one's}
+    names={},  # by id: that of the file from which the program has opened it
 )
 
 
@@ -80,6 +77,11 @@ def identity(document):
     return _known.identities[-1][1]
 
 
+def opened_at(document):
+    """In nanoseconds, as far as documents can be told apart by it."""
+    return int(identity(document)[:16], 16)
+
+
 def identified(app, document_id):
     """The open document with that identity, or None."""
     return next((document for document in open_tabs(app) if identity(document) == document_id), None)
@@ -93,43 +95,19 @@ def file_of(document):
     return document.dataFile if document.isSaved else None
 
 
+def note_name(document, name):
+    """Fusion has "_" for a file's blanks, and calls what it imports "Untitled"."""
+    _known.names[identity(document)] = name
+
+
 def plain_name(document):
-    """What a document is called, wherever somebody names one: as its file.
+    """What a document is called, wherever somebody names one: as its file, in the cloud or else on the disk.
 
     Fusion's own name for it is the title of its tab. That ends in the file's version, another one after each save, and
     so may be the name of another design.
     """
     file = file_of(document)
-    return file.name if file else document.name.rstrip("*")
-
-
-def put_behind(document, newer):
-    """It stays open behind what was made of it, which may be no good. Is that thrown away, it is the design again."""
-    _known.behind[identity(document)] = identity(newer)
-
-
-def stands_behind(document, newer_id):
-    return _known.behind.get(identity(document)) == newer_id
-
-
-def made_of(document):
-    """The open document behind which it stands; None where that has become a design of its own."""
-    newer_id = _known.behind.get(identity(document))
-    newer = next((known for known, known_id in _known.identities if known_id == newer_id and known.isValid), None)
-    files = [file_of(one) for one in (document, newer) if newer and one.isSaved]
-    places = {(file.parentFolder.id, file.name) for file in files}
-    return newer if len(places) < 2 else None
-
-
-def is_put_aside(document):
-    """Whether its name means a newer document."""
-    if identity(document) not in _known.behind:
-        return False
-    with contextlib.suppress(RuntimeError):  # the cloud is out of reach
-        if newer := made_of(document):
-            return loosely(plain_name(newer)) == loosely(plain_name(document))
-        return newer_version(document) is not None
-    return False
+    return file.name if file else _known.names.get(identity(document)) or document.name.rstrip("*")
 
 
 def loosely(name):

@@ -14,7 +14,7 @@ import adsk.fusion
 from . import folders, host_files, unsaved_work
 from .cloud_places import path_of
 from .eagle_copy import FORMS, copied
-from .files_on_disk import note_copy, opened_from
+from .files_on_disk import note_in_cloud, opened_from
 from .open_documents import MODEL, PROJECT, file_of, plain_name, product_type
 from .replies import CommandFailed, Refused
 
@@ -62,7 +62,7 @@ def copy_work(app, at_stake):
             version = file and file.latestVersionNumber
             origin = path_of(file) if file else opened_from(document)
             copy = copy_into(app, document, folder)
-            note_copy(copy, document)
+            note_in_cloud(copy, document)
             copies.append(Copy(document, plain_name(document), copy, origin, file, version))
         except (Refused, RuntimeError, OSError) as error:
             raise CommandFailed(

@@ -4,12 +4,8 @@ Fusion marks a document as changed from its first moment, and never says who cha
 makes is noted with its content in that very step, and what is saved before a step works in it. Whoever closes one has
 it compared. A name proves nothing, and what can't be compared is work.
 
-    holds_work         closing it would lose something
-    is_changed         and that is in this very document
-    has_own_changes    and its file on the disk lacks that, too
-    differs_from_file  its file on the disk lacks something, which may be saved in the cloud
-    is_written         some file on the disk has all of it
-    was_worked_on      it was changed in Fusion since it was opened, or saved to the cloud, wherever that was written
+    holds_work  closing it would lose something
+    is_changed  and that is in this very document
 """
 
 import contextlib
@@ -21,8 +17,8 @@ import adsk.fusion
 from . import design_views, front_tab, opened_by_verbs
 from .design_contents import DesignContents
 from .eagle_copy import FORMS, eagle_copy
-from .files_on_disk import corrects_cloud_file, full_path, note_in_version, opened_from, texts_before_saving
-from .open_documents import BOARD, MODEL, PROJECT, SCHEMATIC, identity, made_of, plain_name, product_type
+from .files_on_disk import is_older_than_file
+from .open_documents import BOARD, MODEL, PROJECT, SCHEMATIC, identity, plain_name, product_type
 from .replies import CommandFailed
 
 AIRWIRE_LAYER = "19"
@@ -30,10 +26,9 @@ OTHER_HALF = {BOARD: SCHEMATIC, SCHEMATIC: BOARD}
 
 # By document id. A digest is (name, content).
 _digests = {}  # of what the program has opened or made, for as long as no change was found
-_file_contents = {}  # by document id and path: what a file on the disk held, from which it was opened or written there
-_opened_with = {}  # what it held when it was opened from a file on the disk
+_written = set()  # ids of what was changed, and then written to its own file on the disk
+_exported = {}  # digests of what the program has written to some file
 _versions = {}  # digests of the versions in the cloud that are open
-_replaced = {}  # digests of what lives on in a newer document, as long as that is open
 
 
 def holds_work(app, document):
@@ -55,68 +50,38 @@ def serves_work(app, document):
     return any(holds_work(app, other) for other in design_views.rest_of_circuit(app, document))
 
 
+def note_exported(app, document):
+    """A file holds it as it is now."""
+    with contextlib.suppress(Exception):
+        _exported[identity(document)] = _digest(app, document)
+
+
+def is_as_exported(app, document):
+    with contextlib.suppress(Exception):
+        return _digest(app, document) == _exported.get(identity(document))
+    return False
+
+
 def is_as_opened(document):
     """No change was found so far. What was saved to the cloud is somebody's, whoever began it."""
     return not document.isSaved and identity(document) in _digests
-
-
-def has_own_changes(app, document, written_to=None):
-    """Whether it holds what no file has: its own in the cloud or on the disk, or that other one."""
-    return differs_from_file(app, document, written_to) and (not document.isSaved or is_changed(app, document))
-
-
-def differs_from_file(app, document, written_to=None):
-    """Whether it has changed since the program opened it from its file, or wrote it to that other one."""
-    files = opened_from(document), written_to
-    return _content(app, document) not in [_file_contents.get((identity(document), file)) for file in files]
-
-
-def is_written(app, document):
-    """Whether the program has opened it from a file, or written it to one, with all that it holds now."""
-    key, content = identity(document), _content(app, document)
-    return content is None or any(known == key and held == content for (known, _), held in _file_contents.items())
-
-
-def was_worked_on(app, document):
-    if document.isSaved:
-        return is_changed(app, document)
-    return _content(app, document) != _opened_with.get(identity(document))
 
 
 # Noting what isn't somebody's
 
 
 def note_as_opened(app, document, is_scratch):
-    """What it holds now is nobody's work, unless it is a correction that only the disk has.
-
-    Who closes that one, and opens its design again, would go on with what was wrong.
-    """
-    if corrects_cloud_file(app, document):
-        return
+    """What it holds now is nobody's work."""
     _digests[identity(document)] = _digest(app, document)
     if is_scratch:
         opened_by_verbs.note_made(document)
 
 
-def note_file_content(app, document, path, written=None):
-    """What it holds now is what that file holds: `written`, or what was noted as opened."""
-    key = identity(document)
-    content = _drawing_digest(written) if written else (_digests.get(key) or _digest(app, document))[1]
-    _file_contents[key, full_path(path)] = content
-    _opened_with.setdefault(key, content)
-
-
-def note_saved_texts(app, document):
-    """Who exports a design and saves it then has a newer version that holds no more than the file."""
-    if document.isSaved and (paths := texts_before_saving(document)) and not is_changed(app, document):
-        content = _content(app, document)
-        for path in [path for path in paths if _file_contents.get((identity(document), path)) == content]:
-            note_in_version(document, path)
-
-
-def note_replaced(app, document):
-    """What it holds now lives on in what was made of it."""
-    _replaced[identity(document)] = _digest(app, document)
+def note_written(app, document):
+    """What it holds now is in its file, and is work again once somebody writes that anew."""
+    if _differs(app, document):
+        _written.add(identity(document))
+    note_as_opened(app, document, is_scratch=False)
 
 
 def note_version(app, document):
@@ -163,15 +128,14 @@ def showing_view(app, document, kind):
 def _differs(app, document):
     """A document that differs, or can't be read, is somebody's work from here on."""
     key = identity(document)
-    digests = _replaced if made_of(document) else _versions if document.isSaved else {}
-    if key in digests:
+    if document.isSaved and key in _versions:
         with contextlib.suppress(Exception):
-            return _digest(app, document) != digests[key]
+            return _digest(app, document) != _versions[key]
     if not is_as_opened(document):
         return True
     with contextlib.suppress(Exception):
         if _digest(app, document) == _digests[key]:
-            return False
+            return key in _written and is_older_than_file(document)
     del _digests[key]
     return True
 

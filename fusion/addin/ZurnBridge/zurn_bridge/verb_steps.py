@@ -3,7 +3,7 @@
 The program carries out a verb in several steps, each of which is a command. With each it sends the verb's `turn`: its
 id, and which document is meant by steps that name none. What the steps have found, and which tab the user had before
 them, is kept here under that id. Modules that are sent to Fusion find it here, too: the script that calls them knows
-nothing of it. verbs_design() and verbs_document() in meant_by_name.py use it to find documents.
+nothing of it. verbs_design() and verbs_document() in meant.py use it to find documents.
 """
 
 import contextlib
@@ -34,6 +34,7 @@ class Turn:
         self.home = None  # the user's tab
         self.left = None  # the tab that the verb left in front
         self.known_versions = set()  # documents of which the newest version in the cloud was looked up
+        self.only_read = set()  # documents that belong to another version of the design (design_documents.py)
 
 
 @contextlib.contextmanager

@@ -2,18 +2,17 @@
 
 A command is a function (app, args) that runs on Fusion's main thread. It returns success(...), or raises CommandFailed.
 Each module's description lists its commands with what they take and what their `data` holds. Those that open documents
-also take calledAs: what the caller calls the document, though Fusion may open a copy under another name.
+also take calledAs: the name of their file, though Fusion may open a copy under another one.
 """
 
 import contextlib
 import traceback
 
-from .. import callers_work, callers_work_file, front_tab, opened_by_verbs, verb_steps
+from .. import front_tab, kept_notes, meant, opened_by_verbs, unsaved_work, verb_steps
 from ..argument_values import telling_ignored
 from ..design_documents import design_of
-from ..files_on_disk import is_older_than_file, newer_than_disk, opened_from
-from ..meant_without_name import other_one_meant
-from ..open_documents import BOARD, SCHEMATIC, identified, identity, newer_version, open_tabs, plain_name
+from ..files_on_disk import cloud_file, is_older_than_file, newer_than_disk, opened_from
+from ..open_documents import BOARD, SCHEMATIC, identified, identity, newer_version, note_name, open_tabs, plain_name
 from ..replies import AnswerFirst, CommandFailed, Refused, raised
 from . import (
     application,
@@ -60,6 +59,7 @@ SHOWS = {
     electronics.show_3d_board,
 }
 
+NAMESAKES = "'{}' is the name of other open designs, too ({}): name each by its documentId."
 FILE_IS_NEWER = "{} was written anew after it was opened, and what is open lacks that."
 NAMES = ("name", "documentName", "expectDocument", "documentId")
 
@@ -79,12 +79,12 @@ def answer(command, app, args, caller=""):
     """`turn` tells of which verb the command is a step; every command takes it."""
     with verb_steps.step_of(args.get("turn")):
         before = app.activeDocument
-        ends_fusion = command is application.close_all_documents or args.get("endsFusion") is True
-        with noting(app, caller, ends_fusion):
+        with noting(app, caller):
             reply = outcome(command, app, args)
-            if command in OPENS:
-                note_shown(app, reply, called_as=args.get("calledAs"))
-                note_failed(app, command, reply, args)
+            if command in OPENS and not note_shown(app, reply, called_as=args.get("calledAs")):
+                meant.note_awaited()
+            if command in OPENS or command is cloud_files.save_to_cloud:
+                tell_namesakes(app, reply)
             elif command in SHOWS and not comes_back(args):
                 note_shown(app, reply, is_named=any(map(args.get, NAMES)))
         goes_on = isinstance(reply, AnswerFirst)
@@ -139,6 +139,10 @@ def version_warning(app, command):
         versions = [(plain_name(one), newer_version(one) or newer_than_disk(app, one)) for one in drawings]
         if newer := [f"{name} is open, and version {version} is newer" for name, version in versions if version]:
             warnings.append(f"This is not the newest version in the cloud: {', '.join(newer)}.")
+        files = {file.id for one in drawings if (file := one.isSaved and cloud_file(app, one))}
+        for tab in open_tabs(app):
+            if tab not in design.values() and not tab.isSaved and (file := cloud_file(app, tab)) and file.id in files:
+                warnings.append(f"A correction of it is open, which isn't saved: {opened_from(tab)} ({identity(tab)}).")
     return " ".join(warnings) or None
 
 
@@ -148,38 +152,47 @@ def finish(app, caller, work):
 
 
 @contextlib.contextmanager
-def noting(app, caller, ends_fusion=False):
+def noting(app, caller):
     """Around a step: its caller means what comes up meanwhile, unless that is more than one design."""
     before = {identity(tab): tab for tab in open_tabs(app)}
-    with callers_work.step_of(app, caller, ends_fusion):
+    with meant.step_of(caller):
         try:
             yield
         finally:
             new = [tab for tab in open_tabs(app) if identity(tab) not in before]
             design = design_of(app, new[0]).values() if new else []
-            if new and not ends_fusion and all(tab in design for tab in new):
+            if new and all(tab in design for tab in new):
                 opened_by_verbs.note_opened(new)
                 is_view = len(design) > len(new)  # of what was open
-                if not (is_view or opened_by_verbs.is_made(new[0])):
-                    callers_work.note_work(app, new[0])
-    callers_work_file.write()
+                if not (is_view or opened_by_verbs.is_made(new[0]) or meant.is_fusions_own(app, new[0])):
+                    meant.note_work(app, new[0])
+    kept_notes.write()
 
 
 def note_shown(app, reply, is_named=True, called_as=None):
-    """What was asked for is meant from now on, also when it was in front before.
+    """What was asked for is meant from now on, also when it was in front before. None where it isn't open.
 
-    Without a name, that is no sign when somebody else has brought it there. `called_as` is the name under which the
-    caller has opened or made it, whatever Fusion calls it.
+    Without a name, that is no sign when somebody else has brought it there. `called_as` is the name of its file.
     """
     document = isinstance(reply, dict) and reply["success"] and opened_document(app, reply)
-    if document and (is_named or not other_one_meant(app, document)):
-        callers_work.note_work(app, document, called_as)
+    if document and called_as and not document.isSaved:
+        for one in design_of(app, document).values():
+            note_name(one, called_as)
+        if "documentName" in reply["data"]:
+            reply["data"]["documentName"] = called_as
+    if document and (is_named or meant.is_meant(app, document)):
+        meant.note_work(app, document)
+    return document or None
 
 
-def note_failed(app, command, reply, args):
-    if command in opening.COMMANDS.values() and isinstance(reply, dict) and not reply["success"]:
-        names = map(args.get, ("copyOf", "filePath", "fileName", "name", "documentName", "fileId", "urn"))
-        callers_work.note_missing(app, str(next(filter(None, names), "")), is_open="documentId" in reply)
+def tell_namesakes(app, reply):
+    told = isinstance(reply, dict) and reply["success"] and {**reply, **reply["data"]}.get("documentId")
+    document = told and identified(app, told)
+    if document and (others := meant.namesakes(app, document)):
+        told = NAMESAKES.format(plain_name(document), ", ".join(map(identity, others)))
+        if changed := [identity(one) for one in others if unsaved_work.is_changed(app, one)]:
+            told += f" {', '.join(changed)} has unsaved changes, which this one may lack."
+        reply["warnings"] = [*reply.get("warnings", []), told]
 
 
 @telling_ignored

@@ -8,9 +8,8 @@
                          verb that only looked -> activeDocument, activeWorkspace, productType
     note_opened          documentId of what has come up for the caller's verb between its steps; files? {productType:
                          path}, of which Fusion has just made that design, and nobody has changed it -> documentId; with
-                         files also earlierCopies and warnings, as earlier_copies.py tells
-    note_opening         runId of a verb that opens a design for its caller in the background; hasEnded? true after it.
-                         Or missing: what its caller wanted opened, and the program couldn't even begin
+                         files also earlierCopies, as earlier_copies.py tells
+    note_opening         the caller has asked for a design that isn't open yet, or that the program can't open
     meant_library        for steps that go to the library in front: refuses when their caller means another one
     close_document       documentId or name (else the one in front), save?, saveToClose?, userAtWork?, fromCaller? ->
                          closed: its name; saved [name]. A name closes the whole design that bears it, and so does its
@@ -48,10 +47,9 @@ from .. import (
     unsaved_work,
 )
 from ..design_documents import design_of, is_view
-from ..files_on_disk import is_older_than_file, note_rejected, opened_from
+from ..files_on_disk import is_older_than_file, opened_from
 from ..front_tab import bring_forward, wait_until
-from ..callers_work import LIBRARY, given_up_by_caller, note_coming, note_missing, note_work
-from ..meant_without_name import refuse_if_another_is_meant
+from ..meant import note_awaited, note_closed, note_work, refuse_if_another_is_meant
 from ..open_documents import (
     BOARD,
     ELECTRONICS,
@@ -60,7 +58,6 @@ from ..open_documents import (
     SCHEMATIC,
     identity,
     kind_of,
-    made_of,
     newer_version,
     open_tabs,
     plain_name,
@@ -69,8 +66,7 @@ from ..open_documents import (
 )
 from ..replies import AnswerFirst, CommandFailed, Refused, success
 from ..users_tab import refuse_to_take, users_tab
-from .earlier_copies import close_behind, replace_by_import
-from .opening import open_closed_halves
+from .earlier_copies import replace_by_import
 
 DRAWINGS = (SCHEMATIC, BOARD)
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
@@ -131,21 +127,18 @@ def note_opened(app, args):
     design, told = design_of(app, document), {}
     opened_by_verbs.note_opened(design.values())
     if files := args.get("files"):
-        told["earlierCopies"], told["warnings"] = replace_by_import(app, design, files)
+        told["earlierCopies"] = replace_by_import(app, design, files)
     return success({"documentId": identity(document), **told})
 
 
 def note_opening(app, args):
-    if missing := arguments.text(args, "missing", default=None):
-        note_missing(app, missing)
-    else:
-        note_coming(arguments.text(args, "runId"), args.get("hasEnded") is True)
+    note_awaited()
     return success()
 
 
 def meant_library(app, args):
     if product_type(documents.active(app)) in LIBRARIES:
-        refuse_if_another_is_meant(app, app.activeDocument, LIBRARY)
+        refuse_if_another_is_meant(app, app.activeDocument)
         note_work(app, app.activeDocument)
     return success()
 
@@ -176,21 +169,10 @@ def close_document(app, args):
     from_disk = [one for one in found + halves if args.get("save") is True and not one.isSaved and opened_from(one)]
     hint = " ".join(ONLY_ON_DISK.format(plain_name(one), opened_from(one)) for one in from_disk)
     others = design_views.rest_of_circuit(app, found[0])
-    rejected = [one for one in found + halves if args.get("save") is False and not one.isSaved]
-    for one in rejected:
-        note_rejected(one)
-        if product_type(one) == BOARD:
-            halves += [view for view in design_of(app, one).values() if is_view(view) and view not in halves]
-    if not rejected:
-        for one in found + halves:
-            close_behind(app, one, is_finished=True)
-    if not asked:
-        note_work(app, found[0])  # until it is closed
-    with given_up_by_caller(app, found) if is_callers else contextlib.nullcontext():
-        names = [closing.close(app, one) for one in found + halves if one.isValid]  # one may take others along
-    with contextlib.suppress(RuntimeError):  # the cloud is out of reach
-        for one in [one for one in others if rejected and one.isValid and one.isSaved][:1]:
-            open_closed_halves(app, one)  # which had given way to what was no good
+    views = [view for one in found for view in design_of(app, one).values() if is_view(view)]
+    halves += [view for view in views if view not in found + halves and not unsaved_work.holds_work(app, view)]
+    names = [closing.close(app, one) for one in found + halves if one.isValid]  # one may take others along
+    note_closed(document_id)
     if args.get("save") is False and (left := still_changed(app, others)):
         hint = STILL_CHANGED.format(left)
     return success({"closed": names[0], "saved": saved}, documentId=document_id, **({"_hint": hint} if hint else {}))
@@ -289,8 +271,7 @@ def noting_failure(failed, name):
 
 def close_all_documents(app, args):
     force = args.get("force") is True
-    tabs = sorted(open_tabs(app), key=lambda one: made_of(one) is None)  # what lives on in a newer one goes first
-    tabs = [(document, plain_name(document)) for document in tabs]  # a closed one has no name any more
+    tabs = [(document, plain_name(document)) for document in open_tabs(app)]  # a closed one has no name any more
     changed = [(document, name) for document, name in tabs if unsaved_work.holds_work(app, document)]
     to_save = [(document, name) for document, name in changed if args.get("save") is True and document.isSaved]
     would_prompt = [name for document, name in changed if (document, name) not in to_save]

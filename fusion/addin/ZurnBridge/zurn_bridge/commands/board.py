@@ -18,7 +18,7 @@
                    outputPath, layer "top" or "bottom" -> path, dpi: in black and white
     export_cpl     outputPath, side "all", "top" or "bottom", parts? [designators]: those that are placed, which the
                    bill of materials knows, fromCaller? true: without
-                   a name, only of the board that the caller means (see meant_without_name.py)
+                   a name, only of the board that the caller means (see meant.py)
                    -> path, topCount, bottomCount, drawing
 """
 
@@ -27,10 +27,9 @@ import os
 import re
 
 from .. import arguments, design_views, documents, eagle_form, editor, png, rule_files
-from ..callers_work import DESIGN
 from ..eagle_board import Board
 from ..front_tab import in_front
-from ..meant_without_name import handed_out, works_on
+from ..meant import handed_out, works_on
 from ..open_documents import BOARD, plain_name
 from ..replies import CommandFailed, success
 
@@ -99,7 +98,7 @@ def set_design_rules(app, args):
 
 def apply_rules(app, args):
     named = arguments.text(args, "documentName", "expectDocument", default=None)
-    with works_on(app, board_document(app, args, to_change=True), named, DESIGN):
+    with works_on(app, board_document(app, args, to_change=True), named):
         if arguments.text(args, "druPath", default=None):
             path = arguments.existing_file(args, "druPath")
         else:
@@ -143,7 +142,7 @@ def layer_numbers(app, args, layers):
 
 
 def export_layers(app, args, layers, monochrome=False):
-    document = handed_out(app, args, board_document(app, args), DESIGN)
+    document = handed_out(app, args, board_document(app, args))
     layers = layers if layers == "ALL" else layer_numbers(app, args, layers)
     dpi = int(arguments.number(args, "dpi", 300))
     if dpi < 1:
@@ -166,7 +165,7 @@ def export_cpl(app, args):
     if side not in ("all", "top", "bottom"):
         raise CommandFailed("side is all, top or bottom.", "bad_args")
     board = read(app, args)
-    handed_out(app, args, board.document, DESIGN)
+    handed_out(app, args, board.document)
     wanted = args.get("parts", [part.ref for part in board.parts])
     placed = [part for part in board.parts if part.middle and part.ref in wanted and side in ("all", part.side)]
     placed.sort(key=lambda part: part.ref)

@@ -24,34 +24,21 @@ which answers tell them are taken, too.
 A file: name, id, fileExtension, versionNumber. A walk that takes too long ends early, with complete false.
 """
 
-import os
 import re
 
 from .. import arguments, cloud, cloud_places, design_views, documents, opened_by_verbs, unsaved_work
 from ..argument_values import text_in
-from ..callers_work import first_word, given_up_by_caller, note_work
-from ..design_documents import design_of, is_view
-from ..files_on_disk import (
-    cloud_file,
-    is_older_than_file,
-    newer_than_disk,
-    note_cloud_file,
-    opened_from,
-    written_elsewhere,
-)
+from ..design_documents import behind_view, design_of, is_view
+from ..files_on_disk import cloud_file, is_older_than_file, newer_than_disk, note_in_cloud, opened_from
 from ..front_tab import wait_until
-from ..meant_by_name import told_apart
-from ..meant_without_name import refuse_if_another_is_meant
+from ..meant import note_work, refuse_if_another_is_meant, told_apart
 from ..open_documents import (
-    BOARD,
-    COVERED,
     ELECTRONICS,
     LIBRARIES,
     covered_by_saving,
     file_of,
     identity,
     kept_from_covering,
-    loosely,
     newer_version,
     open_tabs,
     plain_name,
@@ -60,21 +47,14 @@ from ..open_documents import (
 )
 from ..replies import CommandFailed, Refused, success
 from ..users_tab import refuse_to_take
-from .earlier_copies import replace_versions
+from .earlier_copies import close_earlier
 
 SAVED_BY_US = "Saved by Zurn"  # tells nothing of who has made it
 MADE_BY_US = "Made by Zurn"
 OURS = re.compile(r"\b(made|imported) by zurn\b", re.IGNORECASE)
 UPLOAD_SECONDS = 60
 NEWER_FILE = "{} was changed after Fusion had opened it, and what was saved lacks that: open it anew to save it."
-EARLIER_OPEN = (
-    "An earlier version of '{}' stays open ({}): who goes on there and saves it covers this one. If a person has it "
-    "open, ask him to close it, and to open the newest."
-)
 SECOND_FILE = "Fusion has made another file of that name: the earlier one ({}) stays beside it, and is the older one."
-NAMESAKE = (
-    "This is a new design. '{}' in {} stays as it is: to make this its next version, save again with nextVersionOf {}."
-)
 MOVED = "The open document is '{}' now: what is changed next belongs to that. '{}' stays as it was saved last."
 
 # What answers call the thing, in their rows.
@@ -148,38 +128,29 @@ def save_to_cloud(app, args):
     is_there = is_file(document, name, folder)
     if moves:
         refuse_to_take(app, args, design, f"saved as '{name}': the user is at work in it, and would go on in that.")
-    covered = {identity(one): covered_by_saving(one) for one in design if is_file(one, name, folder)}
-    behind = [one for one in design if one != document and one.isModified and covered.get(identity(one))]
+    behind = [one for one in design if one != document and one.isModified and newer_version(one)]
     if is_there and not (args.get("nextVersionOf") or identity(document) in args.values()):
-        refuse_if_behind(design, behind)
+        for one in (document, *behind):
+            refuse_to_cover_newer(one)
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
-    warnings += filter(None, [covered_from_disk(app, one, name, folder) for one in design])
-    ahead = [one for one in design if opened_from(one) and unsaved_work.differs_from_file(app, one)]
-    with given_up_by_caller(app, design):
-        save_design(document, [one for one in design if one not in behind], name, folder, description)
-        for view in filter(is_view, design_of(app, document).values()):
-            with unsaved_work.own_step(app, view):
-                view.name = name  # else it would be taken for the first design
-    covered.update({identity(one): kept_from_covering(one) for one in behind if one.isModified})
-    earlier = replace_versions(app, design, (folder.id, name))
-    joined = [one for one in design_views.rest_of_circuit(app, document) if one not in design]
-    for one in joined:  # halves that had belonged to an earlier version
-        if one.isModified and not (newer_version(one) or newer_than_disk(app, one)):
-            save_design(one, [one], name, folder, description)
-    if joined:
-        earlier = replace_versions(app, [*design, *joined], (folder.id, name))
+    warnings += filter(None, [is_there and covered_by_saving(document)])
+    ahead = [one for one in design if opened_from(one) and unsaved_work.is_changed(app, one)]
+    views = [one for one in design_of(app, document).values() if is_view(one) and one not in design]
+    save_design(document, [one for one in design if one not in behind], name, folder, description)
+    for view in views:
+        with unsaved_work.own_step(app, view):
+            view.name = name  # else it would be taken for the first design
+    warnings += [kept_from_covering(one) for one in behind if one.isModified]
 
     saved = {**cloud_places.told(folder), **new, **saved_file(document)}
     for one in design:
         if path := opened_from(one):
             saved_file(one)  # is there by now
-            note_cloud_file(path, one, is_behind=one in ahead)
-    note_work(app, document, cloud.own_name(arguments.text(args, "name", default="")), is_changed=not moves)
-    warnings += [*filter(None, covered.values()), *about_earlier_versions(app, earlier)]
+            note_in_cloud(path, one, lacks=one in ahead)
+    close_earlier(app, [one for one in design if not newer_version(one)])
+    note_work(app, document)
     if saved.get("versionNumber") == 1 and args.get("nextVersionOf"):
         warnings += about_second_file(document)
-    elif saved.get("versionNumber") == 1 and not old_file and not any(asked_place(args)):  # who names a place means it
-        warnings += about_namesakes(app, document)
     more = {"warnings": warnings} if warnings else {}
     if moves:
         places = [f"{cloud_places.whole_path(folder)}/{name}", cloud_places.path_of(old_file)]
@@ -187,32 +158,11 @@ def save_to_cloud(app, args):
     return success(saved, documentName=plain_name(document), documentId=identity(document), **more)
 
 
-def refuse_if_behind(design, behind):
-    """Of a design that is saved in place: `behind` are its changed other halves whose files have a newer version."""
-    has_more = any(one.isModified and one not in behind for one in design)
-    for one in (design[0], *([] if has_more else behind)):
-        refuse_to_cover_newer(one)
-
-
-def about_earlier_versions(app, documents):
-    """Of those that stay open."""
-    lacks = " It has unsaved changes that this one lacks."
-    told = [(plain_name(one), identity(one), lacks * unsaved_work.holds_work(app, one)) for one in documents]
-    return [EARLIER_OPEN.format(name, document_id) + changes for name, document_id, changes in told]
-
-
 def about_second_file(document):
     """Where Fusion has made one in place of the next version."""
     file = file_of(document)
     there = cloud.design_files(file, file.fileExtension)
     return [SECOND_FILE.format(earlier.id) for earlier in there if earlier.id != file.id]
-
-
-def about_namesakes(app, document):
-    """Other open documents of a new one's kind and name."""
-    others = [one for one in documents.of_kind(app, product_type(document)) if one != document and one.isSaved]
-    files = [file_of(one) for one in others if loosely(plain_name(one)) == loosely(plain_name(document))]
-    return [NAMESAKE.format(file.name, cloud_places.path_of(file), file.id) for file in files]
 
 
 def document_to_save(app, args):
@@ -230,32 +180,24 @@ def document_to_save(app, args):
 def place_to_save(app, args, design, old_file):
     """Name and folder: each is that of the design's file, unless the arguments ask for another. And {newFolder}.
 
-    What was opened from the disk lies where it was saved before, so that a correction finds what it corrects.
+    What was opened from the disk lies where its file was saved before, or beside the open design of its name: then it
+    is asked whether it is the next version of that.
     """
     earlier = arguments.text(args, "nextVersionOf", default=None)
     if earlier:
         return *place_of_earlier(app, args, design[0], cloud.file_by_id(app, earlier)), {}
-    name = asked_name(args, old_file) or cloud.own_name(usual_name(design))
-    new = {}
-    file = old_file or next(filter(None, (cloud_file(app, one) for one in design)), None)
+    name = asked_name(args, old_file) or cloud.own_name(plain_name(design[0]))
+    new, named = {}, [tab for tab in open_tabs(app) if tab.isSaved and plain_name(tab) == name]
+    files = [*(cloud_file(app, one) for one in design), *map(file_of, named)]
+    file = old_file or next((one for one in files if one and one.fileExtension in joined_kinds(design[0])), None)
     if file and is_in_place(app, args, file):
         folder = file.parentFolder
-        is_in_its_place = old_file and name.casefold() == file.name.casefold()
-        may_be_another = any(newer_than_disk(app, one) or written_elsewhere(one) and not one.isSaved for one in design)
-        if is_in_its_place and not may_be_another:  # a copy would tear a design apart
+        if old_file and name.casefold() == file.name.casefold():  # a copy would tear a design apart
             return file.name, folder, new
     else:
         folder, new = cloud_places.make_folder(app, *asked_place(args), file and file.parentProject)
     refuse_to_join(app, design, folder, name)
     return name, folder, new
-
-
-def usual_name(design):
-    """Fusion calls an imported design "Untitled", and has "_" for a file's blanks: its caller calls it by its files."""
-    name, called = plain_name(design[0]), first_word(design) or ""
-    if name.startswith("Untitled") and (file := next(filter(None, map(opened_from, design)), None)):
-        return called or os.path.splitext(os.path.basename(file))[0]
-    return called if called.replace(" ", "_") == name else name
 
 
 def asked_name(args, file):
@@ -342,7 +284,7 @@ def refuse_to_join(app, design, folder, name):
     there = [file for file in folder.dataFiles if file.name.casefold() == name.casefold()]
     there = [file for file in there if file.fileExtension in joined_kinds(design[0])]
     if there:
-        since = next(filter(None, (newer_than_disk(app, one, file_at(one, name, folder)) for one in design)), None)
+        since = next(filter(None, (newer_than_disk(app, one) for one in design)), None)
         lacks = f" Its version {since} has changes that this one lacks." if since else ""
         raise CommandFailed(
             f"{cloud_places.whole_path(folder)} has a file named '{name}' already. Nothing was saved.{lacks}",
@@ -354,27 +296,9 @@ def refuse_to_join(app, design, folder, name):
         )
 
 
-def covered_from_disk(app, document, name, folder):
-    """As covered_by_saving(), for what has no file yet."""
-    file = file_at(document, name, folder)
-    version = file and newer_than_disk(app, document, file)
-    return version and COVERED.format(plain_name(document), version)
-
-
-def file_at(document, name, folder):
-    """The drawing of its kind that the folder has under that name; None without one."""
-    _, extension, *_ = design_views.DRAWINGS.get(product_type(document), (None, None))
-    return next((file for file in folder.dataFiles if (file.name, file.fileExtension) == (name, extension)), None)
-
-
 def is_file(document, name, folder):
     file = file_of(document)
     return file is not None and (file.name, file.parentFolder.id) == (name, folder.id)
-
-
-def behind_view(app, document):
-    """A 3D board without a file stands for the board that it shows: Fusion has made it to look at."""
-    return is_view(document) and design_views.member(app, document, BOARD) or document
 
 
 def saved_file(document):

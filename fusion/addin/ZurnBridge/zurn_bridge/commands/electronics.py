@@ -7,7 +7,7 @@
                      openedIds? of the views that Fusion had to open or make
     electron_run     command: one editor command line, confirm? "yes" or "no", expectDocument? that it is meant for;
                      documentId? of one that comes forward and stays there; fromCaller? true: without a name, only
-                     what the caller means is changed (see meant_without_name.py) -> output, _hint?
+                     what the caller means is changed (see meant.py) -> output, _hint?
     electron_select  names: parts or nets to point out to the user, expectDocument? to bring forward -> selected
     electron_zoom    fit true; or factor (1.6; above 1 comes closer), steps (14), expectDocument? to bring forward
                      -> frames
@@ -19,9 +19,7 @@ from .. import arguments, clock, design_views, documents, editor, unsaved_work
 from ..editor_commands import quoted
 from ..design_documents import design_of, is_electronics, shows_a_board
 from ..front_tab import bring_forward, in_front
-from ..callers_work import note_work
-from ..meant_by_name import find_document
-from ..meant_without_name import works_in_front
+from ..meant import find_document, note_work, works_in_front
 from ..open_documents import (
     BOARD,
     LIBRARIES,

@@ -16,11 +16,10 @@ from pathlib import Path
 
 from .. import arguments
 from ..board_geometry import bounds, contains, grown
-from ..callers_work import DESIGN
 from ..eagle_form import is_copper
 from ..front_tab import in_front
 from ..host_files import file_stem, move_over
-from ..meant_without_name import handed_out
+from ..meant import handed_out
 from ..open_documents import plain_name
 from ..panel_mark import told_panel
 from ..replies import CommandFailed, success
@@ -35,7 +34,7 @@ _HOLE = re.compile(rb"^[XY][-+]?[\d.]", re.M)
 
 
 def export_gerbers(app, args):
-    document = handed_out(app, args, board_document(app, args), DESIGN)
+    document = handed_out(app, args, board_document(app, args))
     zip_path = f"{arguments.output_folder(args)}/{file_stem(plain_name(document))}-gerbers.zip"
     with in_front(app, document):
         pour(app)

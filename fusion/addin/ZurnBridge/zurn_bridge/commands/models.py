@@ -23,8 +23,7 @@ import adsk.fusion
 from .. import arguments, clock, design_views, documents, editor, safe_opening
 from ..design_documents import design_of, is_electronics
 from ..editor_commands import quoted
-from ..meant_by_name import find_document, verbs_design
-from ..meant_without_name import handed_out, refuse_if_another_is_meant
+from ..meant import find_document, handed_out, refuse_if_another_is_meant, verbs_design
 from ..open_documents import BOARD, ELECTRONICS, MODEL, SCHEMATIC, identified, identity, plain_name, product_type
 from ..replies import CommandFailed, success
 from ..verb_steps import running_turn

@@ -2,8 +2,8 @@
 
     open_schematic, open_board, import_electronics
                      filePath: an EAGLE or Fusion electronics file; copyOf? the user's own one, whose copy that is. A
-                     drawing that is open as the file holds it comes forward. While one is open with changes that the
-                     file lacks, the command fails, unless beside is true
+                     drawing that is open as the file holds it comes forward. An earlier copy closes, unless it has
+                     unsaved changes, or beside is true: then warnings tell of both
     open_by_urn      urn, intent? "electronics": when the file is a part of a design, that design as a whole
     open_cloud_file  fileId or urn, which of a schematic or board means its design; or fileName, projectName? (else
                      all), folderPath?, fileExtension? ("fprj" is a design); wait? false answers before the file is
@@ -20,26 +20,15 @@ productType. For a file from the cloud also its project and folder; openedId is 
 open before, and openedIds are all of its design that weren't.
 """
 
-import contextlib
 import os
 
-from .. import arguments, callers_work, closing, cloud, cloud_places, documents, drawing_files, safe_opening
-from ..design_documents import (
-    design_of,
-    design_to_read,
-    is_electronics,
-    is_view,
-    join,
-    older_version_open,
-    place_of,
-)
-from ..files_on_disk import cloud_file, full_path
+from .. import arguments, closing, cloud, cloud_places, documents, drawing_files, safe_opening
+from ..design_documents import design_of, is_electronics, place_of
 from ..front_tab import bring_forward
-from ..meant_by_name import find_document
-from ..meant_without_name import told_closed
+from ..meant import find_document, is_meant
 from ..open_documents import (
     BOARD,
-    ELECTRONICS,
+    PROJECT,
     SCHEMATIC,
     file_of,
     identity,
@@ -52,7 +41,7 @@ from ..open_documents import (
 from ..opened_by_verbs import is_opened
 from ..refusals import Refused, the_one
 from ..replies import AnswerFirst, CommandFailed, success
-from . import earlier_copies
+from .earlier_copies import close_earlier
 
 DRAWINGS = {
     ".brd": BOARD,
@@ -67,7 +56,11 @@ OTHER_VERSION = (
     "'{}' is open at version {}, its newest. You named version {}: fusion_aps_download gets that as a file. To go back "
     "to it, open that, and save it with fusion_save_to_cloud and nextVersionOf {}."
 )
-STAYS = "'{}' ({}) stays open: it has changes that what was opened now lacks."
+PAST_THE_OLDER = (
+    "To work with the newest, close that design (fusion_close_document with this documentId; ask first where it may be "
+    "a person's), then post this again. If it has unsaved changes, fusion_save_to_cloud with this documentId and "
+    "another name keeps them, and it can stay open. To work with the older one, name it by this documentId."
+)
 WHICH_FILE = "Pass the fileId of the one that you mean, or its projectName and folderPath."
 
 
@@ -89,7 +82,7 @@ def open_electronics_file(app, path, args):
     if known:
         bring_forward(app, known)
         return success(documents.state(app))
-    opens = {"productType": kind, "whose": "caller", "file": file, "beside": beside}
+    opens = {"productType": kind, "whose": "caller", "file": file}
     with safe_opening.opening(app, kind and opens) as opened:
         app.executeTextCommand(f"{drawing_files.OPENING}{path}")
     if "blankId" in opened:
@@ -98,10 +91,9 @@ def open_electronics_file(app, path, args):
     if "openedId" not in opened:
         return success(documents.state(app))
     document = documents.identified(app, opened["openedId"])
-    warnings = safe_opening.about_namesakes(app, document, file)
-    staying, told = ([], []) if beside else earlier_copies.replace(app, document, full_path(file))
-    warnings += told + [STAYS.format(one["name"], one["documentId"]) for one in staying]
-    return success(documents.state(app, document), **({"warnings": warnings} if warnings else {}))
+    if not beside:
+        close_earlier(app, [document])
+    return success(documents.state(app, document))
 
 
 def open_by_urn(app, args):
@@ -174,11 +166,18 @@ def open_files(app, files, **more):
 
 def refuse_older_version(app, opened):
     """Fusion brings forward the version that is open, though another document was saved to that file since."""
-    for document in design_of(app, opened).values():
-        version = product_type(document) in DRAWINGS.values() and newer_version(document)
-        if version:
-            error = f"'{plain_name(document)}' is open, which is older than the file's newest version, {version}."
-            raise older_version_open(app, document, error)
+    design = design_of(app, opened)
+    for document in design.values():
+        if product_type(document) in DRAWINGS.values() and (version := newer_version(document)):
+            in_the_way = design.get(PROJECT, document)  # without the project, the other half would stay behind
+            raise Refused(
+                "older_version_open",
+                f"'{plain_name(document)}' is open, which is older than the file's newest version, {version}.",
+                documentName=plain_name(in_the_way),
+                documentId=identity(in_the_way),
+                isModified=any(one.isModified for one in design.values()),
+                _hint=PAST_THE_OLDER,
+            )
 
 
 def open_cloud_file(app, args):
@@ -204,24 +203,16 @@ def with_place(args):
 
 
 def open_by_name(app, name, args):
-    """What the caller has called so last; else what is called exactly so, open or in the cloud; then a similar name.
+    """What is called exactly so: an open design, else one in the cloud, else whatever is open; else the cloud's file.
 
-    A library or an enclosure isn't meant where the cloud has a design of that name, nor is what a person has open that
-    was never saved there.
+    What a person has open and never saved there comes after the cloud's, as does a namesake of what the caller meant.
     """
-    noted = callers_work.last_called(name, [callers_work.DESIGN]) or callers_work.last_called(name)
-    is_closed = noted is not None and all(map(is_view, callers_work.documents_of(app, noted)))
-    if is_closed and callers_work.was_looked_at(noted):
-        refuse_rivals(app, name, noted, args)
-    if is_closed and (answer := open_again(app, name, noted, args)):
-        return answer
     named = [tab for tab in open_tabs(app) if name in (plain_name(tab), identity(tab))]
-    designs = [tab for tab in named if is_electronics(app, tab) and (tab.isSaved or is_opened(tab))]
-    is_noted = noted and noted.kind == callers_work.DESIGN and not is_closed
-    is_open = designs or is_noted or any(identity(tab) == name for tab in named)
-    files, complete = ([], True) if is_open else files_of(app, args)
-    if named and not is_open:
-        files = [file for file in files if file.fileExtension in cloud.ELECTRONICS_DESIGNS]
+    if any(identity(tab) == name or is_open_design(app, tab, name) for tab in named):
+        files, complete = [], True
+    else:
+        files, complete = files_of(app, args)
+        files = [file for file in files if not named or file.fileExtension in cloud.ELECTRONICS_DESIGNS]
     document = None if called(name, files) else find_document(app, name)
     if document:
         refuse_older_version(app, document)
@@ -232,49 +223,17 @@ def open_by_name(app, name, args):
     return open_meant(app, the_one_called(name, files, args), args, complete)
 
 
-def refuse_rivals(app, name, noted, args):
-    """What he has closed may not be what he means where the cloud has another one called so."""
-    files = [file for file in files_of(app, args)[0] if file.fileExtension in cloud.ELECTRONICS_DESIGNS]
-    designs = [files[-1] for files in what_opens(called(name, files))]
-    if any((file.parentFolder.id, file.name) != noted.place for file in designs):
-        raise Refused(
-            "ambiguous_cloud_file",
-            f"You have closed the '{name}' at which you looked last, and the cloud has another one.",
-            candidates=[cloud.place_row(file) for file in designs],
-            **told_closed(noted, WHICH_FILE),
-        )
-
-
-def open_again(app, name, noted, args):
-    """The answer; None where nothing is left of what was noted."""
-    opens, file = noted.file or {}, None
-    with contextlib.suppress(RuntimeError):  # it may be gone
-        file = app.data.findFileById(opens.get("fileId", ""))
-    if file:
-        return open_meant(app, files_that_open(file), args)
-    path = opens.get("filePath", "")
-    if " " in path:  # which only the program can have opened
-        raise CommandFailed(f"'{name}' was opened from {path}.", "document_not_open", **told_closed(noted, ""))
-    if not os.path.exists(path):
-        return None
-    find_document(app, name)  # refuses where somebody else has a namesake open
-    stem, ending = os.path.splitext(path)
-    other = stem + {".sch": ".brd", ".brd": ".sch"}.get(ending, ending)
-    if len(noted.documents) > 1 and other != path and os.path.exists(other):
-        open_local_file(app, other, args)
-    return open_local_file(app, path, args)
+def is_open_design(app, document, name):
+    is_known = document.isSaved or is_opened(document)
+    return is_known and is_electronics(app, document) and is_meant(app, document, name)
 
 
 def open_closed_halves(app, document):
-    """Its schematic and board in the cloud, where somebody has closed them, or has only opened a corrected one."""
-    design = design_to_read(app, document)
-    if product_type(document) not in ELECTRONICS or {SCHEMATIC, BOARD} <= design.keys():
-        return
-    file = cloud_file(app, document)
-    for half in cloud.design_files(file) if file else []:
+    """Its schematic and board in the cloud, where somebody has closed them."""
+    for half in cloud.design_files(file_of(document)) if is_electronics(app, document) and document.isSaved else []:
         kind = DRAWINGS.get(f".{half.fileExtension}")
-        if kind and kind not in design:
-            join(app, [app.documents.open(half, True)], document)
+        if kind and kind not in design_of(app, document):
+            app.documents.open(half, True)
 
 
 def open_meant(app, files, args, complete=True):
@@ -290,14 +249,8 @@ def open_meant(app, files, args, complete=True):
 
 
 def the_one_called(name, files, args):
-    """Those of the one design or other file that is meant; a similar name counts only if none is called so.
-
-    The caller's own library or enclosure is a rival of a design.
-    """
-    files = called(name, files) or called(name, files, loosely)
-    meant, noted = what_opens(files), callers_work.last_called(name)
-    own = [file for file in files if noted and (file.parentFolder.id, file.name) == noted.place]
-    meant += [files for files in what_opens(own) if files not in meant]
+    """Those of the one design or other file that is meant; a similar name counts only if none is called so."""
+    meant = what_opens(called(name, files) or called(name, files, loosely))
     if args.get("folderPath") == "":  # so answers tell the project's top
         meant = [files for files in meant if files[0].parentFolder.isRoot] or meant
     found = the_one("cloud_file", name, meant, lambda files: cloud.place_row(files[-1]), WHICH_FILE)

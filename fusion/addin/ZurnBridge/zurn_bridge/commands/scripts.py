@@ -19,7 +19,7 @@ import traceback
 import adsk
 
 from .. import arguments, documents, drawing_files, editor, safe_opening, unsaved_copies, unsaved_work
-from ..meant_without_name import works_in_front
+from ..meant import works_in_front
 from ..open_documents import open_tabs
 from ..opened_by_verbs import is_made
 from ..replies import raised, success

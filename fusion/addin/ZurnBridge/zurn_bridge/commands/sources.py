@@ -12,11 +12,10 @@ import os
 import re
 
 from .. import arguments, design_views, documents, editor, unsaved_work
-from ..callers_work import LIBRARY
 from ..eagle_copy import FORMS, eagle_copy
 from ..editor_commands import quoted
-from ..files_on_disk import full_path, note_source, note_written, opened_from
-from ..meant_without_name import handed_out
+from ..files_on_disk import full_path, note_in_cloud, note_source, opened_from
+from ..meant import handed_out
 from ..open_documents import BOARD, LIBRARIES, SCHEMATIC, plain_name, product_type
 from ..replies import CommandFailed, success
 from ..verb_steps import work_on
@@ -29,12 +28,12 @@ def export_eagle_source(app, args):
     document = handed_out(app, args, source_document(app, args, extension))
     xml = eagle_copy(app, document)
     written = arguments.write_output(args, xml)
-    note_written(document, written["path"])
-    unsaved_work.note_file_content(app, document, written["path"], xml)
+    note_in_cloud(written["path"], document)
+    unsaved_work.note_exported(app, document)
     if opened_from(document) == full_path(written["path"]):  # which is as new as the document now
         note_source(document, written["path"])
         with contextlib.suppress(Exception):  # what can't be read counts as work
-            unsaved_work.note_as_opened(app, document, is_scratch=False)
+            unsaved_work.note_written(app, document)
     return success({**written, "fileSize": len(xml)})
 
 
@@ -55,7 +54,7 @@ def export_lbr(app, args):
     if arguments.text(args, "outputPath").strip().lower().endswith(".lbr"):
         error = "This writes an editor script, which would take the place of a library."
         raise CommandFailed(error, "bad_args", "fusion_export_eagle_source writes a .lbr.")
-    handed_out(app, args, app.activeDocument, LIBRARY)
+    handed_out(app, args, app.activeDocument)
     path = arguments.output_path(args)
     editor.run(app, f"EXPORT SCRIPT {quoted(path)};")
     if not os.path.exists(path):

@@ -12,7 +12,7 @@ import contextlib
 import traceback
 from typing import Callable, NamedTuple, Optional
 
-from ...callers_work import note_work
+from ...meant import note_work
 from ...design_views import SELECT
 from ...replies import CommandFailed, success
 from . import components, dispatch, exports, inspection, new_design, parameters, session, transactions
@@ -73,7 +73,7 @@ def run_once(app, args):
         return dispatch_answer(dispatch_id, False, None, failure_of(error))
     result = {**carry_out(app, operation, model, args), **names}
     if model:
-        note_work(app, model.document, is_changed=True)
+        note_work(app, model.document)
     with contextlib.suppress(OSError):  # the answer holds it too
         dispatch.leave_result(dispatch_id, result)
     return dispatch_answer(dispatch_id, True, observed, result)

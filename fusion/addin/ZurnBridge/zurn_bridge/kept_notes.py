@@ -1,14 +1,13 @@
-"""What callers have worked on outlives Fusion: after a crash or a restart they still mean their own designs.
-
-So does which designs in the cloud the files on the disk are from: today's export may be corrected tomorrow.
+"""What outlives Fusion: what callers mean by their names, and of which files in the cloud those on the disk are copies.
 
 No step fails for it. What can't be written is tried again after the next one, and what can't be read is no list.
 """
 
+import ast
 import contextlib
 import os
 
-from . import callers_work, files_on_disk, folders
+from . import files_on_disk, folders, meant
 
 _written = None
 
@@ -16,15 +15,15 @@ _written = None
 def read():
     with contextlib.suppress(Exception):
         with open(_path(), encoding="utf-8") as file:
-            notes, _, files = file.read().partition("\n")
-        files_on_disk.from_text(files or "[]")
-        callers_work.from_text(notes)
+            callers, files = map(ast.literal_eval, file)
+        meant.from_text(callers)
+        files_on_disk.from_text(files)
 
 
 def write():
     """Only when something has changed. Without patience: Fusion's main thread runs this after every step."""
     global _written
-    text = f"{callers_work.as_text()}\n{files_on_disk.as_text()}"
+    text = f"{meant.as_text()}\n{files_on_disk.as_text()}\n"
     if text == _written:
         return
     with contextlib.suppress(OSError):
@@ -36,4 +35,4 @@ def write():
 
 
 def _path():
-    return os.path.join(folders.state_folder(), "callers_work.txt")
+    return os.path.join(folders.state_folder(), "documents_known.txt")

@@ -1,0 +1,359 @@
+"""Which open document a caller means. What he says becomes a document here and nowhere else.
+
+A name means what is called so; if nothing is, what differs only in letter case or has "_" for a blank. Without a name,
+what is in front is meant. Where a name fits several designs, he is refused with their ids.
+
+What each name has meant to a caller is noted, and on what he has worked last: that is what he means without one. This
+never chooses. He is refused where it would be another design by now, until he opens or shows that, or names it by its
+id. For the add-in and for the modules that are sent to it.
+"""
+
+import contextlib
+import json
+
+from .clock import now
+from .cloud_places import told
+from .design_documents import behind_view, design_of, is_electronics, place_of
+from .files_on_disk import is_older_than_file, opened_from
+from .kept_in_fusion import kept_in_fusion
+from .open_documents import (
+    ELECTRONICS,
+    KINDS,
+    MODEL,
+    PROJECT,
+    file_of,
+    identity,
+    kind_of,
+    loosely,
+    open_tabs,
+    open_version,
+    plain_name,
+    product_type,
+)
+from .opened_by_verbs import is_opened
+from .refusals import Refused, several_fit
+from .verb_steps import same_in_all_steps
+
+DESIGN = "design"
+_NAMES = ("documentId", "documentName", "expectDocument", "name")
+_MOST_CALLERS, _MOST_WORDS = 50, 50
+_HOURS_AT_WORK = 1  # many callers have another name in each conversation
+_HINT = "Pass the documentId of the one that you mean in place of its name."
+_OTHER_KIND = "'{}' is open as a {}, on which this verb doesn't work. fusion_save_to_cloud saves any kind."
+
+_noted = kept_in_fusion(
+    "meant",
+    caller="",  # whose step runs now; "" for all who don't say who they are
+    callers={},  # by caller: {(kind, name), or None for his last work: what it has meant}
+)
+
+
+# By a name
+
+
+def verbs_design(app, name=None, or_model=False):
+    """A document of the electronics design on which the verb works: the one that its first step found (verb_steps.py).
+
+    That step finds the design that the caller names, else the one in front. None when no open design has that name, or
+    none is in front. With `or_model` a 3D design by itself is one, too.
+    """
+    kinds = (DESIGN, KINDS[MODEL]) if or_model else (DESIGN,)
+
+    def find(asked):
+        if asked:
+            return next(iter(_named(app, asked, kinds)), None)
+        front = app.activeDocument
+        return front if front and kind(app, front) in kinds else None
+
+    return same_in_all_steps(app, name, find)
+
+
+def find_document(app, name, of_type=None):
+    """The open document that a caller wants to see, or None; one of the product type `of_type`, if there is any."""
+    found = _of_types(app, name, [of_type]) if of_type else []
+    found = found or _named(app, name)
+    return app.activeDocument if app.activeDocument in found else next(iter(found), None)
+
+
+def verbs_document(app, name, types=None):
+    """The document of that name, and of one of these product types, on which the verb works. None without one.
+
+    It is the one that the verb's first step found (verb_steps.py). A design's documents share its name: then the one in
+    front is meant, if it is one of them.
+    """
+
+    def find(asked):
+        found = _of_types(app, asked, types) if types else _named(app, asked)
+        if len(found) > 1 and app.activeDocument not in found:
+            raise _ambiguous(app, asked, found)
+        return app.activeDocument if app.activeDocument in found else next(iter(found), None)
+
+    return same_in_all_steps(app, name, find)
+
+
+def find_to_close(app, name):
+    """The one document that the name fits, or all of the one design: first its project, which may take others along."""
+    return sorted(_named(app, name, closing=True), key=lambda document: product_type(document) != PROJECT)
+
+
+def _of_types(app, name, types):
+    """Of the design that the name means, also by its project, the documents of these product types."""
+    kinds = {DESIGN if one in ELECTRONICS else KINDS.get(one) for one in types}
+    kinds |= {DESIGN} if MODEL in types else set()  # whose 3D board it may be
+    found = _named(app, name, kinds)
+    design = design_of(app, found[0]).values() if found else []
+    return [one for one in found if product_type(one) in types] or [one for one in design if product_type(one) in types]
+
+
+def _named(app, name, kinds=None, closing=False):
+    """The open documents that the name means, all of one design, or of one library or 3D design."""
+    name = name.strip()
+    tabs = [tab for tab in open_tabs(app) if not kinds or kind(app, tab) in kinds]
+    if with_id := [tab for tab in tabs if identity(tab) == name]:
+        noted = _last_called({plain_name(with_id[0])})
+        if noted and not closing and not any(_is_noted(app, noted, tab) for tab in tabs):  # the answer to a refusal
+            _keep((kind(app, with_id[0]), plain_name(with_id[0])), _note(app, with_id[0]))
+        return with_id
+    found = [tab for tab in tabs if plain_name(tab) == name]
+    found = found or [tab for tab in tabs if loosely(plain_name(tab)) == loosely(name)]
+    if found:
+        noted = _last_called({name, plain_name(found[0])}, kinds)  # however spelled
+        if _noted.caller and noted:  # several may be the one who doesn't say who he is
+            found = [one for one in found if _is_noted(app, noted, one)] or found
+        design = design_of(app, found[0]).values()
+        if any(one not in design for one in found):
+            raise _ambiguous(app, name, found)
+        if meant := _other_one(app, found[0], noted):
+            why = f"What you have called '{name}' isn't open under that name any more, but another one is."
+            raise _refusal(app, "ambiguous_document", why, meant, found[0])
+        _keep((kind(app, found[0]), name), _note(app, found[0]))
+    return found
+
+
+def namesakes(app, document):
+    """Documents of other open designs that are called so, too."""
+    design = design_of(app, document).values()
+    return [tab for tab in open_tabs(app) if plain_name(tab) == plain_name(document) and tab not in design]
+
+
+def not_called_so(app, name):
+    """What a refusal tells where no open document has the name: {openDocuments, candidates, closed?, _hint}."""
+    tabs = open_tabs(app)
+    other = next((tab for tab in tabs if name in (plain_name(tab), identity(tab))), None)
+    hint = _OTHER_KIND.format(plain_name(other), kind_of(other)) if other else _HINT
+    return {
+        "openDocuments": [plain_name(tab) for tab in tabs],
+        "candidates": [told_apart(app, tab) for tab in tabs],
+        **_told_closed(None if other else _last_called({name}) or _noted_with_id(name), hint),
+    }
+
+
+# Without a name
+
+
+@contextlib.contextmanager
+def works_on(app, document, name):
+    """Around what the caller changes or saves. Found without a `name`, the document must be what he means."""
+    if not name:
+        refuse_if_another_is_meant(app, document)
+    yield
+    if document.isValid:
+        note_work(app, document, has_changed=True)
+
+
+def works_in_front(app, args, changes):
+    """The same for commands that a caller gives in his own way, as `args` tell; `changes`: it does more than look."""
+    if not changes or args.get("fromCaller") is not True:
+        return contextlib.nullcontext()
+    front = app.activeDocument
+    return works_on(app, front, args.get("expectDocument") or args.get("documentId") or is_fusions_own(app, front))
+
+
+def is_fusions_own(app, document):
+    """Its blank design, when nothing else is open: it holds nobody's work."""
+    return document and open_tabs(app) == [document] and not (document.isSaved or document.isModified)
+
+
+def handed_out(app, args, document):
+    """For files that leave Fusion: who reads another design sees that it is, who has it made pays for it.
+
+    `args` hold a true fromCaller where the caller himself asks for the files.
+    """
+    if args.get("fromCaller") is True and not any(map(args.get, _NAMES)):
+        refuse_if_another_is_meant(app, document)
+    return document
+
+
+def is_meant(app, document, name=None):
+    """Whether the caller may mean that document by the name, or without one."""
+    noted = _last_called({name}, [kind(app, document)]) if name else _own().get(None)
+    return not _other_one(app, document, noted)
+
+
+def refuse_if_another_is_meant(app, document):
+    """Of a document that was found without a name."""
+    if not document:
+        raise Refused("no_document", "No document is open.")
+    if meant := _other_one(app, document, _own().get(None)):
+        why = f"you have worked with '{meant['name']}' last" if meant["name"] else "what you wanted opened last isn't"
+        raise _refusal(app, "document_not_named", f"'{plain_name(document)}' is in front, but {why}.", meant, document)
+
+
+# What is noted of each caller
+
+
+@contextlib.contextmanager
+def step_of(caller):
+    _noted.caller = caller
+    try:
+        yield
+    finally:
+        _noted.caller = ""
+
+
+def note_work(app, document, has_changed=False):
+    """The caller has opened, shown, changed or saved it: that is what he means by its name, and without one."""
+    note = _note(app, document, has_changed)
+    _keep((kind(app, document), plain_name(document)), note)
+    _keep(None, note)
+
+
+def note_closed(document_id):
+    """By the caller himself: what verbs had opened of that name before is meant again, and no person's."""
+    for note in _own().values():
+        note["is_over"] |= document_id in note["documents"]
+
+
+def note_awaited():
+    """What he has asked for isn't open yet, or couldn't be opened: without a name he means nothing else."""
+    _keep(None, {"name": None, "documents": [], "place": None, "unsaved": None, "file": None, "hour": 0, "is_over": False})
+
+
+def is_others(document):
+    """Whether another caller has worked on it last, and may still be at it."""
+    last = [notes[None] for caller, notes in _noted.callers.items() if caller != _noted.caller and None in notes]
+    at_work = [note for note in last if now() // 3600 - note["hour"] <= _HOURS_AT_WORK]
+    return any(identity(document) in note["documents"] for note in at_work)
+
+
+def as_text():
+    """All notes, for from_text() in another Fusion: after a crash, too, nobody means a namesake of his design."""
+    return repr(_noted.callers)
+
+
+def from_text(callers):
+    _noted.callers = {**callers, **_noted.callers}
+
+
+def kind(app, document):
+    """DESIGN with all that belongs to one, else as kind_of() tells."""
+    return DESIGN if is_electronics(app, document) else kind_of(document)
+
+
+def _own():
+    """The notes of the caller whose step runs, the latest last."""
+    return _noted.callers.get(_noted.caller, {})
+
+
+def _keep(word, note):
+    own = {one: known for one, known in _own().items() if one != word}
+    _noted.callers.pop(_noted.caller, None)
+    _noted.callers[_noted.caller] = own
+    own[word] = note
+    for notes, most in ((own, _MOST_WORDS), (_noted.callers, _MOST_CALLERS)):
+        if len(notes) > most:
+            del notes[next(iter(notes))]
+
+
+def _last_called(names, kinds=None):
+    """What the caller has meant last by any of these names, of these kinds if any are given; None without it."""
+    words = [word for word in _own() if word and word[1] in names and (not kinds or word[0] in kinds)]
+    return _own()[words[-1]] if words else None
+
+
+def _noted_with_id(document_id):
+    return next((note for note in _own().values() if document_id in note["documents"]), None)
+
+
+def _note(app, document, has_changed=False):
+    design = list(design_of(app, document).values())
+    before = [note for note in _own().values() if identity(document) in note["documents"]]
+    has_changed |= any(note["unsaved"] is not None for note in before)
+    drawn, file = behind_view(app, document), None
+    with contextlib.suppress(RuntimeError):  # a new file has no id until it is uploaded
+        path = opened_from(drawn)
+        file = {"fileId": file_of(drawn).id} if drawn.isSaved else path and {"filePath": path}
+    return {
+        "name": plain_name(document),
+        "documents": [identity(one) for one in design],
+        "place": place_of(drawn),
+        # The version on which he has worked, while his changes aren't saved.
+        "unsaved": _newest(design) if has_changed and any(one.isModified for one in design) else None,
+        "file": file,  # as fusion_open_design takes it
+        "hour": int(now() // 3600),
+        "is_over": False,  # he has closed it himself
+    }
+
+
+def _other_one(app, document, noted):
+    """The note, if it is of another design than this document's; else None.
+
+    Whoever has closed that himself is back at what verbs had opened, unless it is somebody else's.
+    """
+    if not noted or _is_noted(app, noted, document):
+        return None
+    return None if noted["is_over"] and is_opened(document) and not is_others(document) else noted
+
+
+def _is_noted(app, noted, document):
+    """The noted documents, until somebody saves them as another file; or what was opened from theirs since."""
+    design = design_of(app, document).values()
+    if any(identity(one) in noted["documents"] for one in design):
+        places = set(map(place_of, design)) - {None}
+        return noted["place"] in places or not places or not isinstance(noted["place"], tuple)  # it had no file
+    has_his_changes = noted["unsaved"] is None or _newest(design) > noted["unsaved"]
+    since = [one for one in design if identity(one) > max(noted["documents"], default="")]
+    return has_his_changes and noted["place"] in set(map(place_of, since)) - {None}
+
+
+def _newest(design):
+    return max(open_version(one) if one.isSaved else 0 for one in design)
+
+
+# Refusing
+
+
+def _ambiguous(app, name, found):
+    return several_fit("document", name, [told_apart(app, document) for document in found], _HINT)
+
+
+def _refusal(app, code, error, meant, document):
+    """With the document that was found, and the one that was `meant` so far."""
+    own = [tab for tab in open_tabs(app) if _is_noted(app, meant, tab)]
+    candidates = [told_apart(app, one) for one in (*own, *design_of(app, document).values())]
+    return Refused(code, error, candidates=candidates, **_told_closed(None if own else meant, _HINT))
+
+
+def _told_closed(noted, hint):
+    """For a refusal: what opens the noted design again, which isn't open any more."""
+    if not (noted and noted["file"]) or noted["is_over"]:
+        return {"_hint": hint}
+    more = f" To go on with yours, which is closed: fusion_open_design {json.dumps(noted['file'])}."
+    if noted["unsaved"] is not None:
+        more += " It had unsaved changes of yours, which are gone unless somebody has saved them: make them again."
+    return {"closed": {"name": noted["name"], **noted["file"]}, "_hint": hint + more}
+
+
+def told_apart(app, document):
+    file = file_of(behind_view(app, document))
+    return {
+        "documentId": identity(document),
+        "name": plain_name(document),
+        "kind": kind_of(document),
+        **(told(file.parentFolder) if file else {"project": None, "folder": None}),
+        "version": file and file.versionNumber,
+        "openedFrom": opened_from(document),
+        "fileIsNewer": is_older_than_file(document),
+        "isModified": any(one.isModified for one in design_of(app, document).values()),
+        "inFront": document == app.activeDocument,
+    }
