@@ -59,7 +59,7 @@ def save_design(app, design, comment, asked, edited):
         for document in documents.values():
             if not document.isSaved and (file := cloud_file(app, document)):
                 args = json.dumps({"documentId": identity(document)})
-                hint = f"It corrects {path_of(file)}: fusion_save_to_cloud {args} tells what the cloud has there by now."
+                hint = f"It corrects {path_of(file)}: fusion_save_to_cloud {args} tells what is there by now."
         raise Refused("not_saved_yet", f"{name} was never saved, so it has no place to be saved to", _hint=hint)
     changed = [kind for kind, document in documents.items() if document.isModified]
     # Whoever saves the sheet doesn't mean the old board over the corrected one.

@@ -186,12 +186,12 @@ TEST(server, StaysQuickWhileManyVerbsWaitForFusion) {
   const Simulator fusion(Simulator::Fusion::running, 1);  // the first verb must still wait when the last has arrived
   const TemporaryProgram program(fusion);
   const RunningServer server(program);
-  fusion.is_silent_on("board_info");  // which may last for minutes: Wine is slow with so many connections
+  fusion.is_silent_on("run_modeling_script");  // which may last for minutes: Wine is slow with so many connections
   std::atomic<bool> one_gave_up = false;
   std::vector<std::jthread> callers;
   for (std::size_t i = 0; i < kVerbs; ++i)
     callers.emplace_back([&] {
-      server.post(R"({"command":"fusion_board_info","args":{"expectDocument":"amp"}})");
+      server.post(R"({"command":"fusion_run_modeling_script","args":{"script":"result = 1"}})");
       one_gave_up = true;
     });
   const auto while_they_wait = [&](const std::function<bool()>& condition) {

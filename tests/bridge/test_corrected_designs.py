@@ -1,6 +1,6 @@
 """Designs that are corrected by files, imports and next versions, while a person has the earlier version open.
 
-What is done to the corrected one by its documentId leaves his documents as they are.
+What is done to the corrected one leaves his documents as they are.
 """
 
 import json
@@ -91,7 +91,7 @@ class NextVersions(WithHisDesign):
     def test_the_board(self):
         self.he_opens_his_design()
         new = {"expectDocument": self.correct("board")}
-        self.refused("ambiguous_document", "board_info", expectDocument="reg")
+        self.assertEqual(self.done("board_info", expectDocument="reg")["documentId"], new["expectDocument"])
         self.done("move_parts", **new, **MOVE)
         self.done("save_document", **new)
         self.assertRegex(self.in_cloud("fbrd"), f'(?s)x2="44".*{MOVED}')
@@ -184,9 +184,8 @@ class Beside(WithHisDesign):
         self.done("export_step", **board, outputPath=step)
         self.assertNotIn("Case", (self.folder / "reg.step").read_text())
         for verb in ("save_document", "close_document"):
-            self.refused("ambiguous_document", verb, expectDocument="reg")
-        self.done("save_document", **board)
-        self.assertIn("model 1*", self.documents())
+            self.done(verb, expectDocument="reg")
+        self.assertEqual(self.documents(), ["model 1*"])
 
     def test_a_panel_of_the_corrected_board(self):
         self.he_opens_his_design()

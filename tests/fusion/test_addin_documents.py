@@ -367,8 +367,8 @@ class LocalFiles(CommandsTest):
             opened()
             self.caller = "Bob"
 
-        kept = (changed, exported, by_hand, by_another_agent)
-        for bring_up, stays in ((opened, False), (saved, False), *((one, True) for one in kept)):
+        gives_way, kept = (opened, exported, saved), (changed, by_hand, by_another_agent)
+        for bring_up, stays in (*((one, False) for one in gives_way), *((one, True) for one in kept)):
             with self.subTest(bring_up.__name__):
                 bring_up()
                 first, first_id = self.app.activeDocument, self.id_in_front()

@@ -15,6 +15,7 @@ from zurn_bridge.refusals import Refused
 SEVERAL = "ambiguous_document"
 ANOTHER = "document_not_named"
 NOT_OPEN = "document_not_open"
+CORRECTS = "tool corrects disk/amp, agent opens disk/amp"
 
 
 class OpenDocumentsTest(CommandsTest):
@@ -121,56 +122,85 @@ class Names(OpenDocumentsTest):
 class Callers(OpenDocumentsTest):
     """An agent posts verbs, and he, the person at the desk, has designs of his own."""
 
-    # What has happened, what the agent then calls the design that he changes, and which one that is. Where a design has
-    # its folder, the agent goes by its documentId.
+    # What has happened, what the agent asks for then, and which design that is about, or how he is refused. Where only
+    # an agent who says who he is gets that, last how others are refused. A design in a folder is meant by its
+    # documentId; those in "disk" are files of this machine, the others lie in the cloud.
     rules = (
-        # No history decides between designs that are open.
-        ("agent edits Boards/amp, he opens Old/amp", "amp", SEVERAL),
-        ("he opens Old/amp, agent edits amp, agent edits Boards/amp", "amp", SEVERAL),
-        ("agent edits Boards/amp, he opens Old/Amp", "amp", "Boards/amp"),
-        # Where it has gone, no namesake is taken for it, of whatever kind and whoever has closed it.
-        ("agent edits Boards/amp, he closes Boards/amp, he opens Old/amp", "amp", SEVERAL),
-        ("agent edits Boards/amp, agent closes Boards/amp, he opens Old/Amp", "amp", SEVERAL),
-        ("agent edits Boards/amp, he ends Fusion, he opens Old/amp", "amp", SEVERAL),
-        ("agent edits Boards/amp, agent saves amp, he renames Boards/amp, he opens Old/amp", "amp", SEVERAL),
-        ("agent edits Boards/amp, he closes Boards/amp, he opens Old/amp, agent shows Old/amp", "amp", "Old/amp"),
-        # Opened again it is the same, unless that has lost the agent's changes.
-        ("agent edits Boards/amp, agent saves amp, he closes Boards/amp, he opens Boards/amp", "amp", "Boards/amp"),
-        ("agent edits Boards/amp, he closes Boards/amp, he opens Boards/amp", "amp", SEVERAL),
-        # Without a name it is the one in front, unless he has opened, shown, changed or saved another one last.
-        ("he opens Boards/psu", None, "Boards/psu"),
-        ("agent edits Boards/amp, he opens Boards/psu", None, ANOTHER),
-        ("agent edits Boards/amp, he opens Boards/psu, agent reads psu", None, ANOTHER),
-        ("agent edits Boards/amp, he opens Boards/psu, agent shows psu", None, "Boards/psu"),
-        ("agent edits Boards/amp, he opens Boards/psu, he shows Boards/amp", None, "Boards/amp"),
-        ("agent edits Boards/amp, he renames Boards/amp", None, ANOTHER),
-        # What he wanted opened and couldn't, or what isn't open yet, is no other one.
-        ("he opens Boards/psu, agent misses amp", None, ANOTHER),
-        ("he opens Boards/psu, agent awaits amp", None, ANOTHER),
-        ("he opens Boards/psu, agent misses amp, agent edits psu", None, "Boards/psu"),
+        # 1. A document is called as its file is.
+        ("he opens Boards/amp, he opens Old/Amp", "change amp", "Boards/amp"),
+        ("he opens Boards/amp, he opens Old/psu", "change Amp", "Boards/amp"),
+        # 2. Where a name fits several designs, it is the one on which he has worked.
+        ("he opens Boards/amp, he opens Old/amp", "change amp", SEVERAL),
+        ("agent edits Boards/amp, he opens Old/amp", "change amp", "Boards/amp", SEVERAL),
+        ("agent edits Boards/amp, he opens Old/amp, agent reads Old/amp", "change amp", "Boards/amp", SEVERAL),
+        ("agent edits Boards/amp, he opens Old/amp, agent shows Old/amp", "change amp", "Old/amp", SEVERAL),
+        ("he opens Boards/amp, agent reads amp, he opens Old/amp", "change amp", SEVERAL),
+        # 3. What somebody else has closed is no namesake, of whatever kind.
+        ("agent edits Boards/amp, he closes Boards/amp", "change amp", NOT_OPEN),
+        ("agent edits Boards/amp, he closes Boards/amp, he opens Old/amp", "change amp", SEVERAL),
+        ("he opens Boards/amp, agent reads amp, he closes Boards/amp, he opens Old/amp", "change amp", SEVERAL),
+        ("agent edits Boards/amp, he ends Fusion, he opens Old/amp", "change amp", SEVERAL),
+        ("agent edits Boards/amp, agent saves amp, he renames Boards/amp, he opens Old/amp", "change amp", SEVERAL),
+        ("agent edits Boards/amp, he closes Boards/amp, he opens Old/amp, agent shows Old/amp", "change amp",
+         "Old/amp"),
+        ("agent opens Old/amp, agent opens Boards/amp, agent closes Boards/amp", "change amp", "Old/amp"),
+        ("he opens Old/amp, agent opens Boards/amp, agent closes Boards/amp", "change amp", SEVERAL),
+        # 4. Opened again it is the same, unless that has lost the agent's changes.
+        ("agent edits Boards/amp, agent saves amp, he closes Boards/amp, he opens Boards/amp", "change amp",
+         "Boards/amp"),
+        ("agent edits Boards/amp, he closes Boards/amp, he opens Boards/amp", "change amp", SEVERAL),
+        ("agent edits Boards/amp, he closes Boards/amp, agent opens Boards/amp", "change amp", "Boards/amp"),
+        # 5. Without a name it is the one in front, unless he has worked on another one last.
+        ("he opens Boards/psu", "change it", "Boards/psu"),
+        ("agent edits Boards/amp, he opens Boards/psu", "change it", ANOTHER),
+        ("agent edits Boards/amp, he opens Boards/psu, agent reads psu", "change it", ANOTHER),
+        ("agent edits Boards/amp, he opens Boards/psu, agent shows psu", "change it", "Boards/psu"),
+        ("agent edits Boards/amp, he opens Boards/psu, he shows Boards/amp", "change it", "Boards/amp"),
+        ("agent edits Boards/amp, he renames Boards/amp", "change it", ANOTHER),
+        ("he opens Boards/psu, agent misses amp", "change it", ANOTHER),  # what he wanted opened isn't there
+        ("he opens Boards/psu, agent awaits amp", "change it", ANOTHER),  # or not yet
+        ("he opens Boards/psu, agent misses amp, agent edits psu", "change it", "Boards/psu"),
+        # 6. What is opened anew closes what verbs had opened of its file, unless somebody's work is in it.
+        ("agent opens disk/amp, " + CORRECTS, "list", "disk/amp"),
+        ("agent opens disk/amp, agent edits amp, " + CORRECTS, "list", "disk/amp, disk/amp"),
+        ("agent opens disk/amp, agent edits amp, agent exports disk/amp, " + CORRECTS, "list", "disk/amp"),
+        ("he opens Boards/amp, agent exports disk/amp, " + CORRECTS, "list", "Boards/amp, disk/amp"),
+        # 7. A name that is taken in the cloud is asked about.
+        ("he opens Boards/amp, agent exports disk/amp, " + CORRECTS, "save Boards/amp", "name_taken"),
     )
 
     def test_which_design_is_meant(self):
-        for (happened, name, expected), self.caller in itertools.product(self.rules, ("A", "")):
-            with self.subTest(happened, name=name, caller=self.caller):
+        for (happened, asks, expected, *of_others), self.caller in itertools.product(self.rules, ("A", "")):
+            with self.subTest(happened, asks=asks, caller=self.caller):
                 meant._noted.callers.clear()
                 self.he_closes_all()
                 for event in happened.split(", "):
                     who, does, design = event.split(" ", 2)
                     getattr(self, f"{who}_{does}")(design)
-                answer = self.run_command("set_design_rules", **({"documentName": name} if name else {}))
-                self.assertEqual(answer.get("errorCode") or self.place(answer["documentId"]), expected)
+                found = getattr(self, f"asked_to_{asks.split(' ')[0]}")(*asks.split(" ")[1:])
+                self.assertEqual(found, expected if self.caller or not of_others else of_others[0])
 
-    def place(self, document_id):
-        file = open_documents.identified(self.app, document_id).dataFile
-        return f"{file.parentFolder.name}/{file.name}"
+    def asked_to_change(self, name):
+        answer = self.run_command("set_design_rules", **({} if name == "it" else {"documentName": name}))
+        return answer.get("errorCode") or self.place(open_documents.identified(self.app, answer["documentId"]))
+
+    def asked_to_save(self, design):
+        folder, name = design.split("/")
+        return self.refused("save_to_cloud", documentId=self.in_front(), name=name, folderPath=folder)["errorCode"]
+
+    def asked_to_list(self):
+        return ", ".join(self.place(tab) for tab in open_tabs(self.app) if kind_of(tab) == "board")
+
+    def place(self, document):
+        file = document.dataFile if document.isSaved else None
+        return f"{file.parentFolder.name}/{file.name}" if file else f"disk/{open_documents.plain_name(document)}"
 
     def file(self, design):
         folder, name = design.split("/")
         return self.app.data.findFileById(hub_designs.put(self.home / "cloud", name, folder=folder).id)
 
     def documents(self, design):
-        return [tab for tab in open_tabs(self.app) if tab.isSaved and self.place(identity(tab)) == design]
+        return [tab for tab in open_tabs(self.app) if self.place(tab) == design]
 
     def called(self, design):
         """A name, or for a design with its folder its documentId."""
@@ -203,6 +233,23 @@ class Callers(OpenDocumentsTest):
         meant._noted.callers.clear()
         kept_notes.read()
 
+    def tool_corrects(self, file):
+        path = self.home / f"{file}.brd"
+        path.write_text(path.read_text().replace("<eagle", "<!-- corrected --><eagle", 1))
+
+    def agent_opens(self, design):
+        path = self.home / f"{design}.brd"
+        if not design.startswith("disk/"):
+            self.ask("open_design", fileId=self.file(design).id)
+        elif path.exists() and "corrected" in path.read_text():
+            self.ask("open_design", filePath=str(path))
+        else:
+            self.open_from("disk", path.name, BOARD_FILE)
+
+    def agent_exports(self, file):
+        (self.home / "disk").mkdir(exist_ok=True)
+        self.ask("export_eagle_source", documentName=self.in_front(), outputPath=f"{self.home}/{file}.brd")
+
     def agent_reads(self, design):
         self.ask("board_info", expectDocument=self.called(design))
 
@@ -218,7 +265,9 @@ class Callers(OpenDocumentsTest):
         self.ask("save_to_cloud", documentName=design)
 
     def agent_closes(self, design):
-        self.ask("close_document", name=self.called(design), save=True, fromCaller=True)
+        """All of it: its project takes the others along."""
+        project = next(one for one in self.documents(design) if kind_of(one) == "project")
+        self.ask("close_document", name=identity(project), save=True, fromCaller=True)
 
     def agent_misses(self, design):
         """A file that isn't there."""
@@ -227,6 +276,15 @@ class Callers(OpenDocumentsTest):
     def agent_awaits(self, design):
         """An import in the background."""
         self.ask("note_opening")
+
+    def test_who_opens_a_design_again_is_told_that_his_changes_are_gone(self):
+        for closes, is_told in ((self.he_closes, True), (self.agent_closes, False)):
+            with self.subTest(is_told=is_told):
+                self.agent_edits("Boards/amp")
+                closes("Boards/amp")
+                answers = [self.run_command("open_design", fileId=self.file("Boards/amp").id) for _ in range(2)]
+                self.assertEqual(["make them again" in str(one) for one in answers], [is_told, False])
+                self.he_closes_all()
 
     def test_each_agent_who_says_who_he_is_means_his_own(self):
         changes = (

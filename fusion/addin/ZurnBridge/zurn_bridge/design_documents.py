@@ -179,7 +179,8 @@ def half_to_change(app, document, kind):
     found, turn = design_to_read(app, document).get(kind), running_turn()
     if found and (found not in design_of(app, document).values() or turn and identity(found) in turn.only_read):
         error = _NOT_ITS_OWN.format(KINDS[kind], plain_name(found))
-        unsaved = next((one for one in design_of(app, document).values() if not one.isSaved and cloud_file(app, one)), None)
+        versions = (found, *design_of(app, document).values())
+        unsaved = next((one for one in versions if not one.isSaved and cloud_file(app, one)), None)
         hint = _SAVE_FIRST.format(identity(unsaved)) if unsaved else _BY_ITS_ID
         raise Refused("another_version", error, documentId=identity(found), _hint=hint)
     return found

@@ -1,11 +1,17 @@
 """Which open document a caller means. What he says becomes a document here and nowhere else.
 
-A name means what is called so; if nothing is, what differs only in letter case or has "_" for a blank. Without a name,
-what is in front is meant. Where a name fits several designs, he is refused with their ids.
+- A name means what is called so; if nothing is, what differs only in letter case or has "_" for a blank. A documentId
+  means that very document.
+- Where a name fits several designs, a caller who says who he is means the one on which he has worked last under it: he
+  has opened, shown, changed or saved it, not only read it. All others are refused, with the ids.
+- What a name has meant to a caller doesn't pass to a namesake when somebody else has closed it, or has closed it with
+  the caller's unsaved changes: he is refused, with what opens it again. Who has closed it himself means what verbs had
+  opened of that name before, but nobody else's.
+- Without a name, what is in front is meant. A change, a save or an order is refused when he has worked on another
+  design last.
 
-What each name has meant to a caller is noted, and on what he has worked last: that is what he means without one. This
-never chooses. He is refused where it would be another design by now, until he opens or shows that, or names it by its
-id. For the add-in and for the modules that are sent to it.
+After a refusal he opens or shows what he means, or names it by its id. For the add-in and for the modules that are sent
+to it.
 """
 
 import contextlib
@@ -17,10 +23,12 @@ from .design_documents import behind_view, design_of, is_electronics, place_of
 from .files_on_disk import is_older_than_file, opened_from
 from .kept_in_fusion import kept_in_fusion
 from .open_documents import (
+    BOARD,
     ELECTRONICS,
     KINDS,
     MODEL,
     PROJECT,
+    SCHEMATIC,
     file_of,
     identity,
     kind_of,
@@ -31,7 +39,7 @@ from .open_documents import (
     product_type,
 )
 from .opened_by_verbs import is_opened
-from .refusals import Refused, several_fit
+from .refusals import Refused
 from .verb_steps import same_in_all_steps
 
 DESIGN = "design"
@@ -85,7 +93,8 @@ def verbs_document(app, name, types=None):
     def find(asked):
         found = _of_types(app, asked, types) if types else _named(app, asked)
         if len(found) > 1 and app.activeDocument not in found:
-            raise _ambiguous(app, asked, found)
+            error = f"'{asked}' fits {len(found)} documents of one design."
+            raise Refused("ambiguous_document", error, candidates=[_row(app, one) for one in found], _hint=_HINT)
         return app.activeDocument if app.activeDocument in found else next(iter(found), None)
 
     return same_in_all_steps(app, name, find)
@@ -111,22 +120,22 @@ def _named(app, name, kinds=None, closing=False):
     tabs = [tab for tab in open_tabs(app) if not kinds or kind(app, tab) in kinds]
     if with_id := [tab for tab in tabs if identity(tab) == name]:
         noted = _last_called({plain_name(with_id[0])})
-        if noted and not closing and not any(_is_noted(app, noted, tab) for tab in tabs):  # the answer to a refusal
+        if noted and not closing and not any(_is_noted(app, noted, tab) for tab in tabs):  # he answers a refusal
             _keep((kind(app, with_id[0]), plain_name(with_id[0])), _note(app, with_id[0]))
         return with_id
     found = [tab for tab in tabs if plain_name(tab) == name]
     found = found or [tab for tab in tabs if loosely(plain_name(tab)) == loosely(name)]
     if found:
-        noted = _last_called({name, plain_name(found[0])}, kinds)  # however spelled
-        if _noted.caller and noted:  # several may be the one who doesn't say who he is
-            found = [one for one in found if _is_noted(app, noted, one)] or found
-        design = design_of(app, found[0]).values()
-        if any(one not in design for one in found):
-            raise _ambiguous(app, name, found)
+        noted = _last_called({name, *map(plain_name, found)}, kinds)  # however spelled
+        own = [one for one in found if noted and _is_noted(app, noted, one)]
+        if own and noted["has_worked"] and _noted.caller:  # several may be the one who doesn't say who he is
+            found = own
+        if len(_designs(app, found)) > 1:
+            raise _ambiguous(app, name, found, closing)
         if meant := _other_one(app, found[0], noted):
             why = f"What you have called '{name}' isn't open under that name any more, but another one is."
             raise _refusal(app, "ambiguous_document", why, meant, found[0])
-        _keep((kind(app, found[0]), name), _note(app, found[0]))
+        _keep((kind(app, found[0]), name), _note(app, found[0], has_worked=bool(own) and noted["has_worked"]))
     return found
 
 
@@ -143,7 +152,7 @@ def not_called_so(app, name):
     hint = _OTHER_KIND.format(plain_name(other), kind_of(other)) if other else _HINT
     return {
         "openDocuments": [plain_name(tab) for tab in tabs],
-        "candidates": [told_apart(app, tab) for tab in tabs],
+        "candidates": told_apart(app, tabs),
         **_told_closed(None if other else _last_called({name}) or _noted_with_id(name), hint),
     }
 
@@ -213,7 +222,7 @@ def step_of(caller):
 
 def note_work(app, document, has_changed=False):
     """The caller has opened, shown, changed or saved it: that is what he means by its name, and without one."""
-    note = _note(app, document, has_changed)
+    note = _note(app, document, has_changed, has_worked=True)
     _keep((kind(app, document), plain_name(document)), note)
     _keep(None, note)
 
@@ -226,7 +235,14 @@ def note_closed(document_id):
 
 def note_awaited():
     """What he has asked for isn't open yet, or couldn't be opened: without a name he means nothing else."""
-    _keep(None, {"name": None, "documents": [], "place": None, "unsaved": None, "file": None, "hour": 0, "is_over": False})
+    _keep(None, {**dict.fromkeys(("name", "place", "unsaved", "file")), "documents": [], "hour": 0, "is_over": False})
+
+
+def has_lost_changes(app, document):
+    """Whether it was closed since the caller has changed it, and opened again without that."""
+    design = design_of(app, document).values()
+    notes = [note for note in _own().values() if not note["is_over"] and _is_opened_again(note, design)]
+    return any(_lacks_changes(note, design) for note in notes)
 
 
 def is_others(document):
@@ -275,7 +291,7 @@ def _noted_with_id(document_id):
     return next((note for note in _own().values() if document_id in note["documents"]), None)
 
 
-def _note(app, document, has_changed=False):
+def _note(app, document, has_changed=False, has_worked=False):
     design = list(design_of(app, document).values())
     before = [note for note in _own().values() if identity(document) in note["documents"]]
     has_changed |= any(note["unsaved"] is not None for note in before)
@@ -291,6 +307,7 @@ def _note(app, document, has_changed=False):
         "unsaved": _newest(design) if has_changed and any(one.isModified for one in design) else None,
         "file": file,  # as fusion_open_design takes it
         "hour": int(now() // 3600),
+        "has_worked": has_worked,
         "is_over": False,  # he has closed it himself
     }
 
@@ -311,9 +328,16 @@ def _is_noted(app, noted, document):
     if any(identity(one) in noted["documents"] for one in design):
         places = set(map(place_of, design)) - {None}
         return noted["place"] in places or not places or not isinstance(noted["place"], tuple)  # it had no file
-    has_his_changes = noted["unsaved"] is None or _newest(design) > noted["unsaved"]
+    return _is_opened_again(noted, design) and not _lacks_changes(noted, design)
+
+
+def _is_opened_again(noted, design):
     since = [one for one in design if identity(one) > max(noted["documents"], default="")]
-    return has_his_changes and noted["place"] in set(map(place_of, since)) - {None}
+    return noted["place"] in set(map(place_of, since)) - {None}
+
+
+def _lacks_changes(noted, design):
+    return noted["unsaved"] is not None and _newest(design) <= noted["unsaved"]
 
 
 def _newest(design):
@@ -323,29 +347,47 @@ def _newest(design):
 # Refusing
 
 
-def _ambiguous(app, name, found):
-    return several_fit("document", name, [told_apart(app, document) for document in found], _HINT)
+def _ambiguous(app, name, found, closing):
+    candidates = told_apart(app, found, PROJECT if closing else BOARD)  # which closes all of its design
+    what = "designs" if all(kind(app, one) == DESIGN for one in found) else "documents"
+    error = f"'{name}' fits {len(candidates)} open {what}."
+    return Refused("ambiguous_document", error, candidates=candidates, _hint=_HINT)
 
 
 def _refusal(app, code, error, meant, document):
     """With the document that was found, and the one that was `meant` so far."""
     own = [tab for tab in open_tabs(app) if _is_noted(app, meant, tab)]
-    candidates = [told_apart(app, one) for one in (*own, *design_of(app, document).values())]
-    return Refused(code, error, candidates=candidates, **_told_closed(None if own else meant, _HINT))
+    closed = _told_closed(None if own else meant, _HINT)
+    return Refused(code, error, candidates=told_apart(app, [*own, document]), **closed)
 
 
 def _told_closed(noted, hint):
     """For a refusal: what opens the noted design again, which isn't open any more."""
-    if not (noted and noted["file"]) or noted["is_over"]:
+    if not (noted and noted["file"]):
         return {"_hint": hint}
     more = f" To go on with yours, which is closed: fusion_open_design {json.dumps(noted['file'])}."
-    if noted["unsaved"] is not None:
+    if noted["unsaved"] is not None and not noted["is_over"]:
         more += " It had unsaved changes of yours, which are gone unless somebody has saved them: make them again."
     return {"closed": {"name": noted["name"], **noted["file"]}, "_hint": hint + more}
 
 
-def told_apart(app, document):
-    file = file_of(behind_view(app, document))
+def told_apart(app, documents, first=BOARD):
+    """What a refusal lists: a row for each of their designs, libraries and 3D designs, with an id that names it."""
+    return [_row(app, document) for document in _designs(app, documents, first)]
+
+
+def _designs(app, documents, first=BOARD):
+    """One document of each design: the one of the product type `first`, if it has that."""
+    found = []
+    for document in documents:
+        design = design_of(app, document)
+        one = next((design[kind] for kind in (first, BOARD, SCHEMATIC, PROJECT) if kind in design), document)
+        found += [one] if one not in found else []
+    return found
+
+
+def _row(app, document):
+    file, design = file_of(behind_view(app, document)), design_of(app, document).values()
     return {
         "documentId": identity(document),
         "name": plain_name(document),
@@ -354,6 +396,6 @@ def told_apart(app, document):
         "version": file and file.versionNumber,
         "openedFrom": opened_from(document),
         "fileIsNewer": is_older_than_file(document),
-        "isModified": any(one.isModified for one in design_of(app, document).values()),
-        "inFront": document == app.activeDocument,
+        "isModified": any(one.isModified for one in design),
+        "inFront": app.activeDocument in design,
     }

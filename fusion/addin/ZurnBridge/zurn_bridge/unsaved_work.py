@@ -17,7 +17,7 @@ import adsk.fusion
 from . import design_views, front_tab, opened_by_verbs
 from .design_contents import DesignContents
 from .eagle_copy import FORMS, eagle_copy
-from .files_on_disk import is_older_than_file
+from .files_on_disk import full_path, is_older_than_file, opened_from
 from .open_documents import BOARD, MODEL, PROJECT, SCHEMATIC, identity, plain_name, product_type
 from .replies import CommandFailed
 
@@ -27,7 +27,7 @@ OTHER_HALF = {BOARD: SCHEMATIC, SCHEMATIC: BOARD}
 # By document id. A digest is (name, content).
 _digests = {}  # of what the program has opened or made, for as long as no change was found
 _written = set()  # ids of what was changed, and then written to its own file on the disk
-_exported = {}  # digests of what the program has written to some file
+_exported = {}  # by path: (id, digest) of what the program has written there last
 _versions = {}  # digests of the versions in the cloud that are open
 
 
@@ -50,15 +50,16 @@ def serves_work(app, document):
     return any(holds_work(app, other) for other in design_views.rest_of_circuit(app, document))
 
 
-def note_exported(app, document):
-    """A file holds it as it is now."""
+def note_exported(app, document, path):
+    """That file holds it as it is now, until a tool corrects it there."""
     with contextlib.suppress(Exception):
-        _exported[identity(document)] = _digest(app, document)
+        _exported[full_path(path)] = identity(document), _digest(app, document)
 
 
-def is_as_exported(app, document):
+def is_made_of(app, correction, document):
+    """Whether that was opened from the file to which this one was written, with all that it holds now."""
     with contextlib.suppress(Exception):
-        return _digest(app, document) == _exported.get(identity(document))
+        return _exported.get(opened_from(correction)) == (identity(document), _digest(app, document))
     return False
 
 

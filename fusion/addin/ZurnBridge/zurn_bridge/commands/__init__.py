@@ -60,6 +60,7 @@ SHOWS = {
 }
 
 NAMESAKES = "'{}' is the name of other open designs, too ({}): name each by its documentId."
+CHANGES_GONE = "'{}' was closed with unsaved changes of yours, which this one lacks: make them again."
 FILE_IS_NEWER = "{} was written anew after it was opened, and what is open lacks that."
 NAMES = ("name", "documentName", "expectDocument", "documentId")
 
@@ -181,6 +182,8 @@ def note_shown(app, reply, is_named=True, called_as=None):
         if "documentName" in reply["data"]:
             reply["data"]["documentName"] = called_as
     if document and (is_named or meant.is_meant(app, document)):
+        if meant.has_lost_changes(app, document):
+            reply["warnings"] = [*reply.get("warnings", []), CHANGES_GONE.format(plain_name(document))]
         meant.note_work(app, document)
     return document or None
 

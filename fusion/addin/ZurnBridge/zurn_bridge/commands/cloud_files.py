@@ -265,7 +265,7 @@ def refuse_namesake(app, document, name):
             "document_not_named",
             f"'{plain_name(document)}' is in front, and '{name}' is the name of another open document. Nothing was "
             "saved.",
-            candidates=[told_apart(app, one) for one in (*named, document)],
+            candidates=told_apart(app, [*named, document]),
             _hint="Pass the documentId of the one that you mean. `name` is the name under which that is saved.",
         )
 

@@ -17,7 +17,7 @@ from ..eagle_copy import eagle_copy
 from ..files_on_disk import is_older_than_file, note_made, note_source, opened_from, stem_of
 from ..front_tab import bring_forward
 from ..meant import is_others
-from ..open_documents import SCHEMATIC, identity, note_name, plain_name, product_type
+from ..open_documents import PROJECT, SCHEMATIC, identity, note_name, plain_name, product_type
 from ..replies import CommandFailed, success
 
 
@@ -61,26 +61,27 @@ def rows(staying):
 def close_earlier(app, newer):
     """Closes what verbs had opened of the same files, on the disk or in the cloud -> what stays open.
 
-    That is a person's, or another caller's at work, or holds unsaved work.
+    That is a person's, or another caller's at work, or holds unsaved work of which the newer one wasn't made.
     """
     front, staying = app.activeDocument, []
     earlier = [one for document in newer for one in documents.of_kind(app, product_type(document))]
     earlier = [one for one in earlier if one not in newer and any(_is_of_its_file(one, document) for document in newer)]
     for one in filter(lambda one: one.isValid, earlier):  # a project may take others along
-        views = [view for view in design_of(app, one).values() if is_view(view)]
-        has_work = unsaved_work.serves_work(app, one) or any(unsaved_work.holds_work(app, it) for it in (one, *views))
-        has_work = has_work and not unsaved_work.is_as_exported(app, one)
+        design = [it for it in design_of(app, one).values() if product_type(it) != PROJECT]
+        in_newer = [one for document in newer if unsaved_work.is_made_of(app, document, one)]
+        has_work = any(it not in in_newer and unsaved_work.is_changed(app, it) for it in design)
         if has_work or is_others(one) or not opened_by_verbs.is_opened(one):
             staying.append(one)
         else:
-            for it in (*views, one):
+            for it in (*filter(is_view, design), one):
                 closing.close(app, it)
     bring_forward(app, front if front.isValid else newer[0])
     return staying
 
 
 def _is_of_its_file(one, document):
-    ways = (not is_older_than_file(document) and opened_from(one), opened_from(document)), (place_of(one), place_of(document))
+    on_disk = None if is_older_than_file(document) else opened_from(document)
+    ways = (opened_from(one), on_disk), (place_of(one), place_of(document))
     return product_type(one) == product_type(document) and any(its == own is not None for its, own in ways)
 
 

@@ -54,7 +54,7 @@ ELECTRONICS_FILES = (".sch", ".brd", ".lbr", ".fsch", ".fbrd", ".flbr", ".fprj")
 MEANS_A_CLOUD_FILE = ("urn", "fileId", "projectName", "folderPath", "fileExtension", "versionNumber")
 OTHER_VERSION = (
     "'{}' is open at version {}, its newest. You named version {}: fusion_aps_download gets that as a file. To go back "
-    "to it, open that, and save it with fusion_save_to_cloud and nextVersionOf {}."
+    "to it, open that, and save it with fusion_save_to_cloud."
 )
 PAST_THE_OLDER = (
     "To work with the newest, close that design (fusion_close_document with this documentId; ask first where it may be "
@@ -115,7 +115,7 @@ def told_version(answer, files, args):
     file = max(drawings or files, key=lambda one: one.latestVersionNumber)
     if version not in (None, file.latestVersionNumber):
         told = answer.answer if isinstance(answer, AnswerFirst) else answer
-        told["warnings"] = [OTHER_VERSION.format(file.name, file.latestVersionNumber, int(version), file.id)]
+        told["warnings"] = [OTHER_VERSION.format(file.name, file.latestVersionNumber, int(version))]
     return answer
 
 

@@ -29,7 +29,7 @@ def export_eagle_source(app, args):
     xml = eagle_copy(app, document)
     written = arguments.write_output(args, xml)
     note_in_cloud(written["path"], document)
-    unsaved_work.note_exported(app, document)
+    unsaved_work.note_exported(app, document, written["path"])
     if opened_from(document) == full_path(written["path"]):  # which is as new as the document now
         note_source(document, written["path"])
         with contextlib.suppress(Exception):  # what can't be read counts as work
