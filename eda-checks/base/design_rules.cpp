@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cctype>
 #include <utility>
 
 #include "core/base/numbers.h"
@@ -17,7 +16,13 @@ constexpr std::array<std::string_view, 17> kOtherClearances{
     "dimension", "edge",      "board",     "mask", "silk",  "paste",    "hole",    "restrict", "keepout",
     "keep-out",  "courtyard", "component", "body", "plane", "same net", "samenet", "same-net"};
 constexpr std::int64_t kClearanceKind = 0;  // where a rule's kind is a number
-constexpr double kMmPerMil = 0.0254;
+
+struct Unit {
+  std::string_view name;
+  double mm;
+};
+constexpr Unit kUnits[] = {{"mm", 1},    {"mil", 0.0254}, {"mils", 0.0254}, {"th", 0.0254},
+                           {"in", 25.4}, {"inch", 25.4},  {"um", 0.001},    {"µm", 0.001}};
 
 bool is_enabled(const Json& rule) { return !rule["enabled"].is_false(); }
 
@@ -33,23 +38,14 @@ bool is_clearance_rule(const Json& rule) {
   });
 }
 
-/// The digits and points that a text starts with.
-std::string_view leading_number(std::string_view text) {
-  return text.substr(0, std::min(text.find_first_not_of("0123456789."), text.size()));
-}
-
-/// "8mil", "0.2 mm". A number without a unit says nothing.
-std::optional<double> value_mm(std::string_view text) {
-  text = trim(text);
-  const std::string_view digits = leading_number(text);
-  const std::string unit = lower(trim(text.substr(digits.size())));
-  const std::optional<double> number = parse_number(digits);
-  if (!number) return std::nullopt;
-  if (unit == "mm") return number;
-  if (unit == "mil" || unit == "mils" || unit == "th") return *number * kMmPerMil;
-  if (unit == "in" || unit == "inch") return *number * 25.4;
-  if (unit == "um" || unit == "µm") return *number / 1000;
-  return std::nullopt;
+/// "8mil", "0.2in". One without a unit is in `usual_unit`, or says nothing where that is empty.
+std::optional<double> length_mm(std::string_view text, std::string_view usual_unit) {
+  const std::size_t digits = std::min(text.find_first_not_of("0123456789."), text.size());
+  const std::string unit = lower(text.substr(digits));
+  const auto known = std::ranges::find(kUnits, unit.empty() ? usual_unit : unit, &Unit::name);
+  const std::optional<double> number = parse_number(text.substr(0, digits));
+  if (!number || known == std::end(kUnits)) return std::nullopt;
+  return *number * known->mm;
 }
 
 /// "... Gap=8mil ..."
@@ -58,17 +54,27 @@ std::optional<double> gap_mm(std::string_view descriptor) {
   const std::size_t at = descriptor.find(kGap);
   if (at == std::string_view::npos) return std::nullopt;
   const std::string_view value = descriptor.substr(at + kGap.size());
-  const std::string_view digits = leading_number(value);
-  const std::optional<double> number = parse_number(digits);
-  if (!number) return std::nullopt;
-  return value.substr(digits.size()).starts_with("mil") ? *number * kMmPerMil : *number;
+  return length_mm(value.substr(0, value.find_first_of(" ),;")), "mm");
+}
+
+/// "(PreferredWidth=0.5mm)" under the key PreferredWidth is 0.5.
+std::optional<double> descriptor_dimension(std::string_view descriptor, std::string_view key) {
+  const std::string opening = "(" + std::string(key) + "=";
+  const std::size_t at = descriptor.find(opening);
+  if (at == std::string_view::npos) return std::nullopt;
+  const std::string_view rest = descriptor.substr(at + opening.size());
+  const std::size_t closing = rest.find(')');
+  if (closing == std::string_view::npos) return std::nullopt;
+  return length_mm(rest.substr(0, closing), "mm");
 }
 
 std::optional<double> clearance_mm(const Json& rule) {
   for (const char* key : {"clearanceMm", "gapMm", "minMm"}) {
     if (rule[key].is_number()) return rule[key].as_double();
   }
-  if (const auto value = value_mm(rule["value"].as_text())) return value;
+  std::string value = rule["value"].as_text();
+  std::erase(value, ' ');  // "0.2 mm"
+  if (const auto mm = length_mm(value, "")) return mm;
   return gap_mm(rule["descriptor"].as_text());
 }
 
@@ -157,21 +163,6 @@ double least_allowed_mm(const Json::Array& rules, std::string_view kind) {
       least = max_number(least, rule["minMm"].as_double());
   }
   return least;
-}
-
-std::optional<double> descriptor_dimension(std::string_view descriptor, std::string_view key) {
-  const std::string opening = "(" + std::string(key) + "=";
-  const std::size_t at = descriptor.find(opening);
-  if (at == std::string_view::npos) return std::nullopt;
-  const std::string_view rest = descriptor.substr(at + opening.size());
-  const std::size_t closing = rest.find(')');
-  if (closing == std::string_view::npos) return std::nullopt;
-  const std::string_view value = rest.substr(0, closing);
-  std::size_t digits = value.size();
-  while (digits > 0 && std::isalpha(static_cast<unsigned char>(value[digits - 1]))) --digits;
-  const std::optional<double> number = parse_number(value.substr(0, digits), true);
-  if (!number) return std::nullopt;
-  return ascii_iequals(value.substr(digits), "mil") ? *number * kMmPerMil : *number;
 }
 
 }  // namespace eda

@@ -32,7 +32,4 @@ std::optional<double> rules_width_mm(const Json::Array& rules);
 /// The least value that a rule of this kind allows, such as "width" or "hole size"; 0 when none tells one.
 double least_allowed_mm(const Json::Array& rules, std::string_view kind);
 
-/// "(PreferredWidth=0.5mm)" under the key PreferredWidth is 0.5.
-std::optional<double> descriptor_dimension(std::string_view descriptor, std::string_view key);
-
 }  // namespace eda

@@ -23,6 +23,7 @@ const ClearanceCase kClearances[] = {
     {"no unit says nothing", "[{'kindName': 'Clearance', 'value': '0.2'}]", std::nullopt},
     {"but the descriptor may", "[{'kindName': 'Clearance', 'value': '0.2', 'descriptor': 'x Gap=0.2mm y'}]", 0.2},
     {"a descriptor in mils", "[{'kind': 'clearance', 'descriptor': 'Gap=10mil'}]", 0.254},
+    {"or in inches", "[{'kind': 'clearance', 'descriptor': 'Clearance (Gap=0.02in) (All)'}]", 0.508},
     {"silkscreen is no copper", "[{'name': 'Silkscreen clearance', 'clearanceMm': 0.1}]", std::nullopt},
     {"nor is a hole", "[{'kind': 'Hole Clearance', 'clearanceMm': 0.1}]", std::nullopt},
     {"switched off", "[{'kind': 0, 'clearanceMm': 0.1, 'enabled': false}]", std::nullopt},
@@ -50,6 +51,7 @@ const ViaCase kVias[] = {
      "[" ROUTING_VIA("PreferredWidth=0.5mm", "") ", {'kind': 'VIA', 'sizeMm': 0.6, 'drillMm': 0.35}]", 0.6, 0.35},
     {"a via rule needs both numbers", "[{'kind': 'via', 'sizeMm': 0.6}]", 0, 0},
     {"mils", "[" ROUTING_VIA("PreferedWidth=20mil", "") "]", 0.508, 0.3},
+    {"inches", "[" ROUTING_VIA("PreferredWidth=0.02in", "") "]", 0.508, 0.3},
     {"a blank before the unit", "[" ROUTING_VIA("PreferredWidth=20 mil", "") "]", 0, 0},
     {"the whole board before priority",
      "[" ROUTING_VIA("PreferredWidth=0.5mm", ", 'priority': 1, 'scope1': 'HV'") ", " ROUTING_VIA(
