@@ -31,8 +31,4 @@ SilkParts read_silk_parts(const Json& silk, const BoardModel& board);
 /// Equal ones keep their order.
 std::vector<const SilkPart*> larger_box_first(std::vector<const SilkPart*> parts);
 
-/// {ref, pad} for each part whose shown designator touches a pad on its side, with the first such pad of any part.
-/// `clearance` in mm.
-Json designators_on_pads(const std::vector<const SilkPart*>& parts, const BoardModel& board, double clearance);
-
 }  // namespace eda

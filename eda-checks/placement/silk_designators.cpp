@@ -12,6 +12,7 @@
 #include "eda-checks/base/given_names.h"
 #include "eda-checks/base/silk_labels.h"
 #include "eda-checks/checks.h"
+#include "eda-checks/fabrication/silk_over_pads.h"
 
 namespace eda {
 namespace {
