@@ -34,7 +34,7 @@ bool is_known(const VerbSpec& entry, std::string_view name) {
          std::ranges::count(kOfEveryVerb, name) > 0;
 }
 
-void refuse_slip(const VerbSpec& entry, const std::string& name, const Json& args) {
+void refuse_if_slip(const VerbSpec& entry, const std::string& name, const Json& args) {
   std::set<std::string_view> given;  // under whichever name
   for (const auto& [argument, value] : args.members())
     if (!value.is_null()) given.insert(first_name(entry, argument));
@@ -153,13 +153,13 @@ bool is_id_of_other(const VerbSpec& entry, std::string_view name, const Json& va
   return !id.starts_with("urn:") && id.find('.') != 1;
 }
 
-/// Of two names of one argument, whether `name` counts and not `before`. What is empty, or no text where the other is
-/// one, counts less.
-bool counts_more(const VerbSpec& entry, const Json& args, const std::string& name, std::string_view before,
-                 bool reads) {
+/// Of two names under which one argument was posted, the one that counts; the other is told as ignored. What is empty,
+/// or no text where the other is one, counts less. Refused where a verb that writes would have to guess.
+std::string_view choose_name(const VerbSpec& entry, const Json& args, std::string_view before, std::string_view name,
+                             bool reads) {
   const Json &value = args[name], &other = args[before];
-  if (value == other || value == Json("")) return false;
-  if (other == Json("")) return true;
+  if (value == other || value == Json("")) return before;
+  if (other == Json("")) return name;
   bool counts = value.is_text();
   if (const bool other_is_id = is_id_for_path(entry, before, other);
       other_is_id != is_id_for_path(entry, name, value)) {
@@ -175,7 +175,7 @@ bool counts_more(const VerbSpec& entry, const Json& args, const std::string& nam
     ignore_argument(before, other);
   else
     ignore_argument(name, value);
-  return counts;
+  return counts ? name : before;
 }
 
 /// Whether the open document with that id is called so; false when that can't be told.
@@ -212,15 +212,14 @@ Json accepted_args(const VerbSpec& entry, const Json& args, bool reads, bool tak
     if (is_between_programs(name)) {
       accepted.set(name, value);
     } else if (!is_known(entry, name) || is_id_of_other(entry, name, value)) {
-      if (!takes_slips) refuse_slip(entry, name, args);
+      if (!takes_slips) refuse_if_slip(entry, name, args);
       if (writes && wants_dry_run(name, args)) refuse_dry_run(entry, name);
       ignore_argument(name, value);
     } else if (Json read = as_read(entry, args, name); !read.is_null()) {
       const std::string_view first = first_name(entry, name);
-      const auto [before, is_new] = given_as.emplace(first, name);
-      if (!is_new && !counts_more(entry, args, name, before->second, reads)) continue;
-      before->second = name;
-      accepted.set(first, std::move(read));
+      const auto [given, is_new] = given_as.emplace(first, name);
+      if (!is_new) given->second = choose_name(entry, args, given->second, name, reads);
+      if (given->second == name) accepted.set(first, std::move(read));
     }
   }
   return accepted;

@@ -1,4 +1,5 @@
-// The arguments of a verb as its entry in the catalogue lists them.
+// What a caller posted is held against the verb's entry in the catalogue: slips are refused, and what nobody knows is
+// ignored and told.
 #pragma once
 
 #include "bridge/catalog.h"
@@ -12,9 +13,8 @@ class HandlerContext;
 /// BadArgument is thrown
 /// - for a slip of a listed name, unless the verb `takes_slips`,
 /// - for a `dryRun`, `save` or `force` that is neither true nor false,
-/// - for a true `dryRun` where there is none, or another word for it, unless the verb only `reads`, or plans for want
-/// of
-///   its `apply`, and writes no file,
+/// - for a true `dryRun` where there is none, or another word for it, unless the verb writes no file and only `reads`,
+///   or plans for want of its `apply`,
 /// - for two names of one argument that say different things, unless the verb only `reads`, or its entry says that the
 ///   first name wins.
 Json accepted_args(const VerbSpec& entry, const Json& args, bool reads = false, bool takes_slips = false);
