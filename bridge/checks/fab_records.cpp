@@ -49,7 +49,7 @@ FabRecord fab_record_in(const Json& file, std::string_view vendor, std::int64_t 
 
 FabRecord fab_record_fetch(HandlerContext& context, std::string_view vendor, std::int64_t copper_layers,
                            const std::optional<std::string>& process) {
-  const std::string address = design_rules_file(context, "/rules/records/" + vendor_slug(vendor) + ".json");
+  const std::string address = design_rules_address(context, "/rules/records/" + vendor_slug(vendor) + ".json");
   const HttpAnswer answer = http_get(address, kTimeoutSeconds);
   if (answer.status != 200)
     return {{},
@@ -69,7 +69,7 @@ Json fab_layer_setup(const HandlerContext& context, std::string_view vendor, con
   };
   const auto pack = std::ranges::find_if(index["vendors"].items(), is_beside);
   if (pack == index["vendors"].items().end()) return {};
-  const std::string address = design_rules_file(context, "/" + (*pack)["files"]["fusionEdru"].as_text());
+  const std::string address = design_rules_address(context, "/" + (*pack)["files"]["fusionEdru"].as_text());
   const HttpAnswer rules = http_get(address, kTimeoutSeconds);
   const std::string setup = rules.status == 200 ? designs::design_rule(rules.body, "layerSetup") : "";
   return setup.empty() ? Json() : Json::object({{"value", setup}, {"url", address}});

@@ -73,7 +73,7 @@ std::string stage_pack(const HandlerContext& context, std::string_view pack, std
 
 }  // namespace
 
-std::string design_rules_file(const HandlerContext& context, std::string_view path) {
+std::string design_rules_address(const HandlerContext& context, std::string_view path) {
   return context.addresses().wiki + "/api/v1/pages/zurn/pcb-design-rules/files" + std::string(path);
 }
 
@@ -85,7 +85,7 @@ RulePackIndex design_rules_index_fetch(const HandlerContext& context) {
   if (std::optional<Json> cached = cached_index(context)) return {std::move(*cached), {}};
   if (context.addresses().wiki.empty()) return {{}, "no wiki is set: ZURN_WIKI_URL names it"};
 
-  const std::string address = design_rules_file(context, "/rules/index.json");
+  const std::string address = design_rules_address(context, "/rules/index.json");
   const HttpAnswer answer = download_index(address);
   if (answer.status == 0) return {{}, answer.problem};
   if (!answer.ok()) return {{}, fill("HTTP {} from {}", {std::to_string(answer.status), address})};
@@ -99,7 +99,7 @@ RulePackIndex design_rules_index_fetch(const HandlerContext& context) {
 
 RulePackFile rule_pack_fetch(const HandlerContext& context, const Json& row) {
   const std::string& pack = row["files"]["fusionEdru"].as_text();
-  const HttpAnswer answer = http_get(design_rules_file(context, "/" + pack), kPackTimeoutSeconds);
+  const HttpAnswer answer = http_get(design_rules_address(context, "/" + pack), kPackTimeoutSeconds);
   if (answer.status != 200)
     throw Refusal{
         failure("design_rules_download_failed", "HTTP " + std::to_string(answer.status), {}, {{"file", pack}})};

@@ -10,7 +10,7 @@
 class HandlerContext;
 
 /// Where a file of that page is, such as "/rules/index.json".
-std::string design_rules_file(const HandlerContext& context, std::string_view path);
+std::string design_rules_address(const HandlerContext& context, std::string_view path);
 /// Where people read the page.
 std::string design_rules_page(const HandlerContext& context);
 
