@@ -28,8 +28,7 @@ Json no_design(const std::string& verb, Json answer) {
 }  // namespace
 
 Json activate_electronics_design(HandlerContext& context, const std::string& verb, const Json& args) {
-  const std::string command = verb.starts_with("fusion_") ? verb.substr(7) : verb;
-  Json answer = context.addin(command, args);
+  Json answer = context.addin(verb, args);
   if (answer["errorCode"] == Json("document_not_open"))
     answer.set("_hint",
                fill(kNotActivatedHint, {verb, arg_str(args, {"documentName", "expectDocument", "name"}).value_or("")}));

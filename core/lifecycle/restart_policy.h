@@ -29,7 +29,7 @@ bool auto_restart_declined_recently(const std::filesystem::path& settings_dir);
 std::string hold_restarts_for_user(const std::filesystem::path& settings_dir, const std::string& notification);
 /// Whether they did so in the last four hours.
 bool user_holds_restart(const std::filesystem::path& settings_dir);
-/// Whether that still holds: it also ends when the add-in answers.
+/// Whether that still holds: it also ends when the add-in answers, and is forgotten then.
 bool user_owns_restart(HandlerContext& context);
 /// The refusal to restart Fusion then; `more` comes before its text.
 Json restart_owned_by_user(std::initializer_list<Json::Member> more = {});
