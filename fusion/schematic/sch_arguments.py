@@ -140,12 +140,21 @@ def refuse_all(nothing, failed):
 
 
 def pick_sheet(sheets, args):
-    """The number of the sheet that `sheet` names, else of one with the parts or nets that are named."""
+    """The number of the sheet that the call tells, else of one with the parts or nets that it names."""
+    number = told_sheet(sheets, args)
+    return _sheet_with_what_is_named(sheets, args) if number is None else number
+
+
+def told_sheet(sheets, args):
+    """The number of the sheet that `sheet` names, or the listed rows do; None where the call tells none."""
     if not sheets:
         sfail("no_sheet", "The schematic has no sheets")
     wanted = args.get("sheet")
     if wanted is None:
-        number = _sheet_with_what_is_named(sheets, args)
+        told = {whole_number_in(row.get("sheet")) for row in _rows_in(args)} - {None}
+        if len(told) != 1:
+            return None
+        number = told.pop()  # as sch_items has it in its rows
     elif isinstance(wanted, str) and wanted.strip() and whole_number_in(wanted) is None:
         number = _sheet_described_as(sheets, wanted)
     else:
@@ -169,16 +178,11 @@ def _sheet_described_as(sheets, wanted):
 
 
 def _sheet_with_what_is_named(sheets, args):
-    """The number of the sheet that listed rows tell, else of the first one with all parts that the call names.
+    """The number of the first sheet with all parts that the call names, else with any of them.
 
-    Else with any of them. Where it names no parts, the same with nets. Without either it is 1.
+    Where it names no parts, the same with nets. Without either it is 1.
     """
-    rows = [args]
-    for value in args.values():
-        rows += [row for row in (value if isinstance(value, list) else [value]) if isinstance(row, dict)]
-    told = {whole_number_in(row.get("sheet")) for row in rows} - {None}
-    if len(told) == 1:  # as sch_items has it in its rows
-        return told.pop()
+    rows = _rows_in(args)
     named = {name.split(".")[0] for row in rows for key in _PART_KEYS for name in names_of(row.get(key))}
     named |= {pin_word(row).split(".")[0] for row in rows if "." in text_of(row.get("pin"))}
     names_on = _parts_on
@@ -188,6 +192,14 @@ def _sheet_with_what_is_named(sheets, args):
     with_all = [number for number, sheet in enumerate(sheets, 1) if named <= names_on(sheet)]
     with_any = [number for number, sheet in enumerate(sheets, 1) if named & names_on(sheet)]
     return next(iter(with_all + with_any), 1)
+
+
+def _rows_in(args):
+    """The arguments themselves, and the rows that they list."""
+    rows = [args]
+    for value in args.values():
+        rows += [row for row in (value if isinstance(value, list) else [value]) if isinstance(row, dict)]
+    return rows
 
 
 def _parts_on(sheet):

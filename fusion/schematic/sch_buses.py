@@ -16,7 +16,7 @@ from sch_geometry import middle, nearest_on_line, rounded, shifted
 from sch_reading import sfail
 from sch_room import Room, label_box
 from sch_routes import corners, find_pin, first_leg, moved_pins, points_of, same_net
-from sch_sheet import Wire, pin_key, pin_name, wire_id
+from sch_sheet import Wire, pin_key, pin_name, sheet_with, wire_id
 from sch_sheet_reads import bus_entries
 
 _DIRECTIONS = {"down-right": (1, -1), "up-right": (1, 1), "down-left": (-1, -1), "up-left": (-1, 1)}
@@ -79,6 +79,7 @@ def sch_bus(edit, args):
 def sch_bus_entry(edit, args):
     expected = "entries is [{at: [x, y], direction?: down-right, sizeMm?, member?}]"
     entries = rows_of(args.get("entries"), expected, ("at", "direction", "sizeMm", "member"))
+    edit.sheet = sheet_with(edit.before, args, lambda sheet: _buses_at_entries(sheet, entries))
     rows = [_plan_entry(edit.sheet, entry) for entry in entries]
     edit.commands = [_member_line(row["member"], [row["end"], row["at"]]) for row in rows]
     if edit.dry_run:
@@ -92,13 +93,24 @@ def sch_bus_entry(edit, args):
     return edit.reply(added=rows)
 
 
-def _plan_entry(sheet, entry):
+def _buses_at_entries(sheet, entries):
+    """{where an entry would end: the buses there}"""
+    ends = [_ends_of(entry)[1] for entry in entries]
+    return {f"{x:g}, {y:g}": [wire.net for wire in sheet.buses if wire.passes((x, y))] for x, y in ends}
+
+
+def _ends_of(entry):
+    """The free one, and the one on the bus."""
     at = rounded(point_of(entry.get("at"), "at is [x, y] in mm"))
     direction = _DIRECTIONS.get(entry.get("direction") or "down-right")
     if direction is None:
         sfail("bad_args", "direction is up-right, down-right, up-left or down-left")
     size = number_of(entry, "sizeMm", "sizeMm is a number", _ENTRY)
-    end = rounded(shifted(at, direction, size))
+    return at, rounded(shifted(at, direction, size))
+
+
+def _plan_entry(sheet, entry):
+    at, end = _ends_of(entry)
     bus = _the_line([wire for wire in sheet.buses if wire.passes(end)], "bus", end, "End where one passes.")
     if bus is None:
         way_on = _way_onto_bus(sheet, at, end)

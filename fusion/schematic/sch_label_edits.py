@@ -14,7 +14,7 @@ from sch_compare import same_cover
 from sch_geometry import rounded, same, shifted
 from sch_reading import sfail
 from sch_routes import same_net
-from sch_sheet import Label, all_sheets, point_id
+from sch_sheet import Label, all_sheets, point_id, sheet_with
 from sch_shorts import Groups
 
 
@@ -38,6 +38,7 @@ class _Change(NamedTuple):
 def sch_edit_label(edit, args):
     expected = "edits is [{net, id or at; moveTo or by; rotation?; rename?}]"
     edits = rows_of(args.get("edits"), expected, ("net", "id", "at", "moveTo", "by", "rotation", "rename", "sheet"))
+    edit.sheet = sheet_with(edit.before, args, lambda sheet: _nets_at_places(sheet, edits))
     staying = list(edit.sheet.labels)
     new_name_of_line = {}  # {(name, whether it is a bus): its new name}
     planned, failed = each_of(
@@ -74,6 +75,12 @@ def sch_edit_label(edit, args):
     return edit.reply(**answer)
 
 
+def _nets_at_places(sheet, edits):
+    """{the label's identifier or place: its net} for the rows that have one; a net's name holds for all sheets."""
+    by_place = [row for row in edits if row.get("id") or row.get("at") is not None]
+    return {str(row.get("id") or row["at"]): [label.net for label in _fitting(sheet.labels, row)] for row in by_place}
+
+
 def _planned(edit, staying, new_name_of_line, row):
     """The changes of the labels that the row names, which are taken out of `staying`.
 
@@ -106,6 +113,16 @@ def _named_labels(labels, row):
     """Those that fit all that the row says of them. Only a net alone can mean several, and not to one spot."""
     if all(row.get(key) in (None, "") for key in ("net", "id", "at")):
         sfail("bad_args", "Name the label: net, id or at ([x, y] in mm)")
+    found = _fitting(labels, row)
+    places = {(label.net, label.id): label for label in found}
+    if len(places) > 1 and (row.get("id") or row.get("at") is not None or row.get("moveTo") is not None):
+        asked = row.get("id") or row.get("at") or row["net"]
+        candidates = [{"net": label.net, "id": label.id, "at": rounded(label.at)} for label in places.values()]
+        raise several_fit("label", asked, candidates, "Pass net and id as one of the candidates has them.")
+    return found
+
+
+def _fitting(labels, row):
     found = labels
     if row.get("net"):
         found = [label for label in found if same_net(label.net, str(row["net"]))]
@@ -114,11 +131,6 @@ def _named_labels(labels, row):
     if row.get("at") is not None:
         point = point_of(row["at"], "at is [x, y] in mm")
         found = [label for label in found if same(label.at, point)]
-    places = {(label.net, label.id): label for label in found}
-    if len(places) > 1 and (row.get("id") or row.get("at") is not None or row.get("moveTo") is not None):
-        asked = row.get("id") or row.get("at") or row["net"]
-        candidates = [{"net": label.net, "id": label.id, "at": rounded(label.at)} for label in places.values()]
-        raise several_fit("label", asked, candidates, "Pass net and id as one of the candidates has them.")
     return found
 
 

@@ -9,6 +9,8 @@ from typing import NamedTuple
 from xml.etree.ElementTree import Element
 
 from board_geometry import Placement, bounds
+from refusals import the_one
+from sch_arguments import pick_sheet, told_sheet
 from sch_geometry import at, distance_to_line, ends, same
 from sch_library import named, sheet_pins, transform
 from sch_pin_names import pin_called
@@ -88,6 +90,26 @@ def gates_placed(snapshot, part):
 
 def all_sheets(snapshot):
     return [Sheet(snapshot, number) for number in range(1, len(snapshot.sheets) + 1)]
+
+
+def sheet_with(snapshot, args, found_on):
+    """The sheet that the call tells, else the only one with what it names by a place or an identifier.
+
+    Other sheets can have something else there. `found_on(sheet)` answers {what is named: the nets that the sheet has
+    there}.
+    """
+    if told_sheet(snapshot.sheets, args) is None:
+        found = {sheet.number: found_on(sheet) for sheet in all_sheets(snapshot)}
+        with_all = [number for number, there in found.items() if there and all(there.values())]
+        with_any = [number for number, there in found.items() if any(there.values())]
+
+        def told(number):
+            return {"sheet": number, "has": sorted({name for names in found[number].values() for name in names})}
+
+        asked = ", ".join(next(iter(found.values())))
+        if number := the_one("sheet", asked, with_all or with_any, told, "Pass sheet as the one that is meant has it."):
+            return Sheet(snapshot, number)
+    return Sheet(snapshot, pick_sheet(snapshot.sheets, args))
 
 
 class Sheet:

@@ -16,7 +16,7 @@ from sch_arguments import names_of, number_of, point_of
 from sch_geometry import at, rounded, same
 from sch_library import named, transform
 from sch_reading import sfail
-from sch_sheet import degrees, pin_key, pin_name, pins_on, point_id, wire_id
+from sch_sheet import degrees, pin_key, pin_name, pins_on, point_id, sheet_with, wire_id
 
 # What a page could be told to be: a request with any of these wants to change it.
 PAGE_KEYS = ("paper", "orientation", "widthMm", "heightMm", "title", "date", "rev", "company", "comments")
@@ -217,7 +217,36 @@ class _Seen(NamedTuple):
 def sch_trace_point(design, sheet, args):
     point = point_of(args.get("at"), "at is [x, y] in mm")
     tolerance = number_of(args, "toleranceMm", "toleranceMm is a number", 0.01)
+
+    def here_on(one):
+        return [seen for seen in _seen_from(one, point, tolerance) if seen.distance <= tolerance]
+
+    def named_on(one):
+        return {f"at {point[0]:g},{point[1]:g}": [seen.item["net"] or seen.item["id"] for seen in here_on(one)]}
+
+    sheet = sheet_with(design, args, named_on)
+    here = here_on(sheet)
+    joined = {(seen.item["net"], seen.bus) for seen in here if seen.item["net"] is not None}
+    return {
+        "sheet": sheet.number,
+        "items": [seen.item for seen in here],
+        "nets": [_net_at(design, sheet, net, bus) for net, bus in sorted(joined)],
+        # They touch on the screen, but no junction joins them.
+        "crossingWithoutJunction": len({seen.item["net"] for seen in here if seen.item["kind"] == "wire"}) > 1,
+        "nearest": None if here else _nearest(_seen_from(sheet, point, tolerance)),
+    }
+
+
+def _seen_from(sheet, point, tolerance):
+    """All lines, marks and pins of the sheet."""
     lines = [_wire_seen(wire, point, tolerance) for wire in sheet.all_wires]
+    marks = [
+        _Seen(math.dist(where, point), False, {"kind": "junction", "id": point_id("junction", where), "net": net})
+        for net, where in sheet.junctions
+    ] + [
+        _Seen(math.dist(label.at, point), label.bus, {"kind": "label", "id": label.id, "net": label.net})
+        for label in sheet.labels
+    ]
     pins = [
         _Seen(
             math.dist(pin["at"], point),
@@ -226,22 +255,7 @@ def sch_trace_point(design, sheet, args):
         )
         for pin in sheet.pins
     ]
-    marks = [
-        _Seen(math.dist(where, point), False, {"kind": "junction", "id": point_id("junction", where), "net": net})
-        for net, where in sheet.junctions
-    ] + [
-        _Seen(math.dist(label.at, point), label.bus, {"kind": "label", "id": label.id, "net": label.net})
-        for label in sheet.labels
-    ]
-    here = [seen for seen in lines + marks + pins if seen.distance <= tolerance]
-    joined = {(seen.item["net"], seen.bus) for seen in here if seen.item["net"] is not None}
-    return {
-        "items": [seen.item for seen in here],
-        "nets": [_net_at(design, sheet, net, bus) for net, bus in sorted(joined)],
-        # They touch on the screen, but no junction joins them.
-        "crossingWithoutJunction": len({seen.item["net"] for seen in here if seen.item["kind"] == "wire"}) > 1,
-        "nearest": None if here else _nearest(lines + pins),
-    }
+    return lines + marks + pins
 
 
 def _wire_seen(wire, point, tolerance):
@@ -250,7 +264,9 @@ def _wire_seen(wire, point, tolerance):
     return _Seen(wire.distance(point), wire.bus, item)
 
 
-def _nearest(candidates):
+def _nearest(seen_from_there):
+    """Of the wires, buses and pins."""
+    candidates = [seen for seen in seen_from_there if seen.item["kind"] in ("wire", "bus", "pin")]
     if not candidates:
         return None
     names = ("kind", "id", "net")

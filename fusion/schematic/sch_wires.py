@@ -17,7 +17,7 @@ from sch_compare import changed_aspects, junction_rows, label_rows, same_cover, 
 from sch_geometry import NEAR, middle, rounded, same
 from sch_reading import sfail
 from sch_routes import points_of, same_net
-from sch_sheet import point_id, wire_id
+from sch_sheet import point_id, sheet_with, wire_id
 from sch_shorts import Groups, is_given_name, net_at
 
 ALIGNMENTS = {f"{y}-{x}" for y in ("bottom", "center", "top") for x in ("left", "center", "right")} | {"center"}
@@ -67,10 +67,12 @@ def _text_command(row, point, expected):
 
 
 def sch_junction(edit, args):
-    sheet = edit.sheet
+    points, remove = points_of(args.get("points") or [], "points is [[x, y]] in mm"), args.get("remove") or []
+    remove = remove if isinstance(remove, list) else [remove]
+    edit.sheet = sheet = sheet_with(edit.before, args, lambda one: _nets_at_junctions(one, points, remove))
     added, removed, skipped, not_needed = [], [], [], []
     present = junction_rows(sheet)
-    for asked in points_of(args.get("points") or [], "points is [[x, y]] in mm"):
+    for asked in points:
         point = tuple(rounded(asked, 3))
         nets = sorted({wire.net for wire in sheet.wires if wire.passes(point)})
         if any(same(point, known) for known in present + added):
@@ -85,8 +87,7 @@ def sch_junction(edit, args):
         else:
             added.append(point)
             edit.commands.append(junction_command(point))
-    remove = args.get("remove") or []
-    for name in remove if isinstance(remove, list) else [remove]:
+    for name in remove:
         point = _junction_named(sheet, name)
         if point is None:
             skipped.append({"at": name, "why": "no junction there"})
@@ -112,6 +113,15 @@ def sch_junction(edit, args):
             f"changed ({edit.what_changed('junctions')})"
         )
     return edit.reply(**lists)
+
+
+def _nets_at_junctions(sheet, points, remove):
+    """{what is named: the nets there}"""
+    found = {_written(point): [wire.net for wire in sheet.wires if wire.passes(point)] for point in points}
+    for name in remove:
+        at = _junction_named(sheet, name)
+        found[str(name)] = [net for net, point in sheet.junctions if at and same(point, at)]
+    return found
 
 
 def junction_command(point):
@@ -143,7 +153,8 @@ def _beside_wires(sheet, point):
 
 
 def sch_delete_wire(edit, args):
-    targets, missing = _named_wires(edit.sheet, args)
+    edit.sheet = sheet_with(edit.before, args, lambda sheet: _nets_of(_named_wires(sheet, args)))
+    targets, missing = _the_wires(_named_wires(edit.sheet, args))
     edit.commands = [f"DELETE {at_point(edit.sheet.point_on(wire))};" for wire in targets]
     deleted = [wire.id for wire in targets]
     if edit.dry_run:
@@ -169,7 +180,7 @@ def sch_delete_wire(edit, args):
 
 
 def _named_wires(sheet, args):
-    """The wires that `ids`, `from` with `to`, and `at` name, and the names that match none."""
+    """[(name, the wires that it fits)] for what `ids`, `from` with `to`, and `at` name."""
     ids = args.get("ids") or []
     ids = [listed(one, sheet.number) for one in (ids if isinstance(ids, list) else [ids])]
     if args.get("from") is not None or args.get("to") is not None:
@@ -182,7 +193,20 @@ def _named_wires(sheet, args):
     ]
     if args.get("at") is not None:
         point = point_of(args["at"], "at is [x, y] in mm")
-        named.append((f"at {point[0]:g},{point[1]:g}", [wire for wire in sheet.wires if wire.passes(point)]))
+        named.append((_written(point), [wire for wire in sheet.wires if wire.passes(point)]))
+    return named
+
+
+def _written(point):
+    return f"at {point[0]:g},{point[1]:g}"
+
+
+def _nets_of(named):
+    return {name: [wire.net for wire in wires] for name, wires in named}
+
+
+def _the_wires(named):
+    """All of them, each once, and the names that fit none."""
     if not named:
         sfail("bad_args", "Name the wires: ids, from and to, or at")
     found, missing = [], []
@@ -222,10 +246,9 @@ def sch_split_wire(edit, args):
             "true, or delete the junction afterwards with sch_junction {remove}",
         )
     point = None if args.get("at") is None else tuple(rounded(point_of(args["at"], "at is [x, y] in mm")))
-    if args.get("id"):
-        wire = next((wire for wire in edit.sheet.wires if wire.id == args["id"]), None)
-    else:
-        wire = next((wire for wire in edit.sheet.wires if point and wire.passes(point)), None)
+    asked = {"ids": args["id"]} if args.get("id") else {"at": point}
+    edit.sheet = sheet_with(edit.before, args, lambda sheet: _nets_of(_named_wires(sheet, asked)))
+    wire = next((wire for _, wires in _named_wires(edit.sheet, asked) for wire in wires), None)
     if wire is None:
         sfail("not_found", "No wire there")
     cut = point or tuple(rounded(middle(wire.start, wire.end)))

@@ -73,6 +73,35 @@ class Wires(WiringTest):
         self.verb("sch_delete_wire", ids=[far])
         self.assertEqual(self.verb("sch_items", sheet=1), {**first, "revision": self.revision()})
 
+    def test_a_place_means_the_only_sheet_that_has_something_there(self):
+        """R3.1 is on GND at (50.8, 45.72) of sheet 2. Then sheet 1 gets the same wire, bus and label."""
+        bus = "BUS 'D[0..3]' (10mm 90mm) (60mm 90mm);"
+        self.type(f"EDIT .s2; LABEL (50.8mm 40mm) (50.8mm 40mm); JUNCTION (50.8mm 43.18mm); {bus} EDIT .s1;")
+        wire, spot = "wire:50.8,43.18,50.8,45.72", [50.8, 45]
+        cases = [
+            ("sch_delete_wire", {"at": spot}),
+            ("sch_delete_wire", {"ids": wire}),
+            ("sch_delete_wire", {"from": [50.8, 43.18], "to": [50.8, 45.72]}),
+            ("sch_split_wire", {"at": spot}),
+            ("sch_split_wire", {"id": wire}),
+            ("sch_junction", {"points": [spot], "force": True}),
+            ("sch_junction", {"remove": "junction:50.8,43.18"}),
+            ("sch_edit_label", {"edits": [{"at": [50.8, 40], "by": [1, 0]}]}),
+            ("sch_bus_entry", {"entries": [{"at": [20, 92.54], "member": "D1"}]}),
+            ("sch_trace_point", {"at": spot}),
+        ]
+        for action, args in cases:
+            with self.subTest(action, **args):
+                self.assertEqual(self.verb(action, **args, dryRun=True)["sheet"], 2)
+        self.type(f"NET 'X' (50.8mm 45.72mm) (50.8mm 38.1mm); LABEL (50.8mm 40mm) (50.8mm 40mm); {bus}")
+        self.type("JUNCTION (50.8mm 43.18mm);")
+        for action, args in cases:
+            with self.subTest(action, **args, twins=True):
+                refused = self.run_verb(action, **args)
+                self.assertEqual([len(one["has"]) for one in refused["candidates"]], [1, 1])
+                for candidate in refused["candidates"]:
+                    self.assertEqual(self.verb(action, **args, **candidate, dryRun=True)["sheet"], candidate["sheet"])
+
     def test_the_last_wire_takes_its_label_along(self):
         answer = self.verb("sch_delete_wire", at=[75, 76.2])
         self.assertEqual(answer["deleted"], ["wire:71.12,76.2,78.74,76.2"])
