@@ -117,11 +117,14 @@ class Edit:
     def what_changed(self, *except_for):
         return ", ".join(self.changed(*except_for)) or "nothing else"
 
-    def refuse_shorts(self, meant):
-        """Undoes an edit that joins nets when it has connected more than the `Groups` that were meant, or cut a net."""
+    def refuse_shorts(self, meant, renamed=None):
+        """Undoes an edit that joins nets when it has connected more than the `Groups` that were meant, or cut a net.
+
+        `renamed` has {net: its new name}.
+        """
         if found := cuts(self.before, self.after):
             self.undo(f"Pins of {', '.join(found[:8])} would no longer be on one net")
-        if found := shorts(self.before, self.after, meant):
+        if found := shorts(self.before, self.after, meant, renamed or {}):
             self.undo(f"The new wiring touches other wiring and would short {', '.join(found[:8])}")
 
     # Answering

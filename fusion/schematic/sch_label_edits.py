@@ -12,6 +12,7 @@ from refusals import several_fit
 from sch_arguments import each_of, listed, point_of, quarter_turn_of, refuse_all, rows_of
 from sch_compare import same_cover
 from sch_geometry import rounded, same, shifted
+from sch_part_edits import next_free
 from sch_reading import sfail
 from sch_routes import same_net
 from sch_sheet import Label, all_sheets, point_id, sheet_with
@@ -47,10 +48,11 @@ def sch_edit_label(edit, args):
     if not planned:
         refuse_all("No label edit applies", failed)
     changes = [change for changes in planned for change in changes]
-    given_away = {net for (net, _), new in new_name_of_line.items() if net != new}
-    if both := given_away & set(new_name_of_line.values()):
-        sfail("bad_args", f"{', '.join(both)} gets another name and gives its own away: post them one after the other")
     edit.commands = [command for change in changes for command in _commands(change)]
+    given_on = {new.upper() for (net, _), new in new_name_of_line.items() if not same_net(net, new)}
+    for net, bus in new_name_of_line:
+        if net.upper() in given_on:  # another one gets this name: until it has its own, it goes by one that is free
+            edit.commands += _rename_commands(edit, net, bus, next_free(f"{net}_", edit.before.net_names | given_on))
     for (net, bus), new in new_name_of_line.items():
         edit.commands += _rename_commands(edit, net, bus, new)
     if not edit.commands:
@@ -68,9 +70,9 @@ def sch_edit_label(edit, args):
         return edit.plan(edited=edited, failed=failed)
     edit.run()
     _check(edit, changes, new_names)
+    edit.refuse_shorts(Groups(), {net: new for (net, bus), new in new_name_of_line.items() if not bus})
     answer = {"edited": edited, "failed": failed}
-    really_new = {new.upper() for net, new in new_names.items() if not same_net(new, net)}
-    if joined := really_new & edit.before.net_names:
+    if joined := given_on & (edit.before.net_names - {net.upper() for net in new_names}):
         answer["netsJoined"] = sorted(joined)
     return edit.reply(**answer)
 
@@ -92,7 +94,8 @@ def _planned(edit, staying, new_name_of_line, row):
     moves = any(row.get(key) is not None for key in ("moveTo", "by", "rotation"))
     lines = {(label.net, label.bus) for label in labels}
     if not labels and new and not moves and row.get("net"):  # a net can be renamed that has no label here
-        lines = {(one.net, one.bus) for one in edit.sheet.segments if same_net(one.net, str(row["net"]))}
+        segments = [one for sheet in all_sheets(edit.before) for one in sheet.segments]
+        lines = {(one.net, one.bus) for one in segments if same_net(one.net, str(row["net"]))}
     if not lines:
         sfail("label_not_found", "no label matches")
     if new:
@@ -204,14 +207,10 @@ def _check(edit, changes, names):
         or edit.changed(*may_change)
     ):
         edit.undo("Wires or parts changed while editing labels")
-    there = {segment.net.upper() for segment in edit.now.segments}
+    there = {segment.net.upper() for sheet in all_sheets(edit.after) for segment in sheet.segments}
     lost = [net for net, new in names.items() if new.upper() not in there]
     if lost:
         edit.undo(f"{', '.join(lost)} did not get the new name")
-    meant = Groups()
-    for net, new in names.items():
-        meant.join(net, new)
-    edit.refuse_shorts(meant)
 
 
 def _row(point, rotation, net):

@@ -296,7 +296,7 @@ def _rename_commands(parts):
         old = next((old for old, new in renamed.items() if new.upper() not in taken - {old.upper()}), None)
         if old is None:  # each of them waits for another one's name
             old, name_to_be = renamed.popitem()
-            new = _next_free(f"{old}_", taken)
+            new = next_free(f"{old}_", taken)
             renamed[new] = name_to_be
         else:
             new = renamed.pop(old)
@@ -352,7 +352,7 @@ def annotate(edit, args):
         from_top = sorted(sheet.findall("instances/instance"), key=lambda one: (-at(one)[1], at(one)[0]))
         for name in dict.fromkeys(one.get("part") for one in from_top):
             if name.endswith("?") and not any(row["from"] == name for row in rows):
-                new = _next_free(name.rstrip("?") or "U", used)
+                new = next_free(name.rstrip("?") or "U", used)
                 used.add(new.upper())
                 rows.append({"sheet": number, "from": name, "to": new})
                 edit.commands.append(name_command(name, new))
@@ -366,7 +366,7 @@ def annotate(edit, args):
     return edit.reply(renamed=[{**row, "result": "ok"} for row in rows], skippedMultiPart=[])
 
 
-def _next_free(prefix, used):
+def next_free(prefix, used):
     return next(name for number in range(1, len(used) + 2) if (name := f"{prefix}{number}").upper() not in used)
 
 

@@ -53,9 +53,12 @@ def net_at(pin):
     return pin["net"] or (pin["pin"] if pin["electrical"] == "supply" else None)
 
 
-def shorts(before, after, meant):
-    """Texts such as "GND and SDA", one for each net of the snapshot `after` that joins several groups of `meant`."""
-    net_before = {end: net for net, ends in _nets(before).items() for end in ends}
+def shorts(before, after, meant, renamed):
+    """Texts such as "GND and SDA", one for each net of the snapshot `after` that joins several groups of `meant`.
+
+    `renamed` has {net of the snapshot `before`: its new name}.
+    """
+    net_before = {end: renamed.get(net, net) for net, ends in _nets(before).items() for end in ends}
 
     def group_of(end):
         part, _, pin = end

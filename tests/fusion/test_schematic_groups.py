@@ -114,12 +114,35 @@ class Labels(WiringTest):
         self.verb("sch_connect", connections=[{"designator": "U1", "pin": "OUT", "net": "3V3"}])
         self.assertEqual(self.net("U1.OUT"), "3V3")
 
+    def test_nets_exchange_their_names(self):
+        """R1.1 is on RX, R2.2 on TX, which sheet 2 has as well, and R3.2 there on CTS."""
+        self.type("NET 'RX' (15.24mm 50.8mm) (15.24mm 60mm); NET 'TX' (45.72mm 50.8mm) (45.72mm 60mm);")
+        self.type("NET 'RX_1' (10mm 90mm) (20mm 90mm); EDIT .s2; NET 'TX' (10mm 90mm) (20mm 90mm);")
+        self.type("NET 'CTS' (50.8mm 55.88mm) (50.8mm 63.5mm); EDIT .s1;")
+        start = self.revision()
+        cases = [
+            ({"RX": "TX", "TX": "RX"}, ("TX", "RX", "CTS")),
+            ({"RX": "tx", "tx": "rx"}, ("TX", "RX", "CTS")),
+            ({"RX": "CTS", "CTS": "RX"}, ("CTS", "TX", "RX")),
+            ({"RX": "TX", "TX": "CTS", "CTS": "RX"}, ("TX", "CTS", "RX")),
+            ({"RX": "TX", "TX": "RTS"}, ("TX", "RTS", "CTS")),
+        ]
+        for names, nets in cases:
+            with self.subTest(names):
+                answer = self.verb("sch_edit_label", edits=[{"net": net, "rename": new} for net, new in names.items()])
+                self.assertNotIn("netsJoined", answer)
+                r3 = self.verb("sch_pins", references=["R3"])["pins"][1]["net"]
+                self.assertEqual((self.net("R1.1").upper(), self.net("R2.2").upper(), r3), nets)
+                while self.revision() != start:
+                    self.type("UNDO;")
+        self.tamper = lambda line: line.replace("NAME 'RX_2'", "NAME 'TX'")
+        exchange = [{"net": "RX", "rename": "TX"}, {"net": "TX", "rename": "RX"}]
+        self.assertIn("every command was undone", self.run_verb("sch_edit_label", edits=exchange)["error"])
+
     def test_names_that_can_not_be_given(self):
-        self.type("NET 'A' (10mm 90mm) (20mm 90mm); NET 'B' (10mm 95mm) (20mm 95mm);")
         start = self.revision()
         cases = [
             ("named_by_symbols", [{"net": "GND", "rename": "AGND"}]),  # GND1 would go on saying GND
-            ("bad_args", [{"net": "A", "rename": "B"}, {"net": "B", "rename": "A"}]),  # that would join them
             ("label_not_found", [{"net": "NONE", "rename": "X"}]),
         ]
         for code, edits in cases:
