@@ -81,6 +81,17 @@ def cuts(before, after):
     return [net for net, ends in _nets(before).items() if len({net_now.get(end) for end in ends}) > 1]
 
 
+def disconnected(before, after):
+    """Rows for the pins that have left the net on which they were; sch_connect takes them to bring a pin back."""
+    net_now = {end: net for net, ends in _nets(after).items() for end in ends}
+    return [
+        {"pin": before.lib.pin_name(*end), "net": net}
+        for net, ends in _nets(before).items()
+        for end in ends
+        if net_now.get(end) != net
+    ]
+
+
 def _nets(snapshot):
     """{net: the keys of its pins and of the ports of modules}, over all sheets."""
     nets = {}

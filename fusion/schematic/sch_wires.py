@@ -2,7 +2,8 @@
 
   sch_text              texts [{text, at, sizeMm?, angle?, align?}], or one text's members at the top -> added, texts
   sch_junction          points? [[x, y]], remove? [identifier or [x, y]], force? -> added, removed, skipped, notNeeded
-  sch_delete_wire       ids?, from? and to?, at? -> deleted, junctionsRemoved, notFound, labelsRemoved
+  sch_delete_wire       ids?, from? and to?, at? -> deleted, junctionsRemoved, notFound, labelsRemoved,
+                        disconnected [{pin, net}]
   sch_split_wire        id or at -> ids (the halves), junction
   sch_fix_connectivity  toleranceMm?, dryRun? (true unless false) -> moves, unresolved
 """
@@ -18,7 +19,7 @@ from sch_geometry import NEAR, middle, rounded, same
 from sch_reading import sfail
 from sch_routes import points_of, same_net
 from sch_sheet import point_id, sheet_with, wire_id
-from sch_shorts import Groups, is_given_name, net_at
+from sch_shorts import Groups, disconnected, is_given_name, net_at
 
 ALIGNMENTS = {f"{y}-{x}" for y in ("bottom", "center", "top") for x in ("left", "center", "right")} | {"center"}
 
@@ -176,6 +177,7 @@ def sch_delete_wire(edit, args):
         junctionsRemoved=_remove_needless_junctions(edit, targets),
         notFound=missing,
         labelsRemoved=[point_id("label", row[1:3]) for row in lost.elements()],
+        disconnected=disconnected(edit.before, edit.after),
     )
 
 

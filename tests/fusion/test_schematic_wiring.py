@@ -108,6 +108,14 @@ class Wires(WiringTest):
         self.assertEqual(answer["labelsRemoved"], ["label:78.74,76.2"])
         self.assertEqual(self.refusal("sch_delete_wire", at=[75, 76.2]), "not_found")
 
+    def test_all_pins_that_leave_their_net_are_told(self):
+        """R1.2 goes, and takes along what hangs on its wire: R2.1."""
+        self.type("NET 'MID' (45.72mm 50.8mm) (45.72mm 60mm) (25.4mm 60mm) (25.4mm 55mm);")  # R2.2 stays on MID
+        answer = self.verb("sch_delete_wire", at=[26, 50.8])
+        self.assertEqual(answer["disconnected"], [{"pin": "R1.2", "net": "MID"}, {"pin": "R2.1", "net": "MID"}])
+        self.verb("sch_connect", connections=answer["disconnected"])
+        self.assertEqual((self.net("R1.2"), self.net("R2.1")), ("MID", "MID"))
+
     def test_a_point_where_nets_cross_names_no_wire(self):
         self.type("NET 'X' (30.48mm 60mm) (30.48mm 40mm);")
         refused = self.run_verb("sch_delete_wire", at=[30.48, 50.8])
