@@ -23,15 +23,15 @@ def sch_batch(app, args, edits):
     _refuse_other_designs(app, ops, shared, start)
     if args.get("dryRun") is True:
         return _planned(app, ops, shared, edits, start)
-    results, now, steps = [], start, 0
+    results, now, steps, board = [], start, 0, None
     for index, (name, own_args) in enumerate(ops):
         edit = Edit(app, {**shared, **own_args}, now)
         output = _run_op(edit, edits[name])
-        now = edit.after
+        now, board = edit.after, board or edit.board
         if output.get("success") is False:
             if output.get("mutated"):  # else it has undone its own commands
                 steps += edit.steps
-            return _failed(app, start, steps, index, name, output, results)
+            return _failed(app, start, steps, board, index, name, output, results)
         steps += edit.steps
         results.append({"op": name, "output": output})
     return {
@@ -106,17 +106,25 @@ def _planned(app, ops, shared, edits, start):
     }
 
 
-def _failed(app, start, steps, index, name, output, results):
-    """Undoes the ops before the failed one, and says what stays when that fails as well."""
+def _failed(app, start, steps, board, index, name, output, results):
+    """Undoes the ops before the failed one, and says what stays when that fails as well.
+
+    `board` has the BoardPlaces from before the first op that deleted parts, or None.
+    """
     taken = _undo_all(app, start, steps)
     answer = {"success": False, "errorCode": "batch_failed", "failedOp": index, "mutated": False, "results": results}
     why = f"op {index} ({name}) failed: {output.get('error')}"
     op_error = {key: value for key, value in output.items() if key not in ("success", "mutated")}
     if taken.complete:
+        left = board.bring_back() if board else ""
+        undone = "Nothing is changed: the ops before it were undone"
+        if left:
+            undone = f"The ops before it were undone, but {left}"
         return {
             **answer,
+            "mutated": left != "",
             "undoneSteps": taken.steps,
-            "error": f"{why.rstrip('.')}. Nothing is changed: the ops before it were undone",
+            "error": f"{why.rstrip('.')}. {undone}",
             "opError": op_error,
             **start.keys,
         }

@@ -35,6 +35,7 @@ class Edit:
         self.commands = []
         self.steps = 0  # that UNDO has to take back
         self.refusal = None  # what Fusion said to a command that it didn't take
+        self.board = None  # the BoardPlaces from before it deleted parts
 
     @cached_property
     def sheet(self):
@@ -95,7 +96,8 @@ class Edit:
             sfail("readback_mismatch", f"{why}; Fusion made no change, so nothing was undone")
         taken = take_back(self.app, self.before.document, self.steps, self.before.state)
         if taken.complete:
-            sfail("readback_mismatch", f"{why}; every command was undone")
+            left = self.board.bring_back() if self.board else ""
+            sfail("readback_mismatch", f"{why}; every command was undone{left and f', but {left}'}")
         if taken.snapshot and taken.snapshot.state == self.after.state:
             where = "left in place"
         else:

@@ -13,6 +13,7 @@ from board_geometry import Placement
 from editor_commands import at_point, confirmed, quoted
 from refusals import the_one
 from sch_arguments import each_of, lengths_of, quarter_turn_of, refuse_all, rows_of, text_of
+from sch_board_places import BoardPlaces
 from sch_followers import Motion, commands_along
 from sch_geometry import at, rounded, shifted
 from sch_order_numbers import order_numbers
@@ -110,6 +111,8 @@ def sch_edit(edit, args):
     edit.commands += _rename_commands(parts)
     if edit.dry_run:
         return edit.plan(planned=[one.told() for one in planned], failed=failed, **lost)
+    if any(part.deleted for part in parts):
+        edit.board = BoardPlaces(edit.app, edit.before.document)
     edit.run()
     _check(edit, parts, planned)
     answer = {

@@ -227,6 +227,24 @@ class Batch(EditTest):
             self.assertEqual((reply["undoneSteps"], len(reply["results"])), (4, 2))
             self.assertEqual((self.revision(), reply["revision"]), (self.start, self.start))
 
+    def test_deleted_parts_come_back_to_their_place_on_the_board(self):
+        self.ask("show_2d_board", make=True)
+        self.type("MOVE 'R1' (30mm 20mm); ROTATE =R90 'R1'; MOVE 'R2' (40mm 25mm); MIRROR 'R2'; ROTATE =MR45 'R2';")
+        self.ask("show_schematic")
+        places = [row["board"] for row in self.verb("cross_probe")["matches"]]
+        delete = [{"designator": name, "action": "delete"} for name in ("R1", "R2")]
+        ops = [{"op": "sch_edit", "edits": delete}, {"op": "sch_text", "text": "a", "at": "nowhere"}]
+        reply = self.run_verb("sch_batch", ops=ops)
+        self.assertIn("Nothing is changed: the ops before it were undone", reply["error"])
+        self.assertEqual([row["board"] for row in self.verb("cross_probe")["matches"]], places)
+        self.tamper = lambda line: None if "DELETE 'R2'" in line else line
+        self.assertRegex(self.failure("sch_edit", edits=delete)[1], "every command was undone$")
+        self.assertEqual([row["board"] for row in self.verb("cross_probe")["matches"]], places)
+        self.tamper = lambda line: None if "MOVE 'R2'" in line else line
+        reply = self.run_verb("sch_batch", ops=ops)
+        self.assertEqual((reply["errorCode"], reply["mutated"], self.revision()), ("batch_failed", True, self.start))
+        self.assertRegex(reply["error"], "were undone, but on the board, these parts aren't where they were: R2$")
+
     def test_a_long_batch_is_undone_with_few_readings(self):
         texts = [{"text": "a", "at": [x, 1]} for x in range(100)]
         self.copies = 0
