@@ -50,11 +50,10 @@ def sch_edit_label(edit, args):
     changes = [change for changes in planned for change in changes]
     edit.commands = [command for change in changes for command in _commands(change)]
     given_on = {new.upper() for (net, _), new in new_name_of_line.items() if not same_net(net, new)}
-    for net, bus in new_name_of_line:
-        if net.upper() in given_on:  # another one gets this name: until it has its own, it goes by one that is free
-            edit.commands += _rename_commands(edit, net, bus, next_free(f"{net}_", edit.before.net_names | given_on))
-    for (net, bus), new in new_name_of_line.items():
-        edit.commands += _rename_commands(edit, net, bus, new)
+    keep_theirs = {str(row["edit"].get("net") or "").upper() for row in failed if row["edit"].get("rename")}
+    if taken := given_on & keep_theirs:
+        refuse_all(f"{', '.join(sorted(taken))} can't be renamed, and would be joined with who gets that name", failed)
+    edit.commands += _renames_in_turn(edit, new_name_of_line, given_on)
     if not edit.commands:
         sfail("nothing_to_do", "Each label is as asked")
     new_names = {net: new for (net, _), new in new_name_of_line.items()}
@@ -172,6 +171,17 @@ def _refuse_stale_symbols(snapshot, net, new):
             f"{net} has its name from supply symbols, which would go on showing it: {', '.join(symbols[:12])}. Replace "
             f"them by symbols of {new} (fusion_sch_swap_part) or delete them first",
         )
+
+
+def _renames_in_turn(edit, new_name_of_line, given_on):
+    """Whose name another one gets goes by a free one until it has its own: else the two would become one."""
+    commands = []
+    for net, bus in new_name_of_line:
+        if net.upper() in given_on:
+            commands += _rename_commands(edit, net, bus, next_free(f"{net}_", edit.before.net_names | given_on))
+    for (net, bus), new in new_name_of_line.items():
+        commands += _rename_commands(edit, net, bus, new)
+    return commands
 
 
 def _rename_commands(edit, net, bus, new):

@@ -143,6 +143,7 @@ class Labels(WiringTest):
         start = self.revision()
         cases = [
             ("named_by_symbols", [{"net": "GND", "rename": "AGND"}]),  # GND1 would go on saying GND
+            ("named_by_symbols", [{"net": "GND", "rename": "MID"}, {"net": "MID", "rename": "GND"}]),  # not one net
             ("label_not_found", [{"net": "NONE", "rename": "X"}]),
         ]
         for code, edits in cases:
