@@ -3,7 +3,6 @@
 A new pin that stands for one of the old part is called its heir.
 """
 
-import re
 from typing import NamedTuple
 
 
@@ -18,7 +17,7 @@ def heirs(old, new, numbers_are_names):
     """`old` and `new` are the pins of both parts, rows with `pin` and `number` (their pads), the old ones with `net`.
 
     A pin of the same name is certain. Mere numbers are names within one component, whose pin 1 is pin 1 on whichever
-    pad, and on what works either way round. For the rest, a pad's number counts where the names bear that out.
+    pad, and on what works either way round. Elsewhere they count where they are on the same pads.
     """
     wired = [pin for pin in old if pin["net"]]
     by_name = {pin["pin"]: _of_one_name(pin, old, numbers_are_names) for pin in new}
@@ -42,23 +41,15 @@ def _add_the_other(by_name, old):
 
 
 def _pads_mean_the_same(old, new, by_pad):
-    """Whether a pad's number means the same on both parts, which needs the same pads.
+    """Whether a pad's number means the same on both parts: only where no name could tell that it doesn't.
 
-    Each pin that has its like on the old part must have it on that pad. Of mere numbers no more can be known. Else two
-    names have to meet so, and a third of the pins: a ground in the middle does so by chance.
+    An RGB LED has its common cathode on the pad on which another one has its common anode.
     """
-    if set().union(*map(_pads, old)) != set().union(*map(_pads, new)):
-        return False
-    meeting = []  # the names that are on the same pad of both
-    for pin in new:
-        alike = _alike(pin, old)
-        if alike and not any(other in by_pad[pin["pin"]] for other in alike):
-            return False
-        if alike and not _is_number(pin) and _word(alike[0]) == _word(pin):
-            meeting.append(_word(pin))
-    if all(map(_is_number, [*old, *new])):
-        return True
-    return len(set(meeting)) > 1 and 3 * len(meeting) >= len(new)
+    return (
+        set().union(*map(_pads, old)) == set().union(*map(_pads, new))
+        and all(map(_is_number, [*old, *new]))
+        and all(other in by_pad[pin["pin"]] for pin in new for other in old if _word(other) == _word(pin))
+    )
 
 
 def _heirs(by, was, wired):
@@ -77,25 +68,15 @@ def _of_one_name(pin, old, numbers_are_names):
     return [] if _is_number(pin) else [other for other in old if _word(other) == _word(pin)]
 
 
-def _alike(pin, old):
-    """Those that may do the same: of its name, else with a word of it, as SCL and SCL/SPC."""
-    same = [other for other in old if _word(other) == _word(pin)]
-    return same or [other for other in old if _words(pin) & _words(other)]
-
-
-def _words(pin):
-    return {word for word in re.findall(r"[A-Z0-9]+", _word(pin)) if not word.isdigit()}
-
-
 def _word(pin):
-    """Its name without what only tells it from others: the 2 of GND@2, and its pad's number in 4-VDD."""
-    name = pin["pin"].split("@")[0].upper()
+    """Its name without what only tells it from others: the 2 of GND@2, its pad's number in 4-VDD, an editor's P$."""
+    name = pin["pin"].split("@")[0].upper().removeprefix("P$")
     number, _, rest = name.partition("-")
     return rest if rest and number in _pads(pin) else name
 
 
 def _is_number(pin):
-    return _word(pin).removeprefix("P$").isdigit()  # P$1 is what editors call a first pin
+    return _word(pin).isdigit()
 
 
 def _pads(pin):

@@ -98,7 +98,7 @@ class Replacing(PartsTest):
 
 
 class Heirs(unittest.TestCase):
-    def test_a_pads_number_counts_where_the_names_bear_it_out(self):
+    def test_a_pads_number_counts_where_no_name_tells_more(self):
         """Pins as texts: the names in the order of their pads, or NAME=PAD."""
         module = {}
         exec(bundle("schematic/sch_heirs.py"), module)
@@ -114,7 +114,8 @@ class Heirs(unittest.TestCase):
             ("one name many times", "IN GND@1 GND@2 OUT", "VO GND@1 GND@2 VI", "- GND@1 GND@1 -"),
             ("of two pins the other one", "A=1 C=2", "K=1 A=2", "C A"),
             ("of two, none is known", "+ -", "A K", "- -"),
-            ("a drop-in with other names", "IN GND EN NC OUT", "VIN GND CE NC VOUT", "IN GND EN NC OUT"),
+            ("a drop-in with other names", "IN GND EN NC OUT", "VIN GND CE NC VOUT", "- GND - NC -"),
+            ("a common anode, then a cathode", "RED ANODE GREEN BLUE", "RED CATHODE GREEN BLUE", "RED - GREEN BLUE"),
             ("a ground in the same place", "IO1 GND IO2 IO3 VBUS", "SCL GND ALERT ADD0 V+", "- GND - - -"),
             ("pads before the names", "1-SCL 2-VDD 3-GND", "VDD GND SCL", "2-VDD 3-GND 1-SCL"),
             ("and a bus named otherwise", "1-SCK 2-SDI 3-VDD 4-GND", "VDD SDA/SDI SCL/SCK GND", "3-VDD - - 4-GND"),
@@ -122,6 +123,7 @@ class Heirs(unittest.TestCase):
             ("not one name in common", "B E C", "G S D", "- - -"),
             ("a battery's plug", "1=P$1 2=P$2", "1 2", "- -"),
             ("one numbered the other way", "1=P$1 2=P$2", "1=2 2=1", "- -"),
+            ("with the same pads", "P$1 P$2", "1=2 2=1", "- -"),
             ("one whose pads tell", "1 2", "1=VCC 2=GND", "- -"),
             ("a crystal with grounded corners", "1 2", "1 2 3 4", "- - - -"),
             ("and one without", "1 2 3 4", "A B", "- -"),
@@ -163,7 +165,7 @@ class Regulators(ProductsTest):
             ("pads in another order", pads, "name", same),
             ("pins in each other's place", turned, "name", same),
             ("another pin where a wire ends", [sense], "name", {**same, "SENSE": None}),
-            ("one other name", other_names[:1], "number", {"VI": "VIN", "GND": "GND", "OUT": "V5"}),
+            ("one other name", other_names[:1], "name", {"VI": None, "GND": "GND", "OUT": "V5"}),
             ("other names", other_names, "name", {"VI": None, "GND": "GND", "VO": None}),
         ]
         # What stays of the wires isn't known of Fusion.
