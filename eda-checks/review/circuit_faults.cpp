@@ -68,9 +68,12 @@ void add_wrong_polarity(const Schematic& schematic, Json::Array& faults) {
     const SchNet *plus = net_of_pin(part, {"A", "ANODE", "+"}), *minus = net_of_pin(part, {"C", "K", "CATHODE", "-"});
     if (part.pins.size() != 2 || !plus || !minus || !is_wrong_way_round(schematic, part.role, *plus, *minus)) continue;
     const std::string hint = fill("Exchange the nets of the two pins of {}.", {designator});
-    faults.push_back(board_fault({"polarity", Severity::error,
-                                  "{} is the wrong way round: its positive pin is on {}, its negative one on {}", hint},
-                                 {designator, plus->name, minus->name}));
+    Json fault = board_fault({"polarity", Severity::error,
+                              "{} is the wrong way round: its positive pin is on {}, its negative one on {}", hint},
+                             {designator, plus->name, minus->name});
+    fault.set("refs", Json::array({designator}));
+    fault.set("nets", Json::array({plus->name, minus->name}));
+    faults.push_back(std::move(fault));
   }
 }
 

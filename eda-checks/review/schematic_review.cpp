@@ -152,6 +152,18 @@ void check_shorted_nets(const Json& names, SchFindings& findings) {
   }
 }
 
+/// Those that are certain are errors. The others are about pins, which have findings of their own.
+void add_certain_faults(const Json::Array& faults, SchFindings& findings) {
+  for (const Json& fault : faults) {
+    if (fault["severity"] != Json("error")) continue;
+    findings.add(Severity::error, Json::object({{"check", fault["check"]},
+                                                {"refs", fault["refs"]},
+                                                {"nets", fault["nets"]},
+                                                {"message", fault["message"]},
+                                                {"fix", fault["hint"]}}));
+  }
+}
+
 int rank_of(const Json& finding) {
   const auto* known = std::ranges::find(kRanks, finding["check"].as_text(), &Rank::check);
   return known == std::end(kRanks) ? 0 : known->rank;
@@ -191,6 +203,8 @@ Json engine_schematic_review(const CheckInput& input) {
   for (const SchNet& net : schematic.nets()) check_net(net, findings);
   const Json decoupling = check_decoupling(schematic, findings);
   check_shorted_nets(netlist["names"], findings);
+  const Json::Array faults = circuit_faults(schematic, find_board(input));
+  add_certain_faults(faults, findings);
   const Json& drawing = engine_companion(input, "sheetDrawing");
   for (Json& finding : review_drawing(member_or_self(drawing, "sheets").items())) {
     findings.add(Severity::warning, std::move(finding));
@@ -210,7 +224,7 @@ Json engine_schematic_review(const CheckInput& input) {
                                      {"warning", findings[Severity::warning].size()},
                                      {"info", findings[Severity::info].size()}}));
   answer.set("summary", summary(findings));
-  answer.set("faults", circuit_faults(schematic, find_board(input)));
+  answer.set("faults", faults);
   answer.set("_hint", kHint);
   return answer;
 }
