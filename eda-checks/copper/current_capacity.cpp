@@ -32,6 +32,10 @@ constexpr const char* kShortHint =
     "with add_rule) or pour the net (apply_pours). A pour on the same layer (poursOn) may already carry the current; "
     "the check reads tracks only.";
 
+constexpr const char* kFewViasHint =
+    "Where vias has ok false, the net has fewer of them than a single layer change needs: add them side by side "
+    "(place_vias).";
+
 constexpr const char* kNoTracksHint =
     "A net without tracks has nothing to judge: routeWith tells the width that it needs on each layer. What a pour "
     "(poursOn) carries isn't measured.";
@@ -87,13 +91,19 @@ double width_on(const std::string& layer, double copper, double amps, const Requ
   return needed_width(amps, request.rise, inner_layer_number(layer) ? kInner : kOuter, copper);
 }
 
+/// As it is told: rounded up, so that a track of that width passes.
+double told_width(double needed) {
+  const double nearest = round_mm(needed);
+  return needed <= nearest + kWidthTolerance ? nearest : round_mm(nearest + 0.001);
+}
+
 Json layer_entry(const std::string& layer, const Narrowest& narrowest, double amps, const Request& request) {
   const double copper = copper_of(layer, request.copper_um), needed = width_on(layer, copper, amps, request);
   return Json::object({{"layer", layer},
                        {"copperUm", copper},
                        {"narrowestMm", round_mm(narrowest.width)},
                        {"at", narrowest.at},
-                       {"neededMm", round_mm(needed)},
+                       {"neededMm", told_width(needed)},
                        {"ok", needed <= narrowest.width + kWidthTolerance}});
 }
 
@@ -110,7 +120,7 @@ Json route_with(double amps, const Request& request) {
   for (const std::string& layer : copper_layers(request)) {
     const double copper = copper_of(layer, request.copper_um);
     layers.push_back(Json::object(
-        {{"layer", layer}, {"copperUm", copper}, {"neededMm", round_mm(width_on(layer, copper, amps, request))}}));
+        {{"layer", layer}, {"copperUm", copper}, {"neededMm", told_width(width_on(layer, copper, amps, request))}}));
   }
   return layers;
 }
@@ -132,10 +142,12 @@ Json via_entry(const BoardModel& board, const NameSet& nets, double amps, const 
   }
   if (count == 0) return {};
   const double amps_each = via_amps(drill, request.plating_mm, request.rise);
+  const std::int64_t needed = vias_for(amps, amps_each);
   return Json::object({{"count", count},
                        {"smallestDrillMm", round_mm(drill)},
                        {"ampsEach", round_to(amps_each, 2)},
-                       {"neededPerLayerChange", vias_for(amps, amps_each)}});
+                       {"neededPerLayerChange", needed},
+                       {"ok", count >= needed}});
 }
 
 Json pour_layers(const BoardModel& board, const NameSet& nets) {
@@ -156,12 +168,13 @@ Json net_entry(const BoardModel& board, const std::string& net, double amps, con
     layers.push_back(layer_entry(layer, narrowest, amps, request));
     if (layers.items().back()["ok"].is_false()) short_on.push_back(layer);
   }
+  const Json vias = via_entry(board, nets, amps, request);
   Json entry = Json::object({{"net", net},
                              {"amps", amps},
                              {"layers", layers},
                              {"shortOn", short_on},
-                             {"ok", short_on.empty()},
-                             {"vias", via_entry(board, nets, amps, request)},
+                             {"ok", short_on.empty() && !vias["ok"].is_false()},
+                             {"vias", vias},
                              {"poursOn", pour_layers(board, nets)}});
   if (tracks.empty()) entry.set("routeWith", route_with(amps, request));
   return entry;
@@ -193,15 +206,20 @@ Json engine_current_capacity(const CheckInput& input) {
     request.copper_um.push_back(layer["copperUm"].as_double());
   }
   Json entries = Json::array();
-  bool ok = true, any_bare = false;
+  bool ok = true, any_short = false, any_few = false, any_bare = false;
   for (const auto& [net, amps] : nets.members()) {
     entries.push_back(net_entry(board, net, number_arg(nets, net), request));
     const Json& entry = entries.items().back();
     ok = ok && entry["ok"].is_true();
+    any_short = any_short || !entry["shortOn"].empty();
+    any_few = any_few || entry["vias"]["ok"].is_false();
     any_bare = any_bare || entry.contains("routeWith");
   }
-  std::string hint = ok ? kOkHint : kShortHint;
-  if (any_bare) hint += fill(" {}", {kNoTracksHint});
+  std::vector<std::string> hints;
+  if (ok) hints.emplace_back(kOkHint);
+  if (any_short) hints.emplace_back(kShortHint);
+  if (any_few) hints.emplace_back(kFewViasHint);
+  if (any_bare) hints.emplace_back(kNoTracksHint);
   const bool assumed = request.copper_um.empty();
   return Json::object(
       {{"success", true},
@@ -210,7 +228,7 @@ Json engine_current_capacity(const CheckInput& input) {
        {"nets", entries},
        {"ok", ok},
        {"assumed", assumed ? Json("no stack in the input: every layer taken as 35 um (1 oz) copper") : Json()},
-       {"_hint", hint}});
+       {"_hint", join(hints, " ")}});
 }
 
 }  // namespace eda

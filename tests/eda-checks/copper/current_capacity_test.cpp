@@ -32,13 +32,28 @@ std::string needed(const Json& answer) {
 TEST(current_capacity, RatesTracksAndVias) {
   const Json answer = capacity("{'nets': {'vin': 3}}");
   const Json& net = answer["nets"][0];
-  EXPECT_EQ(plain(net["layers"][0]), "{layer:B.Cu,copperUm:35.0,narrowestMm:1.0,at:[3,4],neededMm:1.367,ok:false}");
+  EXPECT_EQ(plain(net["layers"][0]), "{layer:B.Cu,copperUm:35.0,narrowestMm:1.0,at:[3,4],neededMm:1.368,ok:false}");
   EXPECT_EQ(plain(net["layers"][1]["at"]), "[1,2]") << "the first of equally narrow ones";
-  EXPECT_EQ(plain(net["vias"]), "{count:2,smallestDrillMm:0.3,ampsEach:0.95,neededPerLayerChange:4}");
+  EXPECT_EQ(plain(net["vias"]), "{count:2,smallestDrillMm:0.3,ampsEach:0.95,neededPerLayerChange:4,ok:false}");
   EXPECT_EQ(plain(net["poursOn"]), "[F.Cu,B.Cu]");
   EXPECT_EQ(plain(net["shortOn"]), "[B.Cu,F.Cu,In1.Cu,In2.Cu]");
   EXPECT_EQ(net["net"].as_text(), "vin");
   EXPECT_TRUE(answer["ok"].is_false());
+}
+
+TEST(current_capacity, TakesWhatItHasToldAsNeeded) {
+  const auto rated = [](double width, int vias) {
+    Json board = json("{'nets': ['VIN'], 'tracks': [{'net': 'VIN', 'layer': 'F.Cu'}], 'vias': []}");
+    board.member("tracks").mutable_items()[0].set("width", width);
+    for (int i = 0; i < vias; ++i) board.member("vias").push_back(json("{'net': 'VIN', 'drill': 0.3}"));
+    return run("current_capacity", Json::object({{"board", board}, {"args", json("{'nets': {'VIN': 3}}")}}))["nets"][0];
+  };
+  const Json needed = rated(0.1, 1);
+  const double width = needed["layers"][0]["neededMm"].as_double();
+  const int vias = static_cast<int>(needed["vias"]["neededPerLayerChange"].as_int());
+  EXPECT_TRUE(rated(width, vias)["ok"].is_true()) << needed;
+  EXPECT_TRUE(rated(width, vias - 1)["ok"].is_false()) << "too few vias";
+  EXPECT_TRUE(rated(width - 0.001, vias)["ok"].is_false()) << "too narrow";
 }
 
 TEST(current_capacity, TellsTheWidthForANetWithoutTracks) {
@@ -46,16 +61,16 @@ TEST(current_capacity, TellsTheWidthForANetWithoutTracks) {
   const Json& net = answer["nets"][0];
   EXPECT_TRUE(answer["ok"].is_true() && net["ok"].is_true() && net["layers"].empty()) << "nothing is too narrow";
   EXPECT_EQ(plain(net["routeWith"]),
-            "[{layer:F.Cu,copperUm:35.0,neededMm:1.367},{layer:In1.Cu,copperUm:35.0,neededMm:3.556},"
+            "[{layer:F.Cu,copperUm:35.0,neededMm:1.368},{layer:In1.Cu,copperUm:35.0,neededMm:3.557},"
             "{layer:B.Cu,copperUm:70.0,neededMm:0.684}]");
 }
 
 TEST(current_capacity, KnowsOuterAndInnerCopper) {
-  EXPECT_EQ(needed(capacity("{'nets': {'VIN': 3}}")), "B.Cu 1.367 F.Cu 1.367 In1.Cu 3.556 In2.Cu 3.556 ")
+  EXPECT_EQ(needed(capacity("{'nets': {'VIN': 3}}")), "B.Cu 1.368 F.Cu 1.368 In1.Cu 3.557 In2.Cu 3.557 ")
       << "an inner layer is one without a stack too";
   EXPECT_EQ(needed(capacity("{'nets': {'VIN': 3}}",
                             "{'layers': [{'copperUm': 70}, {'copperUm': 17.5}, {'copperUm': 0}, {'copperUm': 35}]}")),
-            "B.Cu 1.367 F.Cu 0.684 In1.Cu 7.113 In2.Cu 3.556 ");
+            "B.Cu 1.368 F.Cu 0.684 In1.Cu 7.113 In2.Cu 3.557 ");
 }
 
 TEST(current_capacity, RefusesWhatItCannotRate) {
