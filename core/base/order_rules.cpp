@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include <map>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -28,12 +29,26 @@ const Patterns& patterns() {
   return *kPatterns;
 }
 
+using NamesOnBill = std::map<std::string_view, std::vector<std::string_view>>;
+
+NamesOnBill read_names_on_bill() {
+  NamesOnBill names;
+  for (const auto& [member, list] : order_rules()["ON_BILL"].members())
+    for (const Json& name : list.items()) names[member].push_back(name.as_text());
+  return names;
+}
+
 }  // namespace
 
 const Json& order_rules() {
   static const Json* const kRules =
       new Json(parse_json(embedded_file(embedded_order_rules(), "order_rules.json")).value());
   return *kRules;
+}
+
+std::span<const std::string_view> names_on_bill(std::string_view member) {
+  static const NamesOnBill* const kNames = new NamesOnBill(read_names_on_bill());
+  return kNames->at(member);
 }
 
 std::string plain_name(std::string_view attribute) {

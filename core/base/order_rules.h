@@ -3,12 +3,16 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
 #include "core/base/json.h"
 
 const Json& order_rules();
+
+/// The attributes from which a line of the bill has its `member`, such as "mpn" or "lcsc", the preferred ones first.
+std::span<const std::string_view> names_on_bill(std::string_view member);
 
 /// How an attribute is called, whatever its library writes between the words: "Mfr. Part #" is MFRPART.
 std::string plain_name(std::string_view attribute);

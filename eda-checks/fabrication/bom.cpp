@@ -43,7 +43,7 @@ constexpr const char* kAlternatesHint =
 
 using Group = std::vector<const BomRecord*>;
 
-constexpr std::array<AttributeNames, 3> kShopNumbers{kLcscNames, kMouserNames, kDigikeyNames};
+constexpr std::array kShopNumbers{kLcscNames, kMouserNames, kDigikeyNames};
 
 using ShopNumbers = std::array<std::string, kShopNumbers.size()>;
 
@@ -211,7 +211,7 @@ Json bom_line(const Group& group) {
     return texts.empty() ? std::string() : texts.front();
   };
   for (const OrderNumber& number : kOrderNumbers)
-    line.set(number.member, any_text([&](const BomRecord& record) { return record.param(number.names); }));
+    line.set(number.member, any_text([&](const BomRecord& record) { return record.param(number); }));
   line.set("value", first.value());
   line.set("comment", first.comment);
   line.set("description", first.description.empty() ? first.param(kDescriptionNames) : first.description);
@@ -239,7 +239,7 @@ bool holds_all(const Group& group, const Group& others) {
 std::vector<Group> ordered_as_one(const std::vector<BomRecord>& records) {
   std::map<std::string, Group> by_number;
   for (const BomRecord* record : fitted_records(records))
-    for (const AttributeNames& names : kPartNumbers)
+    for (const AttributeNames names : kPartNumbers)
       if (const std::string number = record->param(names); !number.empty())
         by_number[ascii_upper(number)].push_back(record);
   std::vector<Group> groups;
@@ -318,7 +318,7 @@ Json inconsistencies(const std::vector<BomRecord>& records) {
       if (doubt == Doubt::some) one.set("doubtful", true);
     };
     for (const OrderNumber& number : kOrderNumbers) {
-      const auto text = [&](const BomRecord& record) { return record.param(number.names); };
+      const auto text = [&](const BomRecord& record) { return record.param(number); };
       tell(number.member, distinct_texts(group, text), Doubt::none);
     }
     const auto fits = [&](const BomRecord* record) { return record->shares_land_with(*group.front()); };
@@ -353,7 +353,7 @@ Json disputed_numbers(const std::vector<BomRecord>& records) {
     if (record->alternate) continue;  // the board has those of the part on the sheet
     for (const OrderNumber& number : kOrderNumbers) {
       if (number.member == std::string_view("manufacturer")) continue;  // one may have many names
-      const std::string sheets = record->param(number.names), boards = first_value(record->board_params, number.names);
+      const std::string sheets = record->param(number), boards = first_value(record->board_params, number);
       if (sheets.empty() || boards.empty() || ascii_iequals(sheets, boards)) continue;
       found.push_back(Json::object(
           {{"ref", record->designator}, {"number", number.member}, {"schematic", sheets}, {"board", boards}}));

@@ -306,8 +306,7 @@ void BomRecord::replace_by(const Json& other) {
   if (alternate) {
     std::erase_if(params, [](const auto& attribute) {
       const auto is_among = [&](AttributeNames names) { return place_among(names, attribute.first).has_value(); };
-      return is_among(kValueNames) || is_among(kDescriptionNames) ||
-             std::ranges::any_of(kOrderNumbers, is_among, &OrderNumber::names);
+      return is_among(kValueNames) || is_among(kDescriptionNames) || std::ranges::any_of(kOrderNumbers, is_among);
     });
     description.clear();
   }

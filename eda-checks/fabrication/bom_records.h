@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "core/base/json.h"
+#include "core/base/order_rules.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/geometry.h"
 
@@ -29,28 +30,17 @@ bool is_bare_copper(std::string_view designator);
 /// "Mfr Part #" is MFR_PART as well. Behind those of an order number count all other names that libraries have for it.
 using AttributeNames = std::span<const std::string_view>;
 
-inline constexpr std::string_view kMpnNames[] = {"MPN",        "Manufacturer Part Number", "Manufacturer Part Number 1",
-                                                 "Mfr Part #", "Mfr Part Number",          "MFR PN",
-                                                 "Mfg Part #", "Manufacturer PN",          "Part Number"};
-inline constexpr std::string_view kManufacturerNames[] = {"Manufacturer", "Manufacturer 1", "Manufacturer Name", "Mfr"};
-inline constexpr std::string_view kMouserNames[] = {"Mouser Part #", "Mouser Part Number", "Mouser Part Number 1",
-                                                    "Mouser PN", "Mouser"};
-inline constexpr std::string_view kDigikeyNames[] = {"DigiKey Part #", "DigiKey Part Number", "DigiKey Part Number 1",
-                                                     "DigiKey PN", "DigiKey"};
-inline constexpr std::string_view kLcscNames[] = {"LCSC Part #",   "LCSC",       "LCSC Part Number",   "LCSC PN",
-                                                  "JLCPCB Part #", "JLC Part #", "JLCPCB Part Number", "JLCPCB"};
-/// The numbers that a part is ordered by, under their names in a line of the bill.
+/// What a part is ordered by, as a line of the bill calls it. It stands for the names of its attributes.
 struct OrderNumber {
   const char* member;
-  AttributeNames names;
+
+  operator AttributeNames() const { return names_on_bill(member); }
 };
-inline constexpr OrderNumber kOrderNumbers[] = {{"mpn", kMpnNames},
-                                                {"manufacturer", kManufacturerNames},
-                                                {"mouser", kMouserNames},
-                                                {"digikey", kDigikeyNames},
-                                                {"lcsc", kLcscNames}};
+inline constexpr OrderNumber kMpnNames{"mpn"}, kManufacturerNames{"manufacturer"}, kMouserNames{"mouser"},
+    kDigikeyNames{"digikey"}, kLcscNames{"lcsc"};
+inline constexpr std::array kOrderNumbers{kMpnNames, kManufacturerNames, kMouserNames, kDigikeyNames, kLcscNames};
 /// Those that stand for a product by themselves.
-inline constexpr std::array<AttributeNames, 4> kPartNumbers{kMpnNames, kLcscNames, kMouserNames, kDigikeyNames};
+inline constexpr std::array kPartNumbers{kMpnNames, kLcscNames, kMouserNames, kDigikeyNames};
 inline constexpr std::string_view kValueNames[] = {"Value"};
 inline constexpr std::string_view kDescriptionNames[] = {"Description", "Desc"};
 inline constexpr std::string_view kPackageNames[] = {"Package", "Case/Package"};

@@ -65,16 +65,6 @@ def goes_with_part(name):
     return is_order_number(name) or re.fullmatch(MANUFACTURER, _plain(name)) is not None
 
 
-def numbers_lost(has, wanted, called):
-    """{name: number} that a part loses when it is given the attributes `wanted`, VALUE among them.
-
-    `has` are those of now; what it is `called` tells more of it. Whatever was missing is only added.
-    """
-    numbers = order_numbers(has)
-    left = numbers_left(numbers, wanted, not is_other(has, wanted, called))
-    return {name: number for name, number in numbers.items() if name not in left}
-
-
 def numbers_left(numbers, wanted, hold=True):
     """Those that stay when a part is given the attributes `wanted`: all if they hold and none takes another's place.
 

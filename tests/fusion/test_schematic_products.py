@@ -3,6 +3,7 @@
 import json
 import re
 import unittest
+from xml.etree.ElementTree import Element
 
 import surroundings
 from bundle import bundle
@@ -1094,19 +1095,23 @@ class Ordering(ProductsTest):
     def test_all_that_the_bill_orders_by_counts_as_a_number(self):
         module = {}
         exec(bundle("schematic/sch_order_numbers.py"), module)
-        header = (surroundings.TOP / "eda-checks/fabrication/bom_records.h").read_text("utf-8")
-        lists = re.findall(r"k(?:Mpn|Manufacturer|Mouser|Digikey|Lcsc)Names\[\] = \{(.*?)\}", header, re.DOTALL)
-        sellers = [{module["source_of"](name) for name in re.findall(r'"(.*?)"', one)} for one in lists]
-        self.assertEqual(sellers, [{"MAKER"}, {None}, {"MOUSER"}, {"DIGIKEY"}, {"LCSC"}])
+        rules = json.loads((surroundings.TOP / "fusion/data/order_rules.json").read_text("utf-8"))
+        sellers = {member: {module["source_of"](name) for name in names} for member, names in rules["ON_BILL"].items()}
+        shops = {"mouser": {"MOUSER"}, "digikey": {"DIGIKEY"}, "lcsc": {"LCSC"}}
+        self.assertEqual(sellers, {"mpn": {"MAKER"}, "manufacturer": {None}, **shops})
 
     def test_libraries_lose_the_same_numbers(self):
-        """The cases of the program's own tests."""
+        """The cases of the program's own tests, for a part of any value whose footprint is what it is `called`."""
         module = {}
-        exec(bundle("schematic/sch_order_numbers.py"), module)
+        exec(bundle("schematic/sch_products.py"), module)
         for case in json.loads((surroundings.TOP / "tests/support/numbers_lost.json").read_text("utf-8")):
             with self.subTest(case):
-                lost = module["numbers_lost"](case["has"], case["given"], case.get("called", ""))
-                self.assertEqual(list(lost), case["lost"])
+                variant = Element("device", package=case.get("called", ""))
+                product = module["Product"]("", "", True, variant, None)
+                has = {name: text for name, text in case["has"].items() if name != "VALUE"}
+                due = product.attributes_after(case["has"].get("VALUE", ""), has, case["given"])
+                lost = [name for name in has if due[name] != has[name] and name not in case["given"]]
+                self.assertEqual(lost, case["lost"])
 
 
 if __name__ == "__main__":
