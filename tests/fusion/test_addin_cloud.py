@@ -8,6 +8,7 @@ from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import hub_designs
 from zurn_bridge import files_on_disk, kept_notes, open_documents
+from zurn_bridge.commands import cloud_files
 from zurn_bridge.open_documents import identity
 
 
@@ -146,6 +147,16 @@ class Cloud(CommandsTest):
                 saved = self.ask("save_to_cloud", **args)
                 files = {file["id"]: file["folder"] for file in self.ask("walk_cloud_tree")["files"]}
                 self.assertEqual((files[saved["fileId"]], saved["versionNumber"]), (folder, version))
+
+    def test_a_file_has_no_id_until_it_is_uploaded(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        for upload_seconds, is_there in ((100, False), (1, True)):
+            self.session.save_seconds = upload_seconds
+            with self.subTest(upload_seconds), mock.patch.object(cloud_files, "UPLOAD_SECONDS", 3):
+                saved = self.ask("save_to_cloud", name=f"amp {upload_seconds}")
+                in_cloud = [file["id"] for file in self.ask("walk_cloud_tree")["files"]]
+                self.assertEqual(saved["fileId"] in in_cloud, is_there)
+                self.assertEqual(saved.get("uploading", False), not is_there)
 
     def test_a_design_stays_in_its_project_whichever_is_active(self):
         """Another hub has a project of the same name, and the active project another folder of that name."""

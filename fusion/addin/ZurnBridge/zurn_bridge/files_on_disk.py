@@ -9,7 +9,7 @@ import hashlib
 import os
 
 from .kept_in_fusion import kept_in_fusion
-from .open_documents import LIBRARIES, file_of, identity, loosely, open_version, plain_name, product_type
+from .open_documents import LIBRARIES, cloud_id, file_of, identity, loosely, open_version, plain_name, product_type
 
 _MOST_FILES = 200
 
@@ -67,10 +67,9 @@ def is_older_than_file(document):
 
 def note_in_cloud(path, document, lacks=0):
     """The file there holds what the document's in the cloud does, but for the last version where it `lacks` that."""
-    with contextlib.suppress(RuntimeError):  # a new file has no id until it is uploaded
-        if file := file_of(document):
-            _known.in_cloud.pop(full_path(path), None)
-            _known.in_cloud[full_path(path)] = file.id, open_version(document) - lacks
+    if file_id := cloud_id(document):
+        _known.in_cloud.pop(full_path(path), None)
+        _known.in_cloud[full_path(path)] = file_id, open_version(document) - lacks
 
 
 def note_made(app, document):

@@ -17,6 +17,7 @@ The modules that are sent to Fusion bring these along; the add-in alone has
     unsaved_copies.py       the copy that stays of unsaved work
 """
 
+import contextlib
 import re
 import time
 import uuid
@@ -93,6 +94,13 @@ def identified(app, document_id):
 def file_of(document):
     """The document's file in the cloud, or None when it was never saved there."""
     return document.dataFile if document.isSaved else None
+
+
+def cloud_id(document):
+    """Its file's id in the cloud. None while that is on its way up: Fusion has none, or tells where its copy lies."""
+    with contextlib.suppress(RuntimeError):
+        file = file_of(document)
+        return file.id if file and "dm.lineage:" in file.id else None
 
 
 def note_name(document, name):

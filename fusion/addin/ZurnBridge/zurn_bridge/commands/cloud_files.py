@@ -9,10 +9,11 @@ which answers tell them are taken, too.
                               newFolder? (the topmost that was made)
     save_to_cloud             name?, projectName?, folderPath?, description?, documentId? or documentName? (else the
                               one in front), nextVersionOf? -> project, folder, newFolder?, fileId, fileName,
-                              versionId, versionNumber. A document that has a file is saved there. Where another name
-                              or place is asked for, it is that new file from then on; what isn't asked for stays as
-                              it is. With userAtWork true the user's tab only becomes another file by its documentId. A
-                              schematic or board takes the rest of its design along. Where another design or
+                              versionId, versionNumber. A new file that is still on its way up after a minute has no
+                              fileId yet, and uploading true. A document that has a file is saved there. Where another
+                              name or place is asked for, it is that new file from then on; what isn't asked for stays
+                              as it is. With userAtWork true the user's tab only becomes another file by its documentId.
+                              A schematic or board takes the rest of its design along. Where another design or
                               library has the name there, nextVersionOf must name one of its files
     walk_cloud_tree           projectName?, folderPath?, limit (500) -> files [file with folder], count, complete
     search_cloud_files        query, projectName? (else all), limit (50) -> files [file with folder, project], count,
@@ -35,6 +36,7 @@ from ..meant import note_work, refuse_if_another_is_meant, told_apart
 from ..open_documents import (
     ELECTRONICS,
     LIBRARIES,
+    cloud_id,
     covered_by_saving,
     file_of,
     identity,
@@ -142,10 +144,10 @@ def save_to_cloud(app, args):
             view.name = name  # else it would be taken for the first design
     warnings += [kept_from_covering(one) for one in behind if one.isModified]
 
+    wait_until(lambda: all(map(cloud_id, design)), UPLOAD_SECONDS)  # Fusion uploads after it has answered
     saved = {**cloud_places.told(folder), **new, **saved_file(document)}
     for one in design:
         if path := opened_from(one):
-            saved_file(one)  # is there by now
             note_in_cloud(path, one, lacks=one in ahead)
     close_earlier(app, [one for one in design if not newer_version(one)])
     note_work(app, document)
@@ -302,15 +304,7 @@ def is_file(document, name, folder):
 
 
 def saved_file(document):
-    """Fusion uploads after it has answered, and only then knows the file."""
-
-    def uploaded():
-        try:
-            return document.dataFile and document.dataFile.id
-        except RuntimeError:
-            return False
-
-    if not wait_until(uploaded, UPLOAD_SECONDS):
+    if not cloud_id(document):
         return {"fileId": None, "uploading": True}
     file = document.dataFile
     return {
