@@ -92,6 +92,7 @@ class UnderWay {
   /// Null while another restart runs.
   static std::shared_ptr<UnderWay> begin(HandlerContext& context) {
     if (context.program().lifecycle->restarting.exchange(true)) return nullptr;
+    (void)prefs_set(context.settings_dir(), "lastRestartResult", nullptr);
     return std::shared_ptr<UnderWay>(new UnderWay(context.program_pointer()));
   }
   ~UnderWay() { program_->lifecycle->restarting = false; }

@@ -334,7 +334,8 @@ Json still_launching(HandlerContext& context, const Start& start, const Recovery
 
 Json cold_start(HandlerContext& context, const Start& start) {
   const RecoveryRelocation recovery = handle_relocate_recovery(context);
-  (void)prefs_set(context.settings_dir(), "launchStartedAt", start.at);
+  (void)prefs_merge(context.settings_dir(),
+                    Json::object({{"launchStartedAt", start.at}, {"lastRestartResult", nullptr}}));
   if (!fusion_is_running(context)) {
     if (auto failure = launch(context)) {
       (void)prefs_set(context.settings_dir(), "launchStartedAt", nullptr);

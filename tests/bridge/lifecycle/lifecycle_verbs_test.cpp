@@ -479,6 +479,21 @@ TEST(fusion_restart_for_addin, AsksAboutDocumentsThatWereNeverSaved) {
   EXPECT_EQ(prefs_get(program.settings_dir(), "lastRestartResult").value()["errorCode"], refused["errorCode"]);
 }
 
+TEST(fusion_restart_for_addin, AFailureIsToldUntilTheNextTry) {
+  const Simulator fusion(Simulator::Fusion::closed, 60);
+  const TemporaryProgram program(fusion);
+  const auto tells_failure = [&] { return program.run("fusion_readiness").contains("lastRestartResult"); };
+  for (const char* next_try : {"fusion_start", "fusion_restart_for_addin"}) {
+    SCOPED_TRACE(next_try);
+    const Json failed = Json::object({{"success", false}, {"errorCode", "save_failed"}, {"at", now_secs()}});
+    prefs_set(program.settings_dir(), "lastRestartResult", failed);
+    EXPECT_TRUE(tells_failure());
+    EXPECT_TRUE(program.run(next_try)["success"].is_true());
+    EXPECT_FALSE(tells_failure());
+  }
+  while (program.program()->lifecycle->restarting) sleep_secs(1);
+}
+
 TEST(fusion_restart_for_addin, WaitsForUploadsBeforeItClosesAnything) {
   const Simulator fusion(Simulator::Fusion::running, kPunctual);
   const TemporaryProgram program(fusion);
