@@ -13,7 +13,9 @@ DesignLook look_at_design(HandlerContext& context, const Json& expect_document, 
   request.set("expectDocument", expect_document);
   Json answer = run_module(context, "documents/design_look.py", "look", request, "design");
   if (!answer["success"].is_true()) return {.board = answer, .schematic = answer};
-  DesignLook look{.board = std::move(answer.member("board")), .schematic = std::move(answer.member("schematic"))};
+  DesignLook look{.board = std::move(answer.member("board")),
+                  .schematic = std::move(answer.member("schematic")),
+                  .namesake = std::move(answer.member("namesake"))};
   const Json& made_of = look.board["board"]["panel"]["of"];
   const bool has_errors = look.board["drc"]["errors"].as_int() > 0;  // which may be approved on its board
   if (const Json of = board_of_panel(context, look.board["documentId"], made_of); !of.is_null()) {

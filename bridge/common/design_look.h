@@ -17,6 +17,8 @@ struct DesignLook {
   Json board;
   /// All parts with their parameters, nets, sheetDrawing, variants. Null where only the board was read.
   Json schematic{};
+  /// Of a board without one: the schematic with which it is compared all the same. Mostly null.
+  Json namesake{};
   /// Of a panel: the board that it was made of, while that is open. What a schematic tells is told there.
   std::shared_ptr<const DesignLook> of{};
 

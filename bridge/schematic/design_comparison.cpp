@@ -28,8 +28,8 @@ void forget_values_of_variant(const Json& variants, Json& differing) {
 
 Json compare_designs(const DesignLook& look) {
   if (look.of) return compare_designs(*look.of);
-  const Json& schematic = look.schematic;
-  const bool is_alone = look.has_no_schematic();
+  const Json& schematic = look.namesake.is_null() ? look.schematic : look.namesake;
+  const bool is_alone = look.namesake.is_null() && look.has_no_schematic();
   if (schematic["success"].is_false() && !is_alone) return schematic;
   if (look.board["success"].is_false()) return look.board;
   Json found = run_engine("cross_check", Json::object({{"sheetParts", components_to_bom_rows(schematic)},
@@ -42,6 +42,7 @@ Json compare_designs(const DesignLook& look) {
         {{"success", true}, {"compared", false}, {"why", schematic["error"]}, {"unwiredParts", found["unwiredParts"]}});
   } else {
     found.set("compared", true);
+    found.set("liesAt", schematic["liesAt"]);
     found.set("inStep", std::ranges::all_of(kDifferences, [&](std::string_view list) { return found[list].empty(); }));
   }
   found.set("faults", eda::comparison_faults(found));

@@ -8,5 +8,6 @@ struct DesignLook;
 
 /// The differences, whether the two are `inStep`, and both in words under `faults`. `compared` is false, with `why`,
 /// when no schematic is open beside the board: then only its `unwiredParts` are known, by their footprints. A failure
-/// when one of them can't be read. Of a panel it compares the board.
+/// when one of them can't be read. Of a panel it compares the board. `liesAt` is where a schematic lies that isn't the
+/// design's own, and only called so.
 Json compare_designs(const DesignLook& look);

@@ -62,6 +62,8 @@ constexpr FaultKind kEmptyPour{
     "(fusion_remove_pours)."};
 
 constexpr FaultKind kNotCompared{"cross_check", Severity::warning, "The board was compared with no schematic: {}"};
+constexpr FaultKind kNamesake{"cross_check", Severity::warning,
+                              "No schematic lies beside the board. It was compared with the open one of its name: {}"};
 constexpr std::string_view kOutOfStepHint =
     "Fusion carries the schematic's changes over to a board that is open beside it. One that was corrected as a file "
     "may stay behind: correct it there, too (fusion_export_eagle_source, fusion_open_board). fusion_cross_check lists "
@@ -290,6 +292,8 @@ Json::Array feature_faults(const Json& board, const Json& measured) {
 Json::Array comparison_faults(const Json& compared) {
   Json::Array faults;
   if (compared["compared"].is_false()) faults.push_back(board_fault(kNotCompared, {compared["why"].as_text()}));
+  if (const Json& place = compared["liesAt"]; place.is_text())
+    faults.push_back(board_fault(kNamesake, {place.as_text()}));
   const auto add = [&](std::string_view list, std::string_view what, const auto& tell) {
     std::vector<std::string> texts;
     for (const Json& one : compared[list].items()) texts.push_back(tell(one));

@@ -324,6 +324,34 @@ TEST_F(OrderFaults, EachMakesAReadyDesignNotReadyAndIsNamed) {
   }
 }
 
+TEST_F(OrderFaults, ABoardInAFolderOfItsOwnIsComparedWithTheSchematicOfItsName) {
+  const struct {
+    const char* name;
+    std::vector<const char*> schematics;  // their folders
+    std::vector<Change> board;
+    const char *issue, *note;  // without an issue it is ready
+  } kCases[] = {
+      {"none", {}, {}, "", "compared with no schematic"},
+      {"one", {""}, {}, "", "compared with the open one of its name"},
+      {"another", {""}, {{R"(value="1u")", R"(value="2u")"}}, "K2 is 1u there and 2u here", "open one of its name"},
+      {"several", {"", "old/"}, {}, "fits 2 schematics", ""},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    const auto open = [&](const char* verb, const std::string& file, const std::string& text) {
+      const std::string path = path_text(fusion.home() / file);
+      EXPECT_EQ(write_file(path, text), "");
+      return program.run(verb, Json::object({{"filePath", path}}))["data"]["documentId"];
+    };
+    for (const std::string folder : c.schematics) open("open_schematic", folder + c.name + ".sch", kSchematic);
+    const Json board = open("open_board", fill("routed/{}.brd", {c.name}), changed(kBoard, c.board));
+    const Json answer = program.run("jlcpcb_order", Json::object({{"expectDocument", board}}));
+    EXPECT_EQ(answer["ready"], Json(std::string_view(c.issue).empty())) << answer;
+    EXPECT_TRUE(contains(json_text(answer["issues"]), c.issue)) << answer["issues"];
+    EXPECT_TRUE(contains(answer["notes"][0].as_text(), c.note)) << answer["notes"];
+  }
+}
+
 TEST_F(OrderFaults, WhatIsRightOrAGuessIsNone) {
   const struct {
     const char* name;
