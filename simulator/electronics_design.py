@@ -26,10 +26,11 @@ def member(session, document, product_type):
     if product_type == "DesignProductType":
         board = member(session, document, "BoardProductType")
         return board and next((tab for tab in session.tabs() if tab.board is board), None)
-    for tab in _tabs(session, document):
-        if tab.product_type == product_type and _name(tab) == _name(document) and _folder(tab) == _folder(document):
-            return tab
-    return None
+    place = _name(document), _folder(document)
+    beside = [tab for tab in _tabs(session, document) if (_name(tab), _folder(tab)) == place]
+    alike, others = ([tab for tab in beside if tab.product_type == one] for one in (own.product_type, product_type))
+    number = alike.index(own) if own in alike and session.guesses.links_each_design else 0
+    return next(iter(others[number:] or others), None)
 
 
 def kept_in_step(session, document, product_type):

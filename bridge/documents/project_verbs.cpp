@@ -1,10 +1,12 @@
 // New designs that are written as EAGLE files and opened in Fusion: project_create
 // makes an empty one, make_test_project (test_project.cpp) one around a component.
 
+#include <algorithm>
 #include <filesystem>
 
 #include "bridge/boards/board_files.h"
 #include "bridge/common/board_edge.h"
+#include "bridge/common/open_designs.h"
 #include "bridge/common/refusal.h"
 #include "bridge/common/view_manners.h"
 #include "bridge/documents/test_project.h"
@@ -27,6 +29,10 @@ constexpr std::size_t kLongestName = 64;
 constexpr const char* kCreatedHint =
     "An empty schematic and board, open in Fusion as a new design. Save it to the cloud with fusion_save_to_cloud "
     "{name, projectName, folderPath}; the EAGLE files stay in project as the source. ";
+
+constexpr const char* kNotLinked =
+    ". While the earlier ones are open, Fusion brings nothing from the new schematic onto its board: save them to the "
+    "cloud or close them, then post this again";
 
 struct NewProject {
   std::string name;
@@ -117,6 +123,12 @@ OpenedProject open_project(const NewProject& project, const Json& plan, HandlerC
   return opened;
 }
 
+/// Whether Fusion keeps its schematic and board in step, and not only the earlier ones.
+bool is_linked(HandlerContext& context, const OpenedProject& opened) {
+  const Json found = docs_script_call(context, "project_files", Json::object({{"expectDocument", opened.id}}));
+  return std::ranges::any_of(found["files"].items(), [](const Json& file) { return file["kind"] == Json("board"); });
+}
+
 /// Recorded for the caller, not applied: the rules of a fab are for a board with something on it.
 Json recorded_fab(const Json& args) {
   const std::optional<std::string> fab = arg_str(args, {"fab", "fabRules"});
@@ -140,10 +152,10 @@ Json handle_project_create(const Json& args, HandlerContext& context) {
   reply.set("documentId", opened.id);
   reply.set("fabRules", recorded_fab(args));
   reply.set("_hint", kCreatedHint + how_to_draw_edge(opened.board_id));
-  tell_earlier_copies(opened.earlier_copies, opened.warnings,
-                      fill("name the new schematic by its documentId {}, and its board by {}",
-                           {opened.id.as_text(), opened.board_id.as_text()}),
-                      reply);
+  std::string now = fill("name the new schematic by its documentId {}, and its board by {}",
+                         {opened.id.as_text(), opened.board_id.as_text()});
+  if (!opened.earlier_copies.empty() && !is_linked(context, opened)) now += kNotLinked;
+  tell_earlier_copies(opened.earlier_copies, opened.warnings, now, reply);
   return reply;
 }
 

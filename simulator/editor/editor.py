@@ -31,6 +31,7 @@ class Guesses:
     replace_keeps_attributes: bool = True
     replace_keeps_wires_by: str = "place"  # or "pad", "pin", which is its name, or "none"
     links_are_told: bool = True  # adsk.electron tells a board's schematic and project, and theirs
+    links_each_design: bool = True  # also one that is open a second time from the same files; else only the first
     designs_stay_together: bool = False  # a save takes the rest of the design along, and so does closing its project
     saves_over_names: bool = True  # a drawing that takes the name of another one's file is its next version
 

@@ -135,6 +135,26 @@ TEST_F(NewProject, TellsThatAnEarlierOneWithChangesStaysOpen) {
       << again;
 }
 
+TEST_F(NewProject, HasABoardOfItsOwnBesideAnEarlierOneWithChanges) {
+  const std::string library = path_text(folder.write("parts.lbr", kLibrary));
+  const auto place = [&](const Json& made) {
+    const Json part =
+        Json::object({{"expectDocument", made["documentId"]}, {"library", library}, {"symbol", "SHUNT 5m"}});
+    EXPECT_TRUE(program.run("sch_place_part", part)["success"].is_true());
+  };
+  place(create());
+  for (const bool is_linked : {true, false}) {
+    SCOPED_TRACE(is_linked);
+    fusion.control("guess", Json::object({{"links_each_design", is_linked}}));
+    const Json again = create(R"({"overwrite": true})");
+    EXPECT_EQ(contains(again["_hint"].as_text(), "brings nothing from the new schematic"), !is_linked) << again;
+    if (!is_linked) continue;
+    place(again);
+    const Json board = program.run("routing_state", Json::object({{"expectDocument", again["documentId"]}}));
+    EXPECT_EQ(board["components"].size(), 1u) << board;
+  }
+}
+
 TEST_F(NewProject, IsTheUsers) {
   create();
   fusion.control("user_edits", Json::object({{"name", "My_Hub"}}));
