@@ -5,6 +5,7 @@
 #include <set>
 #include <utility>
 
+#include "eda-checks/base/answers.h"
 #include "eda-checks/base/box_index.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/base/slots.h"
@@ -279,6 +280,22 @@ Json pours_without_copper(const Json::Array& pours, bool are_poured) {
   return are_poured ? empty : Json();
 }
 
+// ---- holes
+
+/// Those for screws that don't lie wholly within the board's outline. Smaller ones stand along the edge where a panel
+/// is to break apart.
+Json holes_off_board(const BoardModel& board) {
+  constexpr double kMostBite = 1;  // mm
+  Json holes = Json::array();
+  for (const Pad& pad : board.pads) {
+    if (pad.ref > 0 || has_copper(pad) || !(pad.drill > kMostBite)) continue;
+    const bool is_cut = ring_distance(pad.at, board.outline) < pad.drill / 2 - kGapTolerance;
+    if (is_cut || !point_in_polygon(pad.at, board.outline))
+      holes.push_back(Json::object({{"hole", point_pair(pad.at)}}));
+  }
+  return holes;
+}
+
 // ---- parts
 
 /// Fitted parts with a pad beside the board, as where Fusion puts new ones.
@@ -316,6 +333,7 @@ void measure_edge(const BoardModel& board, const Json::Array& pours, Json& measu
   measured.set("poursAtEdge", at_edge);
   if (!without_copper.is_null()) measured.set("poursWithoutCopper", without_copper);
   measured.set("partsOffBoard", parts_off_board(board, nearest));
+  measured.set("holesOffBoard", holes_off_board(board));
 }
 
 }  // namespace eda

@@ -38,6 +38,10 @@ constexpr FaultKind kOpenEdge{
     "Draw the board's edge on the dimension layer as one closed line, and other boards in designs of their own."};
 constexpr FaultKind kOffBoard{"parts_off_board", Severity::error, "{} lie(s) beside the board",
                               "Fusion puts new parts there: place them with fusion_move_parts."};
+constexpr FaultKind kHoleOffBoard{"holes_off_board", Severity::error,
+                                  "The hole at {} lies beside the board or through its edge",
+                                  "A screw needs board all round it: move the hole, or the edge. A notch that is meant "
+                                  "is drawn as a part of the edge."};
 constexpr FaultKind kCastellated{"castellated_holes", Severity::warning,
                                  "The board's edge halves the holes of {}: order castellated holes"};
 constexpr FaultKind kSamePlace{"parts_on_one_place", Severity::error, "{} have pads in one place",
@@ -273,6 +277,8 @@ Json::Array feature_faults(const Json& board, const Json& measured) {
   for (const auto& [kind, list] : {std::pair(kOffBoard, "partsOffBoard"), std::pair(kCastellated, "castellatedParts")})
     if (const Json parts = said_once(measured[list], panel["copies"]); !parts.empty())
       faults.push_back(board_fault(kind, {join(text_items(parts), ", ")}));
+  for (const auto& [hole, copper] : by_place(measured["holesOffBoard"], panel, {"hole"}))
+    faults.push_back(board_fault(kHoleOffBoard, {place_text(hole[0])}, hole[0]));
   Json::Array told;
   for (const Json& pair : measured["partsThatMeet"].items()) {
     Json originals = said_once(pair, panel["copies"]);

@@ -49,6 +49,8 @@ TEST(feature_faults, AreSaidOnceForAllCopiesOfAPanel) {
       {"'copperAtMilling': [{'from': [2, 3], 'to': [4, 3], 'copper': 'a track of GND'},"
        " {'from': [14, 3], 'to': [16, 3], 'copper': 'a track of GND_2'}]",
        "error: The milling from (2, 3) to (4, 3) cuts through a track of GND"},
+      {"'holesOffBoard': [{'hole': [2, 3]}, {'hole': [14, 3]}]",
+       "error: The hole at (2, 3) lies beside the board or through its edge"},
       {"'poursAtEdge': [{'net': 'GND', 'layer': 'F.Cu'}, {'net': 'GND_2', 'layer': 'F.Cu'}]",
        "warning: The plane of GND on F.Cu reaches the board's edge, where the cutter tears it"},
       {"'leadsWithOpenVias': ['R1.2', 'R1_2.2']",

@@ -72,6 +72,11 @@ const MeasureCase kMeasures[] = {
     {"copper that is drawn over the edge",
      "'polygons': [{'kind': 'copper', 'net': 'A', 'layer': 'F.Cu', 'points': [[15, 3], [25, 3], [25, 5], [15, 5]]}]",
      "edgeClearance", "{copper:A,layer:F.Cu,at:[20.0,3.0],mm:0.0}"},
+    {"screws' holes beside the board and through its edge, not those of a panel's tab, nor plated ones",
+     "'pads': [{'x': 22, 'y': 4, 'drill': 3, 'sizeX': 3}, {'x': 19, 'y': 4, 'drill': 3, 'sizeX': 3}, {'x': 10, 'y': 4, "
+     "'drill': 3, 'sizeX': 3}, {'x': 20, 'y': 2, 'drill': 0.6, 'sizeX': 0.6}, {'ref': 'J1', 'x': 0, 'y': 4, 'drill': "
+     "1.2, 'sizeX': 2, 'sizeY': 2}]",
+     "holesOffBoard", "[{hole:[22.0,4.0]},{hole:[19.0,4.0]}]"},
     {"an arc narrower than the tracks",
      "'tracks': [{'layer': 'F.Cu', 'width': 0.2}], 'arcs': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.05, 'center': "
      "{'x': 3, 'y': 4}, 'radius': 1}]",
