@@ -9,7 +9,6 @@
 #include "bridge/checks/engine_checks.h"
 #include "bridge/common/design_look.h"
 #include "bridge/common/panel_board.h"
-#include "bridge/common/run_engine.h"
 #include "bridge/schematic/design_comparison.h"
 #include "core/base/json_copy.h"
 #include "core/base/members.h"
@@ -134,8 +133,6 @@ std::vector<std::string> limits_not_given(const Json& fab) {
 void add_limits(const Json& fab, BoardFaults& found) {
   found.add_if_failed("fab_check", fab);
   for (const Json& finding : fab["outsideLimits"].items()) found.issues.push_back(limit_issue(finding));
-  if (!fab["notChecked"].empty())
-    found.notes.push_back("Limits that nothing was compared with: " + join(text_items(fab["notChecked"]), ", "));
   if (const auto missing = limits_not_given(fab); fab["success"].is_true() && fab["fab"].is_null() && !missing.empty())
     found.notes.push_back("Not checked, since no limit was passed for them: " + join(missing, ", "));
 }
@@ -222,10 +219,6 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& fa
   found.add(eda::connection_faults(board));
   // Those need no fab's limits.
   found.add((fab["success"].is_false() ? run_engine_check("fab_check", {}, look, context) : fab)["faults"].items());
-  // Parts that a panel's copies bring close to each other were told when it was planned.
-  const Json& placed = look.drawn().board["board"];
-  const Json placement = run_engine("placement_check", Json::object({{"board", placed}}));
-  found.add(eda::placement_faults(placed, eda::said_once(placement, placed["panel"]["copies"])));
   if (is_alone) add_open_pads(board, found);
   add_limits(fab, found);
   return fab;

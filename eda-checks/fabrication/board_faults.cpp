@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 #include <vector>
 
 #include "core/base/members.h"
@@ -75,9 +74,6 @@ constexpr std::string_view kOutOfStepHint =
 constexpr FaultKind kUnwired{"cross_check", Severity::warning, "No net joins {} to anything",
                              "Wire them in the schematic, or mark them as not fitted (DNP yes). What only holds "
                              "something has a symbol without pins."};
-constexpr FaultKind kMeeting{
-    "placement_check", Severity::warning, "{} and {} seem to stand in each other",
-    "A footprint's drawing may show more than the part itself: look at them in 3D (fusion_show_3d_board)."};
 
 constexpr std::string_view kWrongPartHint =
     "The same part would be fitted for all of them. Give each its own number in the schematic.";
@@ -320,32 +316,6 @@ Json::Array comparison_faults(const Json& compared) {
   });
   if (const Json& parts = compared["unwiredParts"]; !parts.empty())
     faults.push_back(board_fault(kUnwired, {some_of(text_items(parts), ", ")}));
-  return faults;
-}
-
-Json::Array placement_faults(const Json& board, const Json& placement) {
-  std::set<std::string> bought;
-  for (const Json& part : board["components"].items())
-    if (!part["bought"].is_false()) bought.insert(part["ref"].as_text());
-  std::map<std::string, std::set<std::string>> beside;
-  for (const char* list : {"collisions", "onLeads"})
-    for (const Json& pair : placement[list].items()) {
-      const std::string &a = pair["parts"][0].as_text(), &b = pair["parts"][1].as_text();
-      if (!bought.contains(a) || !bought.contains(b)) continue;
-      beside[a].insert(b);
-      beside[b].insert(a);
-    }
-  // One large part may seem to meet thirty others: it is told once, and first.
-  Json::Array faults;
-  const auto has_fewer = [](const auto& a, const auto& b) { return a.second.size() < b.second.size(); };
-  while (!beside.empty()) {
-    const auto most = std::ranges::max_element(beside, has_fewer);
-    const auto [part, others] = *most;
-    beside.erase(most);
-    if (others.empty()) break;
-    for (const std::string& other : others) beside[other].erase(part);
-    faults.push_back(board_fault(kMeeting, {part, some_of({others.begin(), others.end()}, ", ")}));
-  }
   return faults;
 }
 

@@ -31,8 +31,6 @@ Json::Array connection_faults(const Json& state);
 Json::Array feature_faults(const Json& board, const Json& measured);
 /// Of the comparison with the schematic; `compared` is false where there was none.
 Json::Array comparison_faults(const Json& compared);
-/// Of placement_check's answer: parts that seem to stand in each other.
-Json::Array placement_faults(const Json& board, const Json& placement);
 /// Of the bill's `checks`: parts that would be fitted in place of others, or not be soldered.
 Json::Array bill_faults(const Json& checks);
 

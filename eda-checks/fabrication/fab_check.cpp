@@ -146,6 +146,7 @@ Json given_limits(const Json& args) {
   const ArgumentPlace place("limits");
   Json limits = Json::object();
   for (const auto& [name, value] : given.members()) {
+    if (!is_compared(name)) ignore_argument(name, value);
     if (name == "minBoardMm" || name == "maxBoardMm") {
       for (const Json& side : list_arg(given, name))  // null: that side is free
         if (!side.is_null() && !side.is_number()) throw BadArgument(name, value, "[width, height] in mm");

@@ -63,12 +63,4 @@ TEST(feature_faults, AreSaidOnceForAllCopiesOfAPanel) {
     EXPECT_EQ(told(feature_faults(board, json(fill("{{}}", {measured})))), expected);
 }
 
-TEST(placement_faults, ALargePartIsOneLine) {
-  const Json board =
-      json("{'components': [{'ref': 'J1'}, {'ref': 'C1'}, {'ref': 'C2'}, {'ref': 'C3', 'bought': false}]}");
-  const Json placement =
-      json("{'collisions': [{'parts': ['C1', 'J1']}, {'parts': ['C2', 'J1']}, {'parts': ['C3', 'J1']}]}");
-  EXPECT_EQ(told(placement_faults(board, placement)), "warning: J1 and C1, C2 seem to stand in each other");
-}
-
 }  // namespace eda

@@ -1,3 +1,4 @@
+#include "core/base/ignored_arguments.h"
 #include "tests/eda-checks/input.h"
 
 namespace eda {
@@ -213,8 +214,10 @@ TEST(fab_check, HoldsTheBoardAgainstLimits) {
     EXPECT_EQ(fits(answer), std::string_view(c.outside).empty() ? "true" : "false");
   }
   EXPECT_EQ(fits(check(board)), "null");
+  const IgnoredArguments ignored;
   const Json unknown = check(board, ", 'args': {'limits': {'maxRabbits': 1}}");
   EXPECT_EQ(plain(unknown["limitsChecked"]) + plain(unknown["notChecked"]), "[maxRabbits][maxRabbits]");
+  EXPECT_EQ(ignored.names(), std::vector<std::string>{"limits.maxRabbits"});
 }
 
 TEST(fab_check, ReadsCompanions) {
