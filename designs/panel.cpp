@@ -163,24 +163,39 @@ bool is_at_bottom(const LbrElement& part) {
   return lbr_attr_text(part.attributes, "rot").find('M') != std::string::npos;  // it is mirrored then
 }
 
-/// Where the part's pads are, and its outline as it is printed and documented; no keep-out round it. Empty for notes
-/// and frames, which are placed like parts, but have nothing that holds one on the board.
-LbrBox part_box(const LbrElement& part, const LbrElement& package) {
-  const auto has = [&](const char* tag) { return lbr_has_child(package.children, tag); };
-  if (!has("smd") && !has("pad") && !has("hole")) return {};
-  LbrElement body = package;
-  body.children.remove_if([](const LbrElement& shape) {
-    const std::string& layer = lbr_attr_text(shape.attributes, "layer");
-    const bool is_outline = layer == "21" || layer == "22" || layer == "51" || layer == "52";
-    return shape.tag != "smd" && shape.tag != "pad" && (!is_outline || shape.tag == "text");
-  });
-  if (body.children.empty()) return {};
-  const LbrBox turned = rotated_package_extents(body, element_rotation(part.attributes));
+/// The box round some of the package's shapes, as the part lies on the board. How wide lines are drawn doesn't count.
+template <typename Counts>
+LbrBox box_on_board(const LbrElement& part, LbrElement package, Counts counts) {
+  package.children.remove_if([&](const LbrElement& shape) { return !counts(shape); });
+  if (package.children.empty()) return {};
+  for (LbrElement& shape : package.children) remove_attribute(shape, "width");
+  const LbrBox turned = rotated_package_extents(package, element_rotation(part.attributes));
   const bool mirrored = is_at_bottom(part);
   const double x = lbr_attr_f64(part.attributes, "x"), y = lbr_attr_f64(part.attributes, "y");
   LbrBox box;
   box.add({x + (mirrored ? -turned.high().x : turned.low().x), y + turned.low().y});
   box.add({x + (mirrored ? -turned.low().x : turned.high().x), y + turned.high().y});
+  return box;
+}
+
+/// Where the part's pads are, and its body as it is documented and printed; no keep-out round it. Empty for notes and
+/// frames, which are placed like parts, but have nothing that holds one on the board.
+LbrBox part_box(const LbrElement& part, const LbrElement& package) {
+  constexpr double kBesideBody = 0.25;  // mm; so far outside of the body its outline is printed
+  const auto has = [&](const char* tag) { return lbr_has_child(package.children, tag); };
+  if (!has("smd") && !has("pad") && !has("hole")) return {};
+  const auto is_drawn_on = [](const LbrElement& shape, std::string_view top, std::string_view bottom) {
+    const std::string& layer = lbr_attr_text(shape.attributes, "layer");
+    return shape.tag != "text" && (layer == top || layer == bottom);
+  };
+  LbrBox box = box_on_board(part, package, [&](const LbrElement& shape) {
+    return shape.tag == "smd" || shape.tag == "pad" || is_drawn_on(shape, "51", "52");
+  });
+  LbrBox printed = box_on_board(part, package, [&](const LbrElement& shape) { return is_drawn_on(shape, "21", "22"); });
+  printed.widen(-kBesideBody);
+  if (printed.empty()) return box;
+  box.add(printed.low());
+  box.add(printed.high());
   return box;
 }
 

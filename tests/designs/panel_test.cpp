@@ -141,12 +141,14 @@ TEST(build_panel, CopiesWhatOnlyFusionWrites) {
 
 TEST(build_panel, TellsPartsThatLieOnTheNextCopy) {
   // An antenna reaches 4 mm over the right edge of a board of 10 by 9 mm; its keep-out reaches farther, and so does a
-  // note for the fab.
+  // note for the fab. A header's pin is 1.27 mm away from where its body ends.
   constexpr std::string_view board =
       "<eagle><board><plain/><libraries><library name='L'><packages><package name='ANT'>"
       "<smd name='1' x='0' y='0' dx='1' dy='1' layer='1'/><wire x1='0' y1='0' x2='6' y2='0' width='0' layer='51'/>"
       "<wire x1='0' y1='0' x2='20' y2='0' width='0' layer='39'/></package><package name='NOTE'>"
-      "<wire x1='0' y1='0' x2='99' y2='99' width='0' layer='51'/></package></packages></library></libraries><elements>"
+      "<wire x1='0' y1='0' x2='99' y2='99' width='0' layer='51'/></package><package name='HEADER'>"
+      "<pad name='1' x='0' y='0' drill='1' diameter='1.8'/><wire x1='-1.27' y1='-1.27' x2='1.27' y2='1.27' width='0.2' "
+      "layer='21'/></package></packages></library></libraries><elements>"
       "<element name='N1' library='L' package='NOTE' x='0' y='0'/>"
       "<element name='E1' library='L' package='ANT' x='{}' y='4' rot='{}'/>{}</elements><signals/></board></eagle>";
   struct Case {
@@ -164,6 +166,11 @@ TEST(build_panel, TellsPartsThatLieOnTheNextCopy) {
       {"on the bottom, to the left", "8", "MR0", "1", "2", "0", true},
       {"towards one of the next copy", "8", "R0", "1", "2", "4", false,
        "<element name='E2' library='L' package='ANT' x='2' y='4' rot='R180'/>"},
+      {"headers whose printed lines run along the edges", "2", "R0", "1", "2", "0", true,
+       "<element name='J1' library='L' package='HEADER' x='8.73' y='4'/><element name='J2' library='L' "
+       "package='HEADER' x='1.27' y='4'/>"},
+      {"a header whose body reaches over the edge", "2", "R0", "1", "2", "0", false,
+       "<element name='J1' library='L' package='HEADER' x='9.2' y='4'/>"},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
