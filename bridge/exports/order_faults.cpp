@@ -12,6 +12,7 @@
 #include "bridge/schematic/design_comparison.h"
 #include "core/base/json_copy.h"
 #include "core/base/members.h"
+#include "core/base/one_of.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/open_documents.h"
@@ -137,15 +138,20 @@ void add_limits(const Json& fab, BoardFaults& found) {
     found.notes.push_back("Not checked, since no limit was passed for them: " + join(missing, ", "));
 }
 
-/// Copies that nothing cuts apart have no edge on the panel; whoever cuts them later finds that of the board.
+/// The copies' edge is that of their board: what lies beside it lies on the next copy, and copies that nothing cuts
+/// apart have none on the panel.
 void add_edge_of_copies(HandlerContext& context, const DesignLook& look, const Json& fab_args, Json& fab) {
-  if (!look.of || !look.board["board"]["panel"]["onePlate"].is_true()) return;
-  const auto is_at_edge = [](const Json& finding) { return finding["limit"] == Json("minEdgeClearance"); };
-  if (std::ranges::any_of(fab["outsideLimits"].items(), is_at_edge)) return;
+  if (!look.of) return;
+  const Json& panel = look.board["board"]["panel"];
   const Json of_board = run_engine_check("fab_check", fab_args, *look.of, context);
+  for (const Json& fault : of_board["faults"].items())
+    if (is_one_of(fault["check"].as_text(), {"holes_off_board", "parts_off_board"}))
+      fab.member("faults").push_back(fault);
+
+  const auto is_at_edge = [](const Json& finding) { return finding["limit"] == Json("minEdgeClearance"); };
+  if (!panel["onePlate"].is_true() || std::ranges::any_of(fab["outsideLimits"].items(), is_at_edge)) return;
   for (const Json& finding : of_board["outsideLimits"].items())
-    if (is_at_edge(finding))
-      fab.member("outsideLimits").push_back(eda::on_first_copy(finding, look.board["board"]["panel"]));
+    if (is_at_edge(finding)) fab.member("outsideLimits").push_back(eda::on_first_copy(finding, panel));
 }
 
 }  // namespace

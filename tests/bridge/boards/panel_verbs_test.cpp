@@ -142,6 +142,19 @@ TEST_F(Panelize, TheOrderTellsWhatThePanelLacksOrHasTooMuch) {
   }
 }
 
+TEST_F(Panelize, TheOrderTellsWhatLiesBesideTheBoardOfItsCopies) {
+  const Json id = open_board(replace_all(replace_all(kBoard, R"(x="14")", R"(x="24")"), "</plain>",
+                                         R"(<hole x="20" y="2" drill="3"/></plain>)"),
+                             "beside");
+  for (const char* separation : {"tabs", "vscore", "none"}) {
+    SCOPED_TRACE(separation);
+    const Json panel = panelize(json_text(Json::object({{"expectDocument", id}, {"separation", separation}})));
+    const std::string issues = json_text(order(panel)["issues"]);
+    for (const char* what : {"The hole at (20.0, 2.0) lies beside the board or through", "P2 lie(s) beside the board"})
+      EXPECT_TRUE(contains(issues, what)) << issues;
+  }
+}
+
 TEST_F(Panelize, TheOrderTellsThatTheBoardWasChangedSince) {
   const Json panel = panelize();
   EXPECT_FALSE(contains(json_text(order(panel)["issues"]), "was changed"));
