@@ -63,7 +63,8 @@ struct BoardFacts {
 };
 
 /// The smallest distance between the centres of two pads of different nets on one side: the two sides of a card edge
-/// have nothing to do with each other, and a pin may have two pads.
+/// have nothing to do with each other, and a pin may have two pads. Pads that touch are one place to solder, as those
+/// of a socket's shield.
 double smallest_pitch(std::vector<const Pad*> pads) {
   std::ranges::sort(pads, [](const Pad* a, const Pad* b) { return a->at.x < b->at.x; });
   double least = kFarAway;
@@ -71,7 +72,8 @@ double smallest_pitch(std::vector<const Pad*> pads) {
     for (std::size_t k = i + 1; k < pads.size() && pads[k]->at.x - pads[i]->at.x < least; ++k) {
       const double mm = distance(pads[i]->at, pads[k]->at);
       const bool one_pin = pads[i]->net > 0 && pads[i]->net == pads[k]->net;
-      if (!one_pin && pads[i]->layer == pads[k]->layer && mm > kSamePlace && mm < least) least = mm;
+      if (one_pin || pads[i]->layer != pads[k]->layer || mm <= kSamePlace || mm >= least) continue;
+      if (shape_gap(pad_copper_shape(*pads[i]), pad_copper_shape(*pads[k])) > 0) least = mm;
     }
   }
   return least;

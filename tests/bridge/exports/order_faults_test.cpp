@@ -263,7 +263,7 @@ const Fault kFaults[] = {
       {R"(x="25" y="5")", R"(x="25" y="5" rot="MR0")"}}},
     {"pins too close for the machine",
      "pin pitch",
-     {{R"(x="-2" y="-1" dx="1" dy="0.6")", R"(x="-2" y="0.75" dx="1" dy="0.02")"}}},
+     {{R"(x="-2" y="-1" dx="1" dy="0.6")", R"(x="-2" y="0.68" dx="1" dy="0.02")"}}},
     {"no order number",
      "1 line(s) without one: find them",
      {{R"(value="C14")", R"(value="")"}},

@@ -68,6 +68,13 @@ const TierCase kTiers[] = {
      kUsual,
      "",
      ""},
+    {"a shield's lands that lie on each other",
+     {"", chip("R1", "0.95") + ", {'ref': 'J1', 'x': 9, 'sizeX': 1, 'sizeY': 1}, {'ref': 'J1', 'x': 9.3, 'sizeX': 1, "
+                               "'sizeY': 1}, {'ref': 'J1', 'x': 10.3, 'sizeX': 0.3, 'sizeY': 1}"},
+     kAllLines,
+     kUsual,
+     "",
+     ""},
     {"1.6 mm by its layers", {}, kAllLines, "{'totalUm': 1670, 'copperLayers': 2}", "", ""},
     {"a small footprint",
      {", {'ref': 'C9', 'pattern': 'c0603m'}"},
