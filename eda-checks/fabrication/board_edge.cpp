@@ -312,17 +312,34 @@ Json parts_off_board(const BoardModel& board, const NearestToEdge& edge) {
   return refs;
 }
 
+/// Without a closed one nothing tells what lies on the board.
+bool has_edge(const BoardModel& board) {
+  return board.outline.size() >= 3 && !(*board.json)["outlineClosed"].is_false();
+}
+
+std::vector<const Pad*> castellated_pads(const BoardModel& board, const NearestToEdge& edge) {
+  std::vector<const Pad*> castellated;
+  for (const Pad& pad : board.pads)
+    if (edge.is_castellated(pad)) castellated.push_back(&pad);
+  return castellated;
+}
+
 }  // namespace
 
+std::set<std::string> castellated_parts(const BoardModel& board) {
+  std::set<std::string> parts;
+  if (!has_edge(board)) return parts;
+  for (const Pad* pad : castellated_pads(board, NearestToEdge(board))) parts.insert(board.ref(*pad));
+  return parts;
+}
+
 void measure_edge(const BoardModel& board, const Json::Array& pours, Json& measured) {
-  if (board.outline.size() < 3 || (*board.json)["outlineClosed"].is_false()) return;
+  if (!has_edge(board)) return;
   NearestToEdge nearest(board);
-  std::vector<const Pad*> castellated;
+  const std::vector<const Pad*> castellated = castellated_pads(board, nearest);
   Json parts = Json::array();
-  for (const Pad& pad : board.pads) {
-    if (!nearest.is_castellated(pad)) continue;
-    castellated.push_back(&pad);
-    const Json& part = (*pad.json)["ref"];
+  for (const Pad* pad : castellated) {
+    const Json& part = (*pad->json)["ref"];
     if (std::ranges::find(parts.items(), part) == parts.items().end()) parts.push_back(part);
   }
   if (!parts.empty()) measured.set("castellatedParts", parts);

@@ -12,6 +12,7 @@
 #include "core/base/text.h"
 #include "core/base/value_words.h"
 #include "eda-checks/base/records.h"
+#include "eda-checks/fabrication/board_edge.h"
 #include "eda-checks/fabrication/panel_faults.h"
 
 namespace eda {
@@ -249,6 +250,7 @@ RecordMap read_sheet_parts(const Json::Array& parts) {
 
 BomRecords on_board(RecordMap records, const Json& board) {
   BomRecords parts{.has_board = !board.is_null()};
+  const std::set<std::string> castellated = castellated_parts(read_board(board));
   for (const Json& component : board["components"].items()) {
     const std::string ref = member_text(component["ref"]);
     if (ref.empty()) continue;
@@ -257,7 +259,7 @@ BomRecords on_board(RecordMap records, const Json& board) {
     if (record == records.end()) continue;
     const std::string pattern = member_text(component["pattern"]);
     if (!pattern.empty()) record->second.footprint = pattern;
-    if (component["soldered"].is_false()) record->second.soldered = false;
+    if (component["soldered"].is_false() || castellated.contains(ref)) record->second.soldered = false;
     record->second.placement = {record_middle(component), component["rotation"].as_double(),
                                 component["side"].as_text() == "bottom"};
   }

@@ -72,7 +72,7 @@ struct BomRecord {
   std::optional<std::string> in_variant;  // what an assembly variant says that it is
   bool alternate = false;                 // and that this is another part
   bool board_only = false;                // on no sheet
-  bool soldered = true;                   // false for copper of the board itself, by its footprint
+  bool soldered = true;                   // false for copper of the board itself, by its footprint or its place
   Ring pads;                              // the pads' places on the board
 
   bool fitted() const { return !dnp && !excluded && !unlisted; }
@@ -89,7 +89,8 @@ struct BomRecord {
   /// Makes it the part that an assembly variant has in its place, if that names one: as `part`, `product` or `value`,
   /// or as an object of `fields`. `attributes` are those that a library has for it.
   void replace_by(const Json& other);
-  /// Copper of the board itself, such as a test pad, a solder jumper or a fiducial, for which no part is named.
+  /// Copper of the board itself, such as a test pad, a solder jumper, a fiducial or a castellated edge, for which no
+  /// part is named.
   bool is_copper_of_board() const;
   /// That, or marked as nothing to buy.
   bool not_purchased() const;

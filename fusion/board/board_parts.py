@@ -29,20 +29,34 @@ class _Opening(NamedTuple):
 
 _PASTE_LAYERS = ("31", "32")
 _SCREW_MM = 2
+_MOST_JUMPER_PADS = 3  # a chip's large pad may come in pieces under one area of paste
 _OPENINGS = {"mask": _Opening("stop", ("29", "30")), "paste": _Opening("cream", _PASTE_LAYERS)}
 
 
 def has_solder(package):
     """Whether a part of this footprint is soldered to the board.
 
-    Not so fiducials, test pads, solder jumpers and a card's edge, which get no paste, and single holes for a screw.
+    Not so fiducials, test pads, solder jumpers and a card's edge, which get no paste, solder jumpers that paste closes,
+    and single holes for a screw.
     """
     surface = [pad for pad in package if pad.tag == "smd"]
     if surface:
+        if len(surface) <= _MOST_JUMPER_PADS and _is_closed_by_paste(package, surface):
+            return False
         is_printed = any(shape.get("layer") in _PASTE_LAYERS for shape in package if shape.tag != "text")
         return is_printed or any(pad.get("cream") != "no" for pad in surface)
     drills = [float(pad.get("drill", 0)) for pad in package if pad.tag == "pad"]
     return len(drills) > 1 or any(drill < _SCREW_MM for drill in drills)
+
+
+def _is_closed_by_paste(package, pads):
+    """Whether an area of paste lies across two of the pads: it would join a part's ends."""
+    boxes = [
+        grown(bounds([(number(pad, "x"), number(pad, "y"))]), min(number(pad, "dx"), number(pad, "dy")) / 2)
+        for pad in pads
+    ]
+    areas = [shape for shape in package if shape.get("layer") in _PASTE_LAYERS and _is_area(shape)]
+    return any(sum(_reaches_into(shape, box) for box in boxes) > 1 for shape in areas)
 
 
 def component_record(part):

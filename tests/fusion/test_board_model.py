@@ -361,10 +361,14 @@ class Companions(unittest.TestCase):
 
     def test_which_footprints_are_soldered(self):
         paste, bare = '<smd name="1" layer="1"/>', '<smd name="2" layer="1" cream="no"/>'
+        jumper = "".join(f'<smd name="{x}" x="{x}" y="0" dx="0.6" dy="1.2" layer="1" cream="no"/>' for x in (-0.4, 0.4))
+        jumper += '<rectangle x1="{}" y1="-0.5" x2="0.5" y2="0.5" layer="31"/>'
         for name, package, soldered in (
             ("a chip", paste + bare, True),
             ("a chip that draws its stencil", bare + '<rectangle x1="0" y1="0" x2="1" y2="1" layer="31"/>', True),
             ("a fiducial or test pad", bare, False),
+            ("a solder jumper that paste closes", jumper.format(-0.5), False),
+            ("a part that draws the paste of one end", jumper.format(0.2), True),
             ("a card's edge with holes for its screw", bare + '<pad name="3" x="0" y="0" drill="2.6"/>', False),
             ("a plug", '<pad name="1" x="0" y="0" drill="1"/><pad name="2" x="3" y="0" drill="1"/>', True),
             ("a wire's hole", '<pad name="1" x="0" y="0" drill="1"/>', True),

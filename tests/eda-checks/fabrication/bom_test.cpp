@@ -286,6 +286,18 @@ TEST(bom, SaysWhoIsBoughtAndWhoIsPlaced) {
   }
 }
 
+TEST(bom, HasNoCastellatedEdge) {
+  const auto bought = [](const char* x) {
+    const Json board =
+        json(fill("{'outline': [[0, 0], [20, 0], [20, 8], [0, 8]], 'components': [{'ref': 'J1'}], 'pads': [{'ref': "
+                  "'J1', 'name': '1', 'x': {}, 'y': 4, 'drill': 1, 'sizeX': 2, 'sizeY': 2}]}",
+                  {x}));
+    return bom_records(json("[{'designator': 'J1'}]").items(), board).records[0].bought();
+  };
+  EXPECT_FALSE(bought("20"));
+  EXPECT_TRUE(bought("18.73")) << "a header";
+}
+
 TEST(bom, OfAPanelHasTheBoardsPartsForEachCopy) {
   const auto parts = [](const char* rows) { return bom_records(json(rows).items(), {}); };
   const BomRecords board = parts("[{'designator': 'R1'}, {'designator': 'C1', 'dnp': true}, {'designator': 'J9'}]");
