@@ -10,7 +10,7 @@ Errors and warnings are counted without those that the user approved.
 """
 
 from board_arguments import limit_in
-from board_copper import Copper, fixed_copper, gap, poured_copper
+from board_copper import Copper, fixed_copper, gap, poured_copper, touch
 from board_drawing import AIRWIRES, PADS, VIAS
 from board_geometry import rounded
 from copper_texts import texts_across_nets
@@ -69,7 +69,7 @@ def _short(text):
 
 def _violation(board, there, finding):
     layer = board.copper_names.get(finding.where)
-    objects = _objects(there, layer, tuple(finding.at)) if layer else []
+    objects = _objects(board, there, layer, tuple(finding.at)) if layer else []
     return {
         "rule": finding.text,
         "code": finding.code,
@@ -82,15 +82,27 @@ def _violation(board, there, finding):
     }
 
 
-def _objects(there, layer, at):
-    """The two pieces of copper that are nearest to the place, of two nets."""
+def _objects(board, there, layer, at):
+    """The two pieces of copper that are nearest to the place, of two nets.
+
+    Where a pour's outline runs that is drawn thinner than copper may be, it is that pour alone.
+    """
     place = Copper("", "", [layer], [at])
+    least_width = board.rules.length("msWidth", 0.0)
+    for outline in (_outline(pour) for pour in board.zones if pour["width"] < least_width):
+        if touch(outline, place):
+            return [outline]
     near = [copper for copper in there if copper.shares_layer(place) and gap(place, copper, _BESIDE_MM) < _BESIDE_MM]
     near.sort(key=lambda copper: (gap(place, copper, _BESIDE_MM), str(copper)))
     nearest_of = {}  # by net
     for copper in near:
         nearest_of.setdefault(copper.net, copper)
     return list(nearest_of.values())[:2]
+
+
+def _outline(pour):
+    points = pour["points"]
+    return Copper("pour", pour["net"], [pour["layer"]], [*points, points[0]], pour["width"] / 2)
 
 
 def run_erc(app, args):

@@ -104,6 +104,14 @@ class Checks(BoardTest):
                 if objects:
                     self.assertEqual(drc["violations"][0]["objects"], objects)
 
+    def test_a_pour_that_is_drawn_too_thin_is_named(self):
+        """Its first corner lies beside R2's pads."""
+        corners = "".join(f'<vertex x="{x}" y="{y}"/>' for x, y in ((15, 10.7), (20, 10.7), (20, 14), (15, 14)))
+        pour = f'<signal name="GND" class="1"><polygon width="0.05" layer="1">{corners}</polygon>'
+        self.open("amp.brd", BOARD.replace('<signal name="GND" class="1">', pour))
+        [violation] = self.read("run_drc")["violations"]
+        self.assertEqual((violation["rule"], violation["objects"]), ("Width", ["a pour of GND"]))
+
     def test_what_was_approved_hides_no_error(self):
         lines = [f'<wire x1="{x}" y1="10.3" x2="{x + 2}" y2="10.3" width="0.25" layer="1"/>' for x in (6, 11)]
         board = BOARD.replace("</signals>", f'<signal name="X">{"".join(lines)}</signal></signals>')
