@@ -46,7 +46,7 @@ void add_review(const Json& review, BoardFaults& found) {
   std::vector<std::pair<std::string, std::vector<std::string>>> causes;
   for (const Json& finding : review["errors"].items()) {
     const std::string& check = finding["check"].as_text();
-    if (check == "unconnected_pin") continue;  // among the faults
+    if (is_one_of(check, {"unconnected_pin", "polarity"})) continue;  // among the faults
     auto cause = std::ranges::find(causes, check, [](const auto& known) { return known.first; });
     if (cause == causes.end()) cause = causes.insert(cause, {check, {}});
     cause->second.push_back(finding["message"].as_text());

@@ -29,6 +29,7 @@ from .open_documents import (
     MODEL,
     PROJECT,
     SCHEMATIC,
+    cloud_id,
     file_of,
     identity,
     kind_of,
@@ -295,17 +296,15 @@ def _note(app, document, has_changed=False, has_worked=False):
     design = list(design_of(app, document).values())
     before = [note for note in _own().values() if identity(document) in note["documents"]]
     has_changed |= any(note["unsaved"] is not None for note in before)
-    drawn, file = behind_view(app, document), None
-    with contextlib.suppress(RuntimeError):  # a new file has no id until it is uploaded
-        path = opened_from(drawn)
-        file = {"fileId": file_of(drawn).id} if drawn.isSaved else path and {"filePath": path}
+    drawn = behind_view(app, document)
+    key, known = ("fileId", cloud_id(drawn)) if drawn.isSaved else ("filePath", opened_from(drawn))
     return {
         "name": plain_name(document),
         "documents": [identity(one) for one in design],
         "place": place_of(drawn),
         # The version on which he has worked, while his changes aren't saved.
         "unsaved": _newest(design) if has_changed and any(one.isModified for one in design) else None,
-        "file": file,  # as fusion_open_design takes it
+        "file": {key: known} if known else None,  # as fusion_open_design takes it
         "hour": int(now() // 3600),
         "has_worked": has_worked,
         "is_over": False,  # he has closed it himself
