@@ -141,8 +141,10 @@ def point_distance(p, a, b):
 
 
 def all_copper(model):
-    """Everything that new copper keeps clear of: all that is there but for what is poured, and the parts' pegs."""
-    return fixed_copper(model) + _part_holes(model) + _copper_texts(model)
+    """Everything that new copper keeps clear of: the copper that isn't poured, and all holes."""
+    # Among the model's pads, mounting holes belong to no part.
+    copper = [piece for piece in fixed_copper(model) if piece.part or piece.kind != "pad"]
+    return copper + _bare_holes(model) + _copper_texts(model)
 
 
 def fixed_copper(model):
@@ -264,10 +266,9 @@ def _with_rings(outside, hole, reached):
     return [outside, *rings]
 
 
-def _part_holes(model):
-    """Those for the pegs of soldered parts; the board's other holes are among its pads."""
-    soldered = {pad["ref"] for pad in model["pads"] if pad["ref"]}
-    holes = (hole for hole in model["holes"] if hole["ref"] in soldered)
+def _bare_holes(model):
+    """Those for screws and for the pegs of parts, each with the part that has it."""
+    holes = model["holes"]
     return [Copper("pad", "", None, [(hole["x"], hole["y"])], hole["drill"] / 2, record=hole) for hole in holes]
 
 

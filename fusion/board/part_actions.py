@@ -108,8 +108,10 @@ def _check(edit, moves):
 
 
 def _contacts(model, moves):
-    """The net of every pad, and the places of those that must stay."""
-    return {pad["key"]: (pad["net"], None if pad["ref"] in moves else pad["at"]) for pad in model["pads"]}
+    """The net of every pad, and the places of those that must stay. Mounting holes have no net, and no key."""
+    return {
+        pad["key"]: (pad["net"], None if pad["ref"] in moves else pad["at"]) for pad in model["pads"] if pad["key"]
+    }
 
 
 def remove_parts(edit, args):

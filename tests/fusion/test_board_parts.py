@@ -34,17 +34,22 @@ class Parts(BoardTest):
         self.assertNotEqual(track["start"], {"x": 5.85, "y": 10}, "the track follows the pad")
 
     def test_what_lies_in_the_way_is_told(self):
-        """IN's track runs from R1 to R2 at y = 10, and follows them."""
+        """IN's track runs from R1 to R2 at y = 10, and follows them. H1 and H2 are for screws."""
+        hole = '<element name="{}" library="parts" package="HOLE" value="" x="{}" y="15"/>'
+        board = BOARD.replace("</packages>", '<package name="HOLE"><hole x="0" y="0" drill="2"/></package></packages>')
+        board = board.replace("</elements>", hole.format("H1", 5) + hole.format("H2", 20) + "</elements>")
         cases = [
             ("on a track", [{"ref": "R10", "x": 10, "y": 10, "rotation": 0}], True),
             ("on a part", [{"ref": "R10", "x": 15, "y": 10}], True),
             ("on the other side of the board", [{"ref": "R10", "x": 10, "y": 10, "side": "bottom"}], False),
             ("over its own track", [{"ref": "R1", "x": 8}], False),
             ("two parts that change places", [{"ref": "R3", "x": 25, "y": 15}, {"ref": "R10", "x": 15, "y": 5}], False),
+            ("holes", [{"ref": "H1", "x": 4}, {"ref": "H2", "x": 10}], False),
+            ("a hole on a track", [{"ref": "H2", "x": 10, "y": 10}], True),
         ]
         for name, parts, in_the_way in cases:
             with self.subTest(name):
-                self.open("amp.brd", BOARD)
+                self.open("amp.brd", board)
                 answer = self.read("move_parts", parts=parts)
                 self.assertEqual((answer["moved"], "conflicts" in answer), (len(parts), in_the_way), answer)
 
