@@ -1,6 +1,7 @@
 """Vias and tracks, placed, removed and changed as one set.
 
-    place_planned_vias, place_vias  vias [{net, x, y, size, drill}] -> applied, failed, alreadyThere: not placed again
+    place_planned_vias, place_vias  vias [{net, x, y, size, drill}] -> applied, failed, alreadyThere: not placed, as one
+                     or a pin of the net goes through the board there
     remove_items     tracks [{net, layer, start {x, y}, end {x, y}}], vias [{net, x, y}] -> removed
     set_track_width  width, net or nets, layer? -> changed, noRoom: the tracks that stay as they are, and why
     autoroute        nets? (else all that is not routed) -> before, unconnected
@@ -30,6 +31,7 @@ from editor_commands import at_point, at_points, quoted, within_reach
 from refusals import Refused
 from route_net import (
     MOST_LISTED,
+    drills_into_pad,
     refuse_conflicts,
     track_lines,
     usual_drill,
@@ -58,7 +60,8 @@ def place_vias(edit, args):
     planned, already_there = [], 0
     for row in vias:
         via = _planned_via(edit.board, row)
-        if any(_is_same_hole(via, other) for other in edit.board.model["vias"] + planned):
+        is_there = any(_is_same_hole(via, other) for other in edit.board.model["vias"] + planned)
+        if is_there or drills_into_pad(edit.board, via):
             already_there += 1
         else:
             planned.append(via)

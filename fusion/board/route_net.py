@@ -24,6 +24,7 @@ from board_copper import (
     own_tracks,
     pads_copper,
     place_of,
+    point_distance,
     track_copper,
 )
 from board_geometry import rounded
@@ -248,7 +249,16 @@ def _add_via(board, route, place):
     """Not where the net goes through the board already, by another via or by a pad."""
     vias = [via for via in board.model["vias"] + route.vias if via["net"] == route.net]
     there = [place_of(via) for via in vias if via["layers"] == ["F.Cu", "B.Cu"]]
-    pads = [pad for pad in board.model["pads"] if pad["net"] == route.net]
-    there += [(pad["x"], pad["y"]) for pad in pads if pad["layer"] == EVERY_LAYER]
-    if not any(math.dist(place, other) < 0.01 for other in there):
-        route.vias.append(via_record(board, route.net, place, route.via_size, route.via_drill))
+    new = via_record(board, route.net, place, route.via_size, route.via_drill)
+    if not any(math.dist(place, other) < 0.01 for other in there) and not drills_into_pad(board, new):
+        route.vias.append(new)
+
+
+def drills_into_pad(board, via):
+    """Whether its hole would meet that of a pad, by which its net goes through the board already."""
+    pads = [pad for pad in board.model["pads"] if pad["net"] == via["net"] and pad["layer"] == EVERY_LAYER]
+    # A route to a pad ends in the middle of its copper, and the hole may lie beside that.
+    return any(
+        point_distance(place_of(via), pad["at"], (pad["x"], pad["y"])) < (pad["drill"] + via["drill"]) / 2
+        for pad in pads
+    )

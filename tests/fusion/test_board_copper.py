@@ -1,5 +1,6 @@
 """Tracks and vias, drawn and removed on the open board: all of a set or none of it."""
 
+import math
 import unittest
 
 from board_support import BOARD, BoardTest
@@ -79,10 +80,22 @@ class RouteNet(BoardTest):
         self.read("route_net", **route(at(21.15, 9), at(21.15, 11)))
 
     def test_beside_a_pad_the_track_may_be_as_close_as_the_pad(self):
-        close = BOARD.replace('x="15" y="5" rot="MR0"', 'x="15" y="8.75"')  # R3.2 lies 0.15 mm below R2.2
-        self.open("amp.brd", close)
-        self.read("route_net", **route({"pad": "R2.2"}, at(18, 10)))
-        self.assertEqual(self.refuse("route_net", **route(at(15.85, 9.5), at(18, 9.5))), "too_close")
+        below = ('x="15" y="5" rot="MR0"', 'x="15" y="8.75"')  # R3.2 lies 0.15 mm below R2.2
+        under = ('x="15" y="5" rot="MR0"', 'x="15" y="10" rot="MR0"')  # R3 lies on the other side of R2
+        at_edge = ('x="15" y="10"', 'x="28.6" y="10"')  # 0.05 mm lie between R2.2 and the edge
+        at_bottom = [at(13.4, 10, "B.Cu"), at(12, 10, "B.Cu"), at(12, 10)]
+        cases = [
+            ("to the pad", below, route({"pad": "R2.2"}, at(18, 10), width=1), None),
+            ("from a pad with more room", below, route({"pad": "J1.1"}, at(25, 10), {"pad": "R2.2"}, width=1), None),
+            ("to no pad", below, route(at(15.85, 10), at(18, 10), width=1), "too_close"),
+            ("on the pad's other side", under, route(*at_bottom, {"pad": "R2.1"}, net="IN"), "too_close"),
+            ("to a pad at the edge", at_edge, route({"pad": "R2.2"}, at(29.45, 8)), None),
+            ("to no pad at the edge", at_edge, route(at(29.45, 7), at(29.45, 8)), "too_close"),
+        ]
+        for name, moved, args, code in cases:
+            with self.subTest(name):
+                self.open("amp.brd", BOARD.replace(*moved))
+                self.assertEqual(self.act("route_net", **args).get("errorCode"), code)
 
     def test_each_pair_of_kinds_keeps_its_own_distance_and_no_hair_less(self):
         rules = '<param name="mdWireVia" value="0.4mm"/><param name="mdViaVia" value="0.8mm"/>'
@@ -96,14 +109,31 @@ class RouteNet(BoardTest):
         via = {"net": "OUT_N", "x": 10, "size": 0.6, "drill": 0.3}
         self.assertEqual(self.refuse("place_vias", vias=[{**via, "y": 11.1}]), "too_close")
 
+    def test_an_octagon_has_no_corners_of_a_square(self):
+        """A slanted track passes J1, whose sides are 1.5 mm from its middle, and whose net keeps 0.3 mm away."""
+        self.open("amp.brd", BOARD.replace('diameter="1.8"', 'diameter="3" shape="octagon"'))
+        for apart, code in ((1.9, "too_close"), (2, None)):
+            with self.subTest(apart):
+                x = 25 + apart * math.sqrt(2)
+                slanted = route(at(x - 3, 8), at(x + 1, 4), net="OUT_P", width=0.25)
+                self.assertEqual(self.act("route_net", **slanted).get("errorCode"), code)
+
     def test_inside_the_board_a_pad_is_a_ring_whatever_it_is_outside(self):
-        """J1 is 3.6 mm long outside, and a ring of 1.5 mm inside."""
+        """J1 is 3.6 mm long outside, and a ring of 1.5 mm inside. A removed one comes back with the next track."""
         long_pad = BOARD.replace('diameter="1.8"', 'diameter="1.8" shape="long"').replace("(1*16)", "(1*2+15*16)")
-        self.open("amp.brd", long_pad)
-        for on_layer, code in (("F.Cu", "too_close"), ("In1.Cu", None)):
-            with self.subTest(on_layer):
-                beside = route(at(26.3, 3, on_layer), at(26.3, 7, on_layer), net="OUT_P")
+        bare = '<pad name="1"><annularRing><layer layer="2" remove="yes"/></annularRing></pad>'
+        removed = long_pad.replace('x="25" y="5"/>', f'x="25" y="5">{bare}</element>')
+        cases = [
+            ("outside", long_pad, "F.Cu", 26.3, "too_close"),
+            ("inside", long_pad, "In1.Cu", 26.3, None),
+            ("a removed ring", removed, "In1.Cu", 26.1, "too_close"),
+        ]
+        for name, board, on_layer, x, code in cases:
+            with self.subTest(name):
+                self.open("amp.brd", board)
+                beside = route(at(x, 3, on_layer), at(x, 7, on_layer), net="OUT_P")
                 self.assertEqual(self.act("route_net", **beside).get("errorCode"), code)
+        self.open("amp.brd", long_pad)
         before = self.read("routing_state")["unconnected"]
         beside_the_ring = [at(23.4, 5, "In1.Cu"), at(23.4, 10, "In1.Cu"), at(23.4, 10), {"pad": "R2.2"}]
         for path, joined in ((beside_the_ring, 0), ([{"pad": "J1.1"}, beside_the_ring[0]], 1)):
@@ -278,6 +308,16 @@ class ViasAndTracks(BoardTest):
         for other in ({"drill": 0.4}, {"size": 1.2}):
             self.assertEqual(self.refuse("place_vias", vias=[{**via, **other}]), "place_taken")
 
+    def test_no_via_is_drilled_into_a_pin(self):
+        """J1's hole is 1 mm wide."""
+        for x, vias in ((25, 0), (25.6, 0), (25.8, 1)):
+            with self.subTest(x):
+                self.open("amp.brd", BOARD)
+                placed = self.read("place_vias", vias=[{"net": "GND", "x": x, "y": 5, "drill": 0.4}])
+                self.assertEqual((placed["applied"], placed["alreadyThere"]), (vias, 1 - vias))
+                self.open("amp.brd", BOARD)
+                self.assertEqual(self.read("route_net", **route(at(x, 9), at(x, 5), at(x, 5, "B.Cu")))["vias"], vias)
+
     def test_vias_that_can_not_be(self):
         via = {"net": "GND", "x": 20, "y": 3, "size": 0.6, "drill": 0.3}
         cases = [
@@ -383,6 +423,7 @@ class ViasAndTracks(BoardTest):
         via, zone = self.read("routing_state")["vias"][0], self.read("pour_state")["zones"][0]
         cases = [
             ("route_net", {"net": "IN", "paths": [track]}),
+            ("route_net", {"net": "IN", "paths": [track], "width": 0.2}),
             ("place_vias", {"vias": [via]}),
             ("apply_pours", {"pours": [zone]}),
         ]
@@ -390,6 +431,8 @@ class ViasAndTracks(BoardTest):
             with self.subTest(action):
                 answer = self.read(action, **args)
                 self.assertEqual((answer["alreadyThere"], answer["mutated"]), (1, False))
+        wider = self.read("route_net", net="IN", paths=[track], width=0.6)
+        self.assertEqual((wider["tracks"], wider["alreadyThere"]), (1, 0))
         self.assertEqual(self.refuse("apply_pours", pours=[{**zone, "orphans": False}]), "place_taken")
         self.assertEqual(self.refuse("place_vias", vias=[{**via, "layers": ["F.Cu", "In1.Cu"]}]), "invalid_args")
         self.read("remove_pours", nets=["GND"])

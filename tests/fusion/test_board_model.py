@@ -205,11 +205,17 @@ class Outline(unittest.TestCase):
     def test_gives_arcs_with_their_direction(self):
         arc = '<wire x1="20" y1="10" x2="0" y2="10" width="0" layer="20" curve="{}"/>'
         straight = SQUARE.replace('x1="20" y1="10" x2="0" y2="10"', 'x1="0" y1="0" x2="0" y2="0"')
-        for curve, top in ((180, 20), (-180, 0)):
-            edges = board(plain=straight + arc.format(curve))["board"]["outlineEdges"]
-            edge = next(e for e in edges if e["kind"] == "arc")
-            middle = math.radians(edge["angle1"] + (edge["angle2"] - edge["angle1"]) % 360 / 2)
-            self.assertAlmostEqual(edge["center"][1] + edge["radius"] * math.sin(middle), top)
+        of_part = {"package": arc.format(180), "element": 'x="20" rot="MR0"'}
+        cases = [
+            ("to the left", {"plain": straight + arc.format(180)}, 20),
+            ("to the right", {"plain": straight + arc.format(-180)}, 0),
+            ("of a part at the bottom", {"plain": straight, **of_part}, 20),
+        ]
+        for name, drawn, top in cases:
+            with self.subTest(name):
+                edge = next(e for e in board(**drawn)["board"]["outlineEdges"] if e["kind"] == "arc")
+                middle = math.radians(edge["angle1"] + (edge["angle2"] - edge["angle1"]) % 360 / 2)
+                self.assertAlmostEqual(edge["center"][1] + edge["radius"] * math.sin(middle), top)
 
     def test_says_when_it_does_not_close(self):
         model = board(plain=SQUARE.rsplit("<", 1)[0])["board"]

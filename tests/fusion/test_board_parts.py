@@ -33,6 +33,13 @@ class Parts(BoardTest):
         track = self.read("routing_state")["tracks"][0]
         self.assertNotEqual(track["start"], {"x": 5.85, "y": 10}, "the track follows the pad")
 
+    def test_texts_that_may_stand_on_their_head_stay_so(self):
+        for old, new in (("R90", "R180"), ("SR90", "SR180")):
+            with self.subTest(old):
+                self.open("amp.brd", BOARD.replace('rot="R90"', f'rot="{old}"'))
+                self.read("move_parts", parts=[{"ref": "R10", "rotation": 180}])
+                self.assertIn(f'x="25" y="15" rot="{new}"', self.read("board_source")["source"])
+
     def test_what_lies_in_the_way_is_told(self):
         """IN's track runs from R1 to R2 at y = 10, and follows them. H1 and H2 are for screws."""
         hole = '<element name="{}" library="parts" package="HOLE" value="" x="{}" y="15"/>'
