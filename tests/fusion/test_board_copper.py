@@ -63,13 +63,20 @@ class RouteNet(BoardTest):
         self.assertEqual(refusal["errorCode"], "ambiguous_net")
         self.assertEqual(refusal["candidates"], [{"net": "SDA"}, {"net": "Sda"}])
 
-    def test_pegs_and_copper_of_no_net_are_in_the_way(self):
-        wire = '<wire x1="20" y1="8" x2="20" y2="12" width="0.2" layer="1"/>'
-        self.open("amp.brd", BOARD.replace("</plain>", wire + "</plain>"))
-        self.assertEqual(self.read("routing_state")["tracks"][-1]["kind"], "copper")
-        self.assertEqual(self.refuse("route_net", **route(at(18, 10), at(22, 10))), "too_close")
-        self.open("amp.brd", BOARD.replace("</package>", '<hole x="5" y="0" drill="1"/></package>'))
-        self.assertEqual(self.refuse("route_net", **route(at(18, 10), at(22, 10))), "too_close")
+    def test_what_is_in_the_way(self):
+        """The track would run through (20, 10). A peg's hole is drawn by R2's footprint."""
+        cases = [
+            ("a line of no net", "</plain>", '<wire x1="20" y1="8" x2="20" y2="12" width="0.2" layer="1"/>'),
+            ("an arc", "</plain>", '<wire x1="20" y1="8" x2="20" y2="12" width="0.2" layer="1" curve="90"/>'),
+            ("an area", "</plain>", '<rectangle x1="19" y1="9" x2="21" y2="11" layer="1"/>'),
+            ("a text", "</plain>", '<text x="19" y="9.5" size="1" layer="1">V2</text>'),
+            ("a window all round it", "</plain>", '<circle x="20" y="10" radius="4" width="0" layer="20"/>'),
+            ("a peg", "</package>", '<hole x="5" y="0" drill="1"/>'),
+        ]
+        for name, end, drawn in cases:
+            with self.subTest(name):
+                self.open("amp.brd", BOARD.replace(end, drawn + end))
+                self.assertEqual(self.refuse("route_net", **route(at(18, 10), at(22, 10))), "too_close")
 
     def test_the_rim_of_a_line_on_the_edge_layer_is_an_edge(self):
         slot = '<wire x1="20" y1="8" x2="20" y2="12" width="1" layer="20"/>'
@@ -175,9 +182,10 @@ class CopyRouting(BoardTest):
     def setUp(self):
         super().setUp()
         bent = "".join(
-            f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0.2" layer="1"/>'
+            f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0.35" layer="1"/>'
             for x1, y1, x2, y2 in ((3.85, 15, 4.5, 16), (4.5, 16, 5.15, 15))
         )
+        bent += '<via x="4.5" y="16" extent="1-16" drill="0.5"/>'
         parts = CHANNEL.format(7, 3, 15, "R0", 6, 15) + CHANNEL.format(8, 20, 14, "R90", 20, 17)
         nets = CHANNEL_NETS.format(7, bent) + CHANNEL_NETS.format(8, "").replace("VCC", "VDD")
         with_parts = BOARD.replace("</elements>", parts + "</elements>")
@@ -187,10 +195,12 @@ class CopyRouting(BoardTest):
         before = self.read("routing_state")["unconnected"]
         channels = {"source": ["R7", "r7b"], "targets": [["R8", "R8B"]]}
         answer = self.read("copy_routing", **channels)
-        self.assertEqual(answer["copied"], [{"target": ["R8", "R8B"], "tracks": 2, "vias": 0}])
+        self.assertEqual(answer["copied"], [{"target": ["R8", "R8B"], "tracks": 2, "vias": 1}])
         self.assertEqual(answer["unconnected"], before - 1)
-        bend = next(t for t in self.read("routing_state")["tracks"] if t["net"] == "MID8")["end"]
-        self.assertEqual(bend, {"x": 19, "y": 15.5})
+        state = self.read("routing_state")
+        track, via = (next(one for one in state[kind] if one["net"] == "MID8") for kind in ("tracks", "vias"))
+        self.assertEqual((track["end"], track["width"]), ({"x": 19, "y": 15.5}, 0.35))
+        self.assertEqual((via["position"], via["drill"]), ({"x": 19, "y": 15.5}, 0.5))
         self.assertEqual(self.read("copy_routing", **channels)["mutated"], False)
 
     def test_a_channel_on_the_other_side_is_the_mirror_image(self):
@@ -325,6 +335,8 @@ class ViasAndTracks(BoardTest):
             ([{**via, "drill": 0.6}], "invalid_args"),
             ([{**via, "net": "VCC"}], "unknown_net"),
             ([via, {**via, "x": 10, "y": 10}], "short_circuit"),
+            ([via, {**via, "net": "OUT_P", "x": 20.5}], "short_circuit"),
+            ([via, {**via, "net": "OUT_P", "x": 21}], "too_close"),
         ]
         for vias, code in cases:
             with self.subTest(code):
@@ -431,8 +443,12 @@ class ViasAndTracks(BoardTest):
             with self.subTest(action):
                 answer = self.read(action, **args)
                 self.assertEqual((answer["alreadyThere"], answer["mutated"]), (1, False))
-        wider = self.read("route_net", net="IN", paths=[track], width=0.6)
-        self.assertEqual((wider["tracks"], wider["alreadyThere"]), (1, 0))
+        other = {"net": "OUT_P", "paths": [[at(8, 10), at(12, 10)]]}
+        self.assertEqual(self.refuse("route_net", **other), "too_close", "the track that lies there is IN's")
+        for wanted in ({"paths": [track], "width": 0.6}, {"paths": [[at(8, 10, "B.Cu"), at(12, 10, "B.Cu")]]}):
+            with self.subTest(wanted):
+                drawn = self.read("route_net", net="IN", **wanted)
+                self.assertEqual((drawn["tracks"], drawn["alreadyThere"]), (1, 0))
         self.assertEqual(self.refuse("apply_pours", pours=[{**zone, "orphans": False}]), "place_taken")
         self.assertEqual(self.refuse("place_vias", vias=[{**via, "layers": ["F.Cu", "In1.Cu"]}]), "invalid_args")
         self.read("remove_pours", nets=["GND"])
@@ -445,6 +461,13 @@ class ViasAndTracks(BoardTest):
         self.assertEqual(self.read("routing_state")["tracks"][0]["width"], 0.6)
         self.read("place_vias", vias=[{"net": "GND", "x": 10, "y": 11.1}])
         self.assertEqual(self.refuse("set_track_width", net="IN", width=1.5), "too_close")
+
+    def test_two_tracks_are_not_widened_into_each_other(self):
+        """0.6 mm lie between them: enough for one."""
+        other = '<signal name="X"><wire x1="8" y1="9.15" x2="12" y2="9.15" width="0.25" layer="1"/></signal></signals>'
+        self.open("amp.brd", BOARD.replace("</signals>", other))
+        answer = self.read("set_track_width", nets=["IN", "X"], width=0.8)
+        self.assertEqual((answer["changed"], len(answer["noRoom"])), (1, 1))
 
     def test_tracks_too_close_to_others_get_no_closer(self):
         other = '<signal name="X"><wire x1="8" y1="9.7" x2="12" y2="9.7" width="0.1" layer="1"/></signal></signals>'

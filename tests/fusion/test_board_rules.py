@@ -86,6 +86,12 @@ class Checks(BoardTest):
         routing = self.read("routing_drc")
         self.assertEqual((routing["unconnected"], routing["splitNets"][0]["net"]), (2, "GND"))
 
+    def test_the_gap_is_measured_where_two_pieces_are_too_close(self):
+        track = '<wire x1="8" y1="10.4" x2="12" y2="10.4" width="0.25" layer="1"/>'
+        self.open("amp.brd", BOARD.replace("</signals>", f'<signal name="X">{track}</signal></signals>'))
+        [violation] = self.read("run_drc")["violations"]
+        self.assertEqual((sorted(violation["objects"]), violation["gapMm"]), (["a wire of IN", "a wire of X"], 0.15))
+
     def test_a_text_in_copper_joins_what_it_lies_across(self):
         """IN's track runs at y = 10 from R1.2 to R2.1; R1.1 is at (4.15, 10)."""
         cases = [

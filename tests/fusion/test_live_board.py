@@ -49,6 +49,17 @@ class Reads(BoardTest):
         self.assertEqual((state["unconnected"], state["counts"]["pads"]), (2, 9))
         self.assertEqual(state["splitNets"], [{"net": "GND", "pieces": 3, "pads": ["R2.2", "R3.1", "J1.1"]}])
 
+    def test_a_via_joins_the_layers_that_it_reaches(self):
+        """Tracks lead to it from R2 at the top, and from J1 at the bottom."""
+        tracks = '<wire x1="15.85" y1="10" x2="20" y2="10" width="0.3" layer="1"/>'
+        tracks += '<wire x1="20" y1="10" x2="25" y2="5" width="0.3" layer="16"/>'
+        for extent, unconnected in (("1-16", 1), ("1-2", 2)):
+            with self.subTest(extent):
+                copper = f'{tracks}<via x="20" y="10" extent="{extent}" drill="0.3"/><contactref element="R2" pad="2"/>'
+                board = BOARD.replace("(1*16)", "(1*2+15*16)")
+                self.open("amp.brd", board.replace('<contactref element="R2" pad="2"/>', copper))
+                self.assertEqual(self.read("routing_state")["unconnected"], unconnected)
+
     def test_milling_cuts_the_poured_copper(self):
         """The pour holds R2.2 at (15.85, 10) and J1.1 at (25, 5)."""
         cases = [
