@@ -253,6 +253,32 @@ class UndoingAnEdit(BoardTest):
                 self.assertIn(outcome, answer["error"])
                 self.assertEqual(self.read("board_source")["source"], before)
 
+    def test_no_edit_stays_that_did_something_else(self):
+        track = {"net": "GND", "layer": "F.Cu", "start": {"x": 18, "y": 10}, "end": {"x": 22, "y": 10}}
+        drawn = '<wire x1="18" y1="10" x2="22" y2="10" width="0.3" layer="1"/><polygon width="0.2" layer="1">'
+        drawn += '<vertex x="1" y="1"/><vertex x="29" y="1"/><vertex x="29" y="19"/></polygon>'
+        self.open("amp.brd", BOARD.replace('<signal name="GND" class="1">', '<signal name="GND" class="1">' + drawn))
+        revision = self.read("routing_state")["revision"]
+        move_r1 = {"parts": [{"ref": "R1", "x": 6}]}
+        cases = [
+            ("route_net", route(at(18, 15), at(22, 15)), "LINE 'GND' 0.3", "LINE 'GND' 0.2"),
+            ("remove_items", {"tracks": [track]}, "RIPUP (20.0000mm", "RIPUP (10.0000mm"),
+            ("set_track_width", {"net": "IN", "width": 0.6}, "WIDTH 0.6", "WIDTH 0.4"),
+            ("autoroute", {}, "AUTO", "RIPUP 'IN'"),
+            ("move_parts", move_r1, "MOVE 'R1' (6", "MOVE 'R1' (7"),
+            ("move_parts", move_r1, "MOVE", "MOVE 'R10' (26mm 15mm); MOVE"),
+            ("remove_parts", {"refs": ["R10"]}, "DELETE", "DELETE 'R2'; DELETE"),
+            ("apply_pours", {"pours": [{"net": "GND", "layer": "B.Cu"}]}, "POLYGON 'GND'", "POLYGON 'IN'"),
+            ("change_pours", {"pours": [{"net": "GND", "thermals": False}]}, "THERMALS OFF", "THERMALS ON"),
+            ("remove_pours", {"net": "GND"}, "DELETE", "SHOW"),
+        ]
+        for action, args, asked, done in cases:
+            with self.subTest(action, done=done):
+                self.interfere(lambda line: line.replace(asked, done))
+                answer = self.act(action, **args)
+                self.assertEqual((answer["errorCode"], answer["mutated"]), ("readback_mismatch", False))
+                self.assertEqual(self.read("routing_state")["revision"], revision)
+
     def test_a_refused_command_leaves_the_layers_as_they_were(self):
         before = self.read("board_source")["source"]
         self.interfere(lambda line: line.replace("RIPUP (", "RIPUP 'nothing' ("))
