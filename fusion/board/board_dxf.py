@@ -8,8 +8,9 @@ import re
 from dataclasses import replace
 
 from board_arguments import bad_args
-from board_geometry import Placement, anchor_in_text, line_pitch, rectangle_points
+from board_geometry import Placement, anchor_in_text, line_pitch
 from board_outline import Edge, loops_of, without_repeats
+from board_shapes import rectangle_points
 from dxf_file import DxfFile
 from eagle_board import mirrored_layer
 from eagle_form import number

@@ -5,9 +5,10 @@ import json
 import math
 
 from board_copper import EVERY_LAYER, arc_copper, area_copper, pad_copper, touch, track_copper
-from board_geometry import Arc, Placement, arc_or_none, drawn_points, rounded, rounded_point
+from board_geometry import Arc, Placement, arc_or_none, rounded, rounded_point
 from board_outline import Edge, read_outline
 from board_parts import PadReader, component_record, drawn_bodies, hole_records, milled_lines, parts_to_buy
+from board_shapes import drawn_points
 from copper_texts import copper_texts
 from eagle_form import is_copper, number
 from panel_mark import panel_mark

@@ -6,16 +6,8 @@ from collections import Counter, defaultdict
 from dataclasses import dataclass, replace
 
 from board_copper import Copper, gap
-from board_geometry import (
-    arc_or_none,
-    area,
-    bounds,
-    contains,
-    drawn_points,
-    rounded,
-    rounded_point,
-    sampled_edge,
-)
+from board_geometry import arc_or_none, area, bounds, contains, rounded, rounded_point
+from board_shapes import drawn_points, sampled_edge
 from eagle_form import number
 
 _DIMENSION_LAYER = "20"

@@ -4,18 +4,9 @@ from collections import defaultdict
 from typing import NamedTuple
 
 from board_copper import EVERY_LAYER
-from board_geometry import (
-    Placement,
-    area,
-    bounds,
-    contains,
-    degrees_within_turn,
-    drawn_points,
-    grown,
-    rounded,
-    rounded_point,
-)
+from board_geometry import Placement, area, bounds, contains, degrees_within_turn, grown, rounded, rounded_point
 from board_outline import MILLING_LAYER, closed_rings, lines_on
+from board_shapes import drawn_points
 from eagle_form import number
 
 _BODY_LAYERS = ("51", "21")

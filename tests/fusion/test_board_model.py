@@ -6,6 +6,8 @@ import unittest
 import surroundings  # noqa: F401
 from brd_to_input import Board
 
+from zurn_bridge import board_geometry
+
 
 def wires(*ends, layer=20):
     """Lines of (x1, y1, x2, y2) each; without another layer, on that of the board's edge."""
@@ -167,6 +169,20 @@ class Copper(unittest.TestCase):
         model = board(package=pad + apart + further + across, signals=signals)["board"]
         self.assertEqual([(t["net"], t["ref"]) for t in model["tracks"]], [("", "U1"), ("RF", "U1")])
         self.assertEqual([(p["net"], p["kind"], p["ref"]) for p in model["polygons"]], [("RF", "copper", "U1")])
+
+    def test_areas_with_curved_sides_and_turned_ones(self):
+        triangle = '<polygon width="0" layer="1"><vertex x="2" y="2" curve="{}"/><vertex x="6" y="2"/>'
+        triangle += '<vertex x="4" y="6"/></polygon>'
+        cases = [
+            ("a side that curves out", triangle.format(180), [2, 0, 6, 6], 8 + 2 * math.pi),
+            ("a side that curves in", triangle.format(-180), [2, 2, 6, 6], 8 - 2 * math.pi),
+            ("turned", '<rectangle x1="2" y1="2" x2="6" y2="4" layer="1" rot="R90"/>', [3, 1, 5, 5], 8),
+        ]
+        for name, shape, box, size in cases:
+            with self.subTest(name):
+                points = board(signals=f'<signal name="A">{shape}</signal>')["board"]["polygons"][0]["points"]
+                self.assertEqual(board_geometry.bounds(points), box)
+                self.assertAlmostEqual(board_geometry.area(points), size, delta=0.01)
 
     def test_a_loose_rectangle_is_no_pour(self):
         loose = '<rectangle x1="1" y1="1" x2="3" y2="2" layer="1"/>'
