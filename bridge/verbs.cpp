@@ -49,6 +49,7 @@ VerbTable all_verbs() {
            project_verbs(),
            proving_verbs(),
            record_verbs(),
+           render_board_layers_verbs(),
            replicate_layout_verbs(),
            run_verbs(),
            schematic_verbs(),

@@ -43,6 +43,7 @@ VerbTable preferences_dialog_verbs();
 VerbTable project_verbs();
 VerbTable proving_verbs();
 VerbTable record_verbs();
+VerbTable render_board_layers_verbs();
 VerbTable replicate_layout_verbs();
 VerbTable run_verbs();
 VerbTable schematic_verbs();
