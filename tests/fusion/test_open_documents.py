@@ -408,9 +408,14 @@ class Designs(OpenDocumentsTest):
         self.ask("export_eagle_source", documentName="amp", outputPath=str(exported))
         corrected = identity(self.open_from(".", "amp.sch", exported.read_text() + "<!-- corrected -->"))
         self.assertEqual(self.run_command("board_info", documentName=corrected)["documentId"], board)
-        for command in ("set_design_rules", "show_2d_board"):
-            refusal = self.refused(command, documentName=corrected)
-            self.assertEqual((refusal["errorCode"], refusal["documentId"]), ("another_version", board))
+        refusals = [self.refused(one, documentName=corrected) for one in ("set_design_rules", "show_2d_board")]
+        self.assertEqual([one["documentId"] for one in refusals], [board, board])
+        own = design_documents.design_of(self.app, open_documents.identified(self.app, board))
+        own[open_documents.SCHEMATIC].close(False)
+        refusals.append(self.refused("show_schematic", documentName=board))
+        for refusal in refusals:
+            self.assertEqual(refusal["errorCode"], "another_version")
+            self.assertIn(f'fusion_save_to_cloud {{"documentId": "{corrected}"}}', refusal["_hint"])
         taken = self.refused("save_to_cloud", documentId=corrected)
         self.ask("save_to_cloud", documentId=corrected, nextVersionOf=taken["nextVersionOf"])
         self.assertEqual(self.run_command("set_design_rules", documentName="amp")["documentId"], board)

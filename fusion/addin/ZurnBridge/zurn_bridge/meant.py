@@ -1,17 +1,19 @@
 """Which open document a caller means. What he says becomes a document here and nowhere else.
 
-- A name means what is called so; if nothing is, what differs only in letter case or has "_" for a blank. A documentId
-  means that very document.
-- Where a name fits several designs, a caller who says who he is means the one on which he has worked last under it: he
-  has opened, shown, changed or saved it, not only read it. All others are refused, with the ids.
-- What a name has meant to a caller doesn't pass to a namesake when somebody else has closed it, or has closed it with
-  the caller's unsaved changes: he is refused, with what opens it again. Who has closed it himself means what verbs had
-  opened of that name before, but nobody else's.
-- Without a name, what is in front is meant. A change, a save or an order is refused when he has worked on another
-  design last.
+- A documentId means that very document. A name means what is called so; if nothing is, what differs only in letter
+  case or has "_" for a blank.
+- Where several designs are called so, a caller who says who he is means the one that he has opened, shown, changed or
+  saved last by that name; reading doesn't count. Everybody else is refused, with the ids.
+- Once somebody else has closed what a caller has called so, the name doesn't pass on to another design: he is
+  refused, with what opens his own again. The same file, opened again, is meant as before, unless it lacks unsaved
+  changes of his.
+- Once he has closed it himself, the name is free for what verbs have opened, but neither for what the person at the
+  desk has opened nor for what another caller works on.
+- Without a name, the document in front is meant. A change, a save or an order is refused when the caller has worked on
+  another design last.
 
-After a refusal he opens or shows what he means, or names it by its id. For the add-in and for the modules that are sent
-to it.
+A refused caller opens or shows what he means, or posts its documentId in place of the name. For the add-in and for the
+modules that are sent to it.
 """
 
 import contextlib
@@ -121,7 +123,8 @@ def _named(app, name, kinds=None, closing=False):
     tabs = [tab for tab in open_tabs(app) if not kinds or kind(app, tab) in kinds]
     if with_id := [tab for tab in tabs if identity(tab) == name]:
         noted = _last_called({plain_name(with_id[0])})
-        if noted and not closing and not any(_is_noted(app, noted, tab) for tab in tabs):  # he answers a refusal
+        if noted and not closing and not any(_is_noted(app, noted, tab) for tab in tabs):
+            # What he has called so is gone, and he has chosen this one.
             _keep((kind(app, with_id[0]), plain_name(with_id[0])), _note(app, with_id[0]))
         return with_id
     found = [tab for tab in tabs if plain_name(tab) == name]
@@ -129,7 +132,7 @@ def _named(app, name, kinds=None, closing=False):
     if found:
         noted = _last_called({name, *map(plain_name, found)}, kinds)  # however spelled
         own = [one for one in found if noted and _is_noted(app, noted, one)]
-        if own and noted["has_worked"] and _noted.caller:  # several may be the one who doesn't say who he is
+        if own and noted["has_worked"] and _noted.caller:  # those who don't say who they are share their notes
             found = own
         if len(_designs(app, found)) > 1:
             raise _ambiguous(app, name, found, closing)
@@ -185,7 +188,7 @@ def is_fusions_own(app, document):
 
 
 def handed_out(app, args, document):
-    """For files that leave Fusion: who reads another design sees that it is, who has it made pays for it.
+    """The same for exports and orders, which cost money if they are of another design. Reading one costs nothing.
 
     `args` hold a true fromCaller where the caller himself asks for the files.
     """
@@ -229,20 +232,21 @@ def note_work(app, document, has_changed=False):
 
 
 def note_closed(document_id):
-    """By the caller himself: what verbs had opened of that name before is meant again, and no person's."""
+    """By the caller himself: its name is free for what verbs have opened."""
     for note in _own().values():
-        note["is_over"] |= document_id in note["documents"]
+        note["closed_by_caller"] |= document_id in note["documents"]
 
 
 def note_awaited():
     """What he has asked for isn't open yet, or couldn't be opened: without a name he means nothing else."""
-    _keep(None, {**dict.fromkeys(("name", "place", "unsaved", "file")), "documents": [], "hour": 0, "is_over": False})
+    nothing = {"name": None, "documents": [], "place": None, "unsaved": None, "file": None}
+    _keep(None, {**nothing, "hour": 0, "has_worked": False, "closed_by_caller": False})
 
 
 def has_lost_changes(app, document):
     """Whether it was closed since the caller has changed it, and opened again without that."""
     design = design_of(app, document).values()
-    notes = [note for note in _own().values() if not note["is_over"] and _is_opened_again(note, design)]
+    notes = [note for note in _own().values() if not note["closed_by_caller"] and _is_opened_again(note, design)]
     return any(_lacks_changes(note, design) for note in notes)
 
 
@@ -307,7 +311,7 @@ def _note(app, document, has_changed=False, has_worked=False):
         "file": {key: known} if known else None,  # as fusion_open_design takes it
         "hour": int(now() // 3600),
         "has_worked": has_worked,
-        "is_over": False,  # he has closed it himself
+        "closed_by_caller": False,
     }
 
 
@@ -318,20 +322,21 @@ def _other_one(app, document, noted):
     """
     if not noted or _is_noted(app, noted, document):
         return None
-    return None if noted["is_over"] and is_opened(document) and not is_others(document) else noted
+    return None if noted["closed_by_caller"] and is_opened(document) and not is_others(document) else noted
 
 
 def _is_noted(app, noted, document):
-    """The noted documents, until somebody saves them as another file; or what was opened from theirs since."""
+    """Whether its design is the noted one: still open, or opened again since, with all that the caller has changed."""
     design = design_of(app, document).values()
-    if any(identity(one) in noted["documents"] for one in design):
-        places = set(map(place_of, design)) - {None}
-        return noted["place"] in places or not places or not isinstance(noted["place"], tuple)  # it had no file
-    return _is_opened_again(noted, design) and not _lacks_changes(noted, design)
+    if not any(identity(one) in noted["documents"] for one in design):
+        return _is_opened_again(noted, design) and not _lacks_changes(noted, design)
+    places = set(map(place_of, design)) - {None}
+    was_in_cloud = isinstance(noted["place"], tuple)  # then somebody may have saved it as another file
+    return not was_in_cloud or not places or noted["place"] in places
 
 
 def _is_opened_again(noted, design):
-    since = [one for one in design if identity(one) > max(noted["documents"], default="")]
+    since = [one for one in design if identity(one) > max(noted["documents"], default="")]  # later ones have higher ids
     return noted["place"] in set(map(place_of, since)) - {None}
 
 
@@ -365,7 +370,7 @@ def _told_closed(noted, hint):
     if not (noted and noted["file"]):
         return {"_hint": hint}
     more = f" To go on with yours, which is closed: fusion_open_design {json.dumps(noted['file'])}."
-    if noted["unsaved"] is not None and not noted["is_over"]:
+    if noted["unsaved"] is not None and not noted["closed_by_caller"]:
         more += " It had unsaved changes of yours, which are gone unless somebody has saved them: make them again."
     return {"closed": {"name": noted["name"], **noted["file"]}, "_hint": hint + more}
 
