@@ -72,11 +72,22 @@ bool on_bbox_edge(const Box& box, Point p) {
          std::abs(p.y - box.y0) < kTolerance || std::abs(p.y - box.y1) < kTolerance;
 }
 
+/// Whether the milling layer has the outline as well. With slots, windows or a single side there, the tabs hold.
+bool is_milled_all_round(const BoardModel& board) {
+  return !board.outline.empty() && std::ranges::all_of(ring_sides(board.outline), [&](const auto& side) {
+    const Point middle{(side.first.x + side.second.x) / 2, (side.first.y + side.second.y) / 2};
+    return std::ranges::any_of(board.milled_lines, [&](const OutlineLine& line) {
+      return point_segment_distance(middle, line.start, line.end) < line.width / 2 + kStraight;
+    });
+  });
+}
+
 bool draws_outline_on_mechanical_layer(const BoardModel& board) {
-  return std::ranges::any_of(board.tracks, [&](const Track& track) {
+  const auto is_edge = [&](const Track& track) {
     return is_mechanical_layer(board.layer(track)) && on_bbox_edge(*board.outline_box, track.start) &&
            on_bbox_edge(*board.outline_box, track.end);
-  });
+  };
+  return std::ranges::any_of(board.tracks, is_edge) || is_milled_all_round(board);
 }
 
 // ---- the plan

@@ -187,9 +187,25 @@ TEST(panelize, RefusesWhatCannotBeMade) {
   EXPECT_EQ(run("panelize", json("{'board': {}}"))["errorCode"].as_text(), "no_outline");
   EXPECT_EQ(panelize("{}", "'outlineClosed': false, 'outlineProblem': 'it ends at (0, 1)'")["warnings"][0].as_text(),
             "the board's edge is open: it ends at (0, 1)");
-  const char* const drawn = "'tracks': [{'layer': 'L57', 'start': {'x': 1, 'y': 2}, 'end': {'x': 41, 'y': 2}}]";
-  EXPECT_EQ(panelize("{'separation': 'tabs'}", drawn)["errorCode"].as_text(), "outline_on_mechanical_layer");
-  EXPECT_TRUE(panelize("{'separation': 'vscore'}", drawn)["success"].is_true());
+}
+
+TEST(panelize, RefusesTabsThatTheCopiesOwnOutlineCutsOff) {
+  struct Case {
+    const char *name, *drawn;
+    bool refused;
+  };
+  for (const Case& c : {
+           Case{"a mechanical layer",
+                "'tracks': [{'layer': 'L57', 'start': {'x': 1, 'y': 2}, 'end': {'x': 41, 'y': 2}}]", true},
+           {"the milling layer", "'milledLines': [{'points': [[1, 2], [41, 2], [41, 32], [1, 32], [1, 2]]}]", true},
+           {"a milled side", "'milledLines': [{'points': [[1, 2], [41, 2]], 'width': 1}]", false},
+           {"a milled window", "'milledLines': [{'points': [[9, 9], [19, 9], [19, 19], [9, 19], [9, 9]]}]", false},
+       }) {
+    SCOPED_TRACE(c.name);
+    EXPECT_EQ(panelize("{'separation': 'tabs'}", c.drawn)["errorCode"] == Json("outline_on_mechanical_layer"),
+              c.refused);
+    EXPECT_TRUE(panelize("{'separation': 'vscore'}", c.drawn)["success"].is_true());
+  }
 }
 
 }  // namespace
