@@ -120,7 +120,12 @@ class BoardEditor(BoardTest):
         self.assertEqual([wire.get("x2") for wire in self.board(".//signal/wire")], ["5", "21"])
 
     def test_taking_copper_away(self):
-        for line, wires, vias in [("RIPUP (2mm 1mm)", 0, 1), ("RIPUP (5mm 1mm)", 0, 1), ("RIPUP 'GND'", 0, 0)]:
+        for line, wires, vias in [
+            ("RIPUP (2mm 1mm)", 0, 1),
+            ("RIPUP (5mm 1mm)", 0, 1),
+            ("RIPUP (4.5mm 1mm) (4.5mm 1mm)", 0, 0),
+            ("RIPUP 'GND'", 0, 0),
+        ]:
             with self.subTest(line):
                 self.run_line(line)
                 self.assertEqual((len(self.board(".//signal/wire")), len(self.board(".//via"))), (wires, vias))

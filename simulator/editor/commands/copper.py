@@ -68,10 +68,10 @@ def polygon(editor, words):
         raise CommandError("The polygon is not closed")
     width = _width(editor, words)
     editor.change()
-    copper = editor.layer in layers.COPPER
-    owner = _signal(editor, words) if copper and editor.style["pour"] != "cutout" else editor.plain
+    is_copper = editor.layer in layers.COPPER
+    owner = _signal(editor, words) if is_copper and editor.style["pour"] != "cutout" else editor.plain
     polygon = SubElement(owner, "polygon", width=width, layer=str(editor.layer))
-    for name in ("pour", "isolate", "orphans", "thermals", "rank") if copper else ():
+    for name in ("pour", "isolate", "orphans", "thermals", "rank") if is_copper else ():
         set_property(polygon, name, editor.style[name])
     for point in bent(points, editor.wire_bend)[:-1]:
         put(SubElement(polygon, "vertex"), point)
@@ -86,21 +86,17 @@ def ripup(editor, words):
     if words == ["@"]:
         pours.clear(editor.drawing.content)
         return
-    taken = []
-    for word in words:
+    for word in words or [signal.get("name") for signal in editor.drawing.content.iterfind("signals/signal")]:
         if isinstance(word, tuple):
-            item = pick(editor, word, ["track", "via"])
-            taken.append((item.owner, item.element))
+            _, element, signal, _ = pick(editor, word, ["track", "via"])
+            taken = [element]
         else:
             signal = signal_named(editor, word)
-            taken += [(signal, element) for element in signal if element.tag in ("wire", "via")]
-    if not words:
-        signals = editor.drawing.content.iterfind("signals/signal")
-        taken = [(signal, element) for signal in signals for element in signal if element.tag in ("wire", "via")]
-    editor.change()
-    for signal, element in taken:
-        signal.remove(element)
-        _remove_teardrops(signal, element)
+            taken = [element for element in signal if element.tag in ("wire", "via")]
+        editor.change()
+        for element in taken:
+            signal.remove(element)
+            _remove_teardrops(signal, element)
         remove_if_empty(editor, signal)
 
 
