@@ -10,6 +10,7 @@ namespace {
 /// The module's action bears the verb's name.
 Json live_board(const Json& args, HandlerContext& context) { return ask_board(context, context.verb, args); }
 
+/// What only reads also stands in kBoardReads (core/channels/scripts.cpp).
 constexpr std::string_view kActions[] = {
     "add_rule",        "apply_pours",  "apply_silkscreen", "board_source",    "change_pours", "check_inputs",
     "copy_routing",    "diff_pairs",   "layer_stack",      "move_parts",      "net_classes",  "place_planned_vias",
