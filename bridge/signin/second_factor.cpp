@@ -88,12 +88,10 @@ Json code_field_not_found(std::int64_t hwnd, std::vector<Json> fields) {
   for (Json& field : fields)  // which may be a part of the code, or anything else that somebody typed
     for (const char* key : {"value", "text"}) field.erase(key);
   const Texts texts = signin_texts("second_factor")["code_field_not_found"];
-  return Json::object({{"success", false},
-                       {"errorCode", "code_field_not_found"},
-                       {"error", texts["error"].text()},
-                       {"controlsSeen", fields},
-                       {"_hint", fill(texts["hint"].text(), {std::to_string(hwnd)})},
-                       {"statusVerb", "fusion_signin_2fa"}});
+  return failure("code_field_not_found", texts["error"].text(), {},
+                 {{"controlsSeen", fields},
+                  {"_hint", fill(texts["hint"].text(), {std::to_string(hwnd)})},
+                  {"statusVerb", "fusion_signin_2fa"}});
 }
 
 }  // namespace
