@@ -13,6 +13,8 @@
 
 #include "core/base/members.h"
 #include "core/base/text.h"
+#include "eda-checks/base/geometry.h"
+#include "eda-checks/base/records.h"
 #include "eda-checks/fabrication/board_faults.h"
 
 namespace eda {
@@ -49,21 +51,21 @@ constexpr FaultKind kOwnTracks{
 constexpr double kSamePlace = 0.05;  // mm
 
 /// Whether it leads from one copy to another, or nowhere, along an axis: 0 for x.
-bool joins_copies(double way, int axis, const Json& panel) {
-  const double pitch = panel["pitchMm"][axis].as_double();
+bool joins_copies(double way, int axis, const Json& mark) {
+  const double pitch = mark["pitchMm"][axis].as_double();
   return std::abs(pitch > 0 ? std::remainder(way, pitch) : way) < kSamePlace;
 }
 
 /// Whether two places on the panel are one on its board.
-bool is_one_place(const Json& a, const Json& b, const Json& panel) {
+bool is_one_place(const Json& a, const Json& b, const Json& mark) {
   return std::ranges::all_of(
-      std::array{0, 1}, [&](int axis) { return joins_copies(a[axis].as_double() - b[axis].as_double(), axis, panel); });
+      std::array{0, 1}, [&](int axis) { return joins_copies(a[axis].as_double() - b[axis].as_double(), axis, mark); });
 }
 
 /// A part, or a piece of copper.
 struct Piece {
   std::string what;
-  std::vector<double> places;  // x, y of one point or two
+  std::vector<double> places;  // x, y of each point
 };
 
 /// By part, or by net. What is copied stands under the name of its original.
@@ -82,6 +84,11 @@ Pieces pieces_of(const Json& board, std::initializer_list<std::string_view> list
       for (const Json* at : {&row, &row["start"], &row["end"], &row["center"], &row["position"]})
         if (at->contains("x"))
           piece.places.insert(piece.places.end(), {(*at)["x"].as_double(), (*at)["y"].as_double()});
+      for (const char* angle : {"startAngle", "endAngle"}) {
+        if (!row.contains(angle)) continue;
+        const Point end = circle_point(record_point(row["center"]), row["radius"].as_double(), row[angle].as_double());
+        piece.places.insert(piece.places.end(), {end.x, end.y});
+      }
       pieces[original_of(row[name].as_text(), originals)].push_back(std::move(piece));
     }
   }
@@ -129,12 +136,12 @@ Differences compare_copies(const Pieces& panel, const Pieces& board, const Json&
 
 }  // namespace
 
-std::int64_t copies_on(const Json& panel) { return panel["rows"].as_int() * panel["cols"].as_int(); }
+std::int64_t copies_on(const Json& mark) { return mark["rows"].as_int() * mark["cols"].as_int(); }
 
 std::string original_of(const std::string& copy, const Json& names) { return text_member(names, copy, copy); }
 
-Json on_first_copy(Json found, const Json& panel) {
-  const Json &at = found["at"], &shift = panel["firstShift"];
+Json on_first_copy(Json found, const Json& mark) {
+  const Json &at = found["at"], &shift = mark["firstShift"];
   found.set("at", Json::array({at[0].as_double() + shift[0].as_double(), at[1].as_double() + shift[1].as_double()}));
   return found;
 }
@@ -162,14 +169,14 @@ Json::Array copy_faults(const Json& panel, const Json& board) {
   return faults;
 }
 
-Json::Array panel_faults(const Json& panel) {
+Json::Array panel_faults(const Json& mark) {
   Json::Array faults;
-  if (panel.is_null()) return faults;
-  if (panel["outlineLeftOut"].is_true()) faults.push_back(board_fault(kOutlineLeftOut, {}));
-  if (const std::vector<std::string> parts = text_items(panel["partsOnNextCopy"]); !parts.empty())
-    faults.push_back(board_fault(kNextCopy, {join(parts, ", "), json_text(panel["gapNeeded"])}));
+  if (mark.is_null()) return faults;
+  if (mark["outlineLeftOut"].is_true()) faults.push_back(board_fault(kOutlineLeftOut, {}));
+  if (const std::vector<std::string> parts = text_items(mark["partsOnNextCopy"]); !parts.empty())
+    faults.push_back(board_fault(kNextCopy, {join(parts, ", "), json_text(mark["gapNeeded"])}));
   std::vector<std::string> notes;
-  for (const Json& rule : panel["rules"].items()) {
+  for (const Json& rule : mark["rules"].items()) {
     const std::string name = text_member(rule, "rule"), detail = text_member(rule, "detail");
     if (rule["ok"].is_false() && !rule["advice"].is_true())
       faults.push_back(board_fault({"panel", Severity::error, "{}: {}", text_member(rule, "hint", kBrokenRuleHint)},
@@ -178,12 +185,12 @@ Json::Array panel_faults(const Json& panel) {
       notes.push_back(fill("{} ({})", {name, detail}));
   }
   // Copper beyond the edge is among the next.
-  for (const Json& warning : panel["warnings"].items())
+  for (const Json& warning : mark["warnings"].items())
     if (warning.is_text()) notes.push_back(warning.as_text());
-  if (const std::vector<std::string> things = text_items(panel["beyondBoard"]); !things.empty())
+  if (const std::vector<std::string> things = text_items(mark["beyondBoard"]); !things.empty())
     notes.push_back(fill(kBeyondBoard, {some_of(things, ", ")}));
-  if (panel["onePlate"].is_true())
-    faults.push_back(board_fault(kOnePlate, {json_text(panel["rows"]), json_text(panel["cols"])}));
+  if (mark["onePlate"].is_true())
+    faults.push_back(board_fault(kOnePlate, {json_text(mark["rows"]), json_text(mark["cols"])}));
   if (!notes.empty()) faults.push_back(board_fault(kNotes, {join(notes, "; ")}));
   return faults;
 }
@@ -204,23 +211,22 @@ Json said_once(Json found, const Json& names) {
   return once;
 }
 
-bool is_on_another_copy(const Json& a, const Json& b, const Json& panel) {
-  return is_one_place(a, b, panel) && !is_one_place(a, b, {});
+bool is_on_another_copy(const Json& a, const Json& b, const Json& mark) {
+  return is_one_place(a, b, mark) && !is_one_place(a, b, {});
 }
 
-Json errors_of_copies(Json drc, const Json& panel, const Json& boards_drc) {
-  if (panel.is_null()) return drc;
+Json errors_of_copies(Json drc, const Json& mark, const Json& boards_drc) {
+  if (mark.is_null()) return drc;
   Json::Array approved, once;
   for (const Json& one : drc["violations"].items())
     if (one["approved"].is_true()) approved.push_back(one);
   for (const Json& one : boards_drc["violations"].items())
-    if (one["approved"].is_true()) approved.push_back(on_first_copy(one, panel));
+    if (one["approved"].is_true()) approved.push_back(on_first_copy(one, mark));
   std::int64_t errors = drc["errors"].as_int();
   for (Json& one : drc.member("violations").mutable_items()) {
     const auto is_known = [&](const Json::Array& known, const auto& is_there) {
       return std::ranges::any_of(known, [&](const Json& other) {
-        return one["code"] == other["code"] && one["layer"] == other["layer"] &&
-               is_there(one["at"], other["at"], panel);
+        return one["code"] == other["code"] && one["layer"] == other["layer"] && is_there(one["at"], other["at"], mark);
       });
     };
     if (one["approved"].is_true()) continue;

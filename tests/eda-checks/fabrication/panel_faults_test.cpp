@@ -41,6 +41,7 @@ TEST(panel_faults, ThePanelsCopiesAreItsBoards) {
   const Json board = json(
       "{'components': [{'ref': 'R1', 'x': 2, 'y': 3, 'rotation': 90}],"
       " 'tracks': [{'net': 'SIG', 'layer': 'F.Cu', 'width': 0.2, 'start': {'x': 2, 'y': 3}, 'end': {'x': 4, 'y': 3}}],"
+      " 'arcs': [{'net': 'SIG', 'center': {'x': 4, 'y': 4}, 'radius': 1, 'startAngle': 270, 'endAngle': 0}],"
       " 'vias': [{'net': 'SIG', 'size': 0.6, 'drill': 0.3, 'position': {'x': 4, 'y': 3}}],"
       " 'polygons': [{'net': 'SIG', 'layer': 'F.Cu', 'kind': 'pour'}]}");
   // Two copies side by side. In the second one names end in a 2.
@@ -52,6 +53,8 @@ TEST(panel_faults, ThePanelsCopiesAreItsBoards) {
       " 'tracks': [{'net': 'SIG', 'layer': 'F.Cu', 'width': 0.2, 'start': {'x': 7, 'y': 8}, 'end': {'x': 9, 'y': 8}},"
       "  {'net': 'SIG2', 'layer': 'F.Cu', 'width': 0.2, 'start': {'x': 19, 'y': 8}, 'end': {'x': 21, 'y': 8}},"
       "  {'net': '', 'layer': 'F.Cu', 'width': 1, 'start': {'x': 1, 'y': 1}, 'end': {'x': 1, 'y': 1}}],"
+      " 'arcs': [{'net': 'SIG', 'center': {'x': 9, 'y': 9}, 'radius': 1, 'startAngle': 270, 'endAngle': 360},"
+      "  {'net': 'SIG2', 'center': {'x': 21, 'y': 9}, 'radius': 1, 'startAngle': 270, 'endAngle': 0}],"
       " 'vias': [{'net': 'SIG', 'size': 0.6, 'drill': 0.3, 'position': {'x': 9, 'y': 8}},"
       "  {'net': 'SIG2', 'size': 0.6, 'drill': 0.3, 'position': {'x': 21, 'y': 8}}],"
       " 'polygons': [{'net': 'SIG2', 'layer': 'F.Cu', 'kind': 'pour'}, {'net': 'SIG', 'layer': 'F.Cu', 'kind': "
@@ -66,6 +69,8 @@ TEST(panel_faults, ThePanelsCopiesAreItsBoards) {
         {"a part turned", "'y': 8, 'rotation': 90}, {'ref': 'R2'", "'y': 8, 'rotation': 0}, {'ref': 'R2'", "error",
          "R1"},
         {"a wider track", "'width': 0.2, 'start': {'x': 19", "'width': 0.8, 'start': {'x': 19", "error", "SIG"},
+        {"a wider arc", "'x': 21, 'y': 9}, 'radius': 1", "'x': 21, 'y': 9}, 'radius': 2", "error", "SIG"},
+        {"a longer arc", "'endAngle': 360", "'endAngle': 90", "error", "SIG"},
         {"a smaller hole", "'drill': 0.3, 'position': {'x': 9", "'drill': 0.2, 'position': {'x': 9", "error", "SIG"},
         {"a pour less", "{'net': 'SIG2', 'layer': 'F.Cu', 'kind': 'pour'}, ", "", "error", "SIG"},
         {"a part turned in all copies", "'rotation': 90}", "'rotation': 0}", "warning", "R1"},
