@@ -342,7 +342,10 @@ class LocalFiles(CommandsTest):
         return str(path)
 
     def test_a_file_that_is_opened_anew_closes_what_verbs_had_opened_of_it(self):
-        """Unless that has unsaved changes, or is somebody else's. Then both stay open, and the answer says so."""
+        """Unless that is somebody else's, or has unsaved changes of which the file wasn't made.
+
+        Then both stay open, and the answer says so.
+        """
 
         def opened():
             self.ask("open_board", filePath=self.write(BOARD_FILE))
@@ -368,6 +371,7 @@ class LocalFiles(CommandsTest):
             self.caller = "Bob"
 
         gives_way, kept = (opened, exported, saved), (changed, by_hand, by_another_agent)
+        known = set()
         for bring_up, stays in (*((one, False) for one in gives_way), *((one, True) for one in kept)):
             with self.subTest(bring_up.__name__):
                 bring_up()
@@ -375,6 +379,9 @@ class LocalFiles(CommandsTest):
                 path = self.write(BOARD_FILE.replace("22k", "33k"))
                 answer = self.run_command("open_board", filePath=path)
                 self.assertEqual((first.isValid, first_id in str(answer.get("warnings"))), (stays, stays))
+                copies = {path.parent for path in (self.home / ".zurn/recovery/fusion").glob("*/amp.fbrd")}
+                self.assertEqual(len(copies - known), bring_up == exported)
+                known |= copies
                 self.assertEqual(self.ask("open_board", filePath=path)["documentId"], answer["data"]["documentId"])
                 for tab in open_documents.open_tabs(self.app)[1:]:
                     tab.close(False)

@@ -68,9 +68,9 @@ def close_earlier(app, newer):
     earlier = [one for one in earlier if one not in newer and any(_is_of_its_file(one, document) for document in newer)]
     for one in filter(lambda one: one.isValid, earlier):  # a project may take others along
         design = [it for it in design_of(app, one).values() if product_type(it) != PROJECT]
-        in_newer = [one for document in newer if unsaved_work.is_made_of(app, document, one)]
-        has_work = any(it not in in_newer and unsaved_work.is_changed(app, it) for it in design)
-        if has_work or is_others(one) or not opened_by_verbs.is_opened(one):
+        is_in_newer = any(unsaved_work.is_made_of(app, document, one) for document in newer)
+        work = [it for it in design if unsaved_work.is_changed(app, it) and not (it == one and is_in_newer)]
+        if work or is_others(one) or not opened_by_verbs.is_opened(one):
             staying.append(one)
         else:
             for it in (*filter(is_view, design), one):
