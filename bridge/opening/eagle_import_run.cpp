@@ -242,7 +242,7 @@ Json import_eagle_files(const EagleFiles& files, const Json& args, HandlerContex
   Json names = Json::array();
   for (std::size_t i = 0; i < std::min(parts.size(), kMostNames); ++i) names.push_back(parts[i]["name"]);
   Json outcome = Json::object({{"imported", run.imported},
-                               {"documentName", board ? board->document["name"] : Json("")},
+                               {"documentName", noted["data"]["documentName"].as_text()},
                                {"documentId", board ? board->document["documentId"] : Json()},
                                {"partsExpected", expected},
                                {"partsPlaced", parts.size()},

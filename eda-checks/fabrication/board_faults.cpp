@@ -35,6 +35,9 @@ constexpr FaultKind kUnrouted{"connections", Severity::error,
 constexpr FaultKind kOpenEdge{
     "outline", Severity::error, "The board's edge is open: {}",
     "Draw the board's edge on the dimension layer as one closed line, and other boards in designs of their own."};
+constexpr FaultKind kLooseLines{
+    "outline", Severity::warning, "Besides its edge, the board is cut or milled along the dimension layer's {}",
+    "Delete the lines that are left of another edge (fusion_electron_run: LAYER 20; DELETE (x y);)."};
 constexpr FaultKind kOffBoard{"parts_off_board", Severity::error, "{} lie(s) beside the board",
                               "Fusion puts new parts there: place them with fusion_move_parts."};
 constexpr FaultKind kHoleOffBoard{"holes_off_board", Severity::error,
@@ -210,6 +213,17 @@ void add_pour_faults(const Json& measured, const Json& panel, Json::Array& fault
 
 std::string on_net(const Json& net) { return net.as_text().empty() ? "on no net" : "on " + net.as_text(); }
 
+/// Slots and V-cuts are drawn so, but an earlier edge may have been forgotten there, too. A panel's are the program's.
+void add_loose_lines(const Json& board, Json::Array& faults) {
+  std::vector<std::string> lines;
+  for (const Json& line : board["looseLines"].items()) {
+    const Json::Array& points = line["points"].items();
+    lines.push_back(fill("line from {} to {}", {place_text(points.front()), place_text(points.back())}));
+  }
+  if (board["outlineClosed"].is_true() && board["panel"].is_null() && !lines.empty())
+    faults.push_back(board_fault(kLooseLines, {some_of(lines, ", ")}));
+}
+
 }  // namespace
 
 Json board_fault(const FaultKind& kind, std::initializer_list<std::string_view> values, const Json& at) {
@@ -270,6 +284,7 @@ Json::Array feature_faults(const Json& board, const Json& measured) {
   Json::Array faults;
   const Json& panel = board["panel"];
   if (board["outlineClosed"].is_false()) faults.push_back(board_fault(kOpenEdge, {board["outlineProblem"].as_text()}));
+  add_loose_lines(board, faults);
   for (const auto& [kind, list] : {std::pair(kOffBoard, "partsOffBoard"), std::pair(kCastellated, "castellatedParts")})
     if (const Json parts = said_once(measured[list], panel["copies"]); !parts.empty())
       faults.push_back(board_fault(kind, {join(text_items(parts), ", ")}));

@@ -12,7 +12,7 @@ from refusals import several_fit
 from sch_arguments import each_of, listed, point_of, quarter_turn_of, refuse_all, rows_of
 from sch_compare import same_cover
 from sch_geometry import rounded, same, shifted
-from sch_part_edits import next_free
+from sch_part_edits import name_command, next_free
 from sch_reading import sfail
 from sch_routes import same_net
 from sch_sheet import Label, all_sheets, point_id, sheet_with
@@ -175,29 +175,40 @@ def _refuse_stale_symbols(snapshot, net, new):
 
 def _renames_in_turn(edit, new_name_of_line, given_on):
     """Whose name another one gets goes by a free one until it has its own: else the two would become one."""
-    commands = []
-    for net, bus in new_name_of_line:
-        if net.upper() in given_on:
-            commands += _rename_commands(edit, net, bus, next_free(f"{net}_", edit.before.net_names | given_on))
-    for (net, bus), new in new_name_of_line.items():
-        commands += _rename_commands(edit, net, bus, new)
+    commands, called = [], {}
+    for line in new_name_of_line:
+        if line[0].upper() in given_on:
+            called[line] = next_free(f"{line[0]}_", edit.before.net_names | given_on | _part_names(edit))
+            commands += _rename_commands(edit, line, line[0], called[line])
+    for line, new in new_name_of_line.items():
+        commands += _rename_commands(edit, line, called.get(line, line[0]), new)
     return commands
 
 
-def _rename_commands(edit, net, bus, new):
-    """A click names the net on its own sheet only, which would cut it off from the other sheets."""
+def _rename_commands(edit, line, now, new):
+    """By its name a net gets the new one on all sheets at once, so that its tracks follow on the board.
+
+    A part that is called so would be renamed in its place. Then, and for a bus, a click on each sheet names it there.
+    `line` is (name before the edit, whether it is a bus).
+    """
+    if not line[1] and now.upper() not in _part_names(edit):
+        return [name_command(now, new)]
     lines = []
     for sheet in all_sheets(edit.before):
-        if not any((segment.net, segment.bus) == (net, bus) for segment in sheet.segments):
+        if not any((segment.net, segment.bus) == line for segment in sheet.segments):
             continue
-        wires = [wire for wire in sheet.all_wires if (wire.net, wire.bus) == (net, bus)]
+        wires = [wire for wire in sheet.all_wires if (wire.net, wire.bus) == line]
         if not wires:
             where = f"on sheet {sheet.number}"
-            sfail("no_wire", f"{net} has no wire {where} that could be named: its pins touch each other")
+            sfail("no_wire", f"{now} has no wire {where} that could be named: its pins touch each other")
         # Where the new name is there already, the two nets become one.
         command = f"NAME {quoted(new)} {at_point(sheet.point_on(wires[0]))}"
         lines.append((sheet.number, confirmed("YES", command)))
     return edit.on_sheets(lines)
+
+
+def _part_names(edit):
+    return {name.upper() for name in edit.before.lib.parts}
 
 
 def _check(edit, changes, names):

@@ -95,15 +95,16 @@ class Labels(WiringTest):
         self.type("LABEL (15.24mm 55mm) (15.24mm 58mm);")
         self.type("EDIT .s2; NET 'SIG' (50.8mm 55.88mm) (50.8mm 63.5mm); EDIT .s1;")
         rename = {"edits": [{"net": "SIG", "rename": "AUDIO"}, {"at": [15.24, 58], "by": [2.54, 0]}]}
-        self.tamper = lambda line: None if "EDIT .s2" in line else line
+        self.tamper = lambda line: line.replace("NAME 'SIG' 'AUDIO'", "NAME 'AUDIO' (15.24mm 55mm)")  # on one sheet
         self.assertIn("Pins of SIG would no longer be on one net", self.run_verb("sch_edit_label", **rename)["error"])
-        self.tamper = lambda line: line.replace("NAME 'AUDIO' (15.2400mm", "NAME 'AUDIO' (88.9mm")
+        self.tamper = lambda line: line.replace("NAME 'SIG'", "NAME 'OUT'")
         self.assertIn("every command was undone", self.run_verb("sch_edit_label", **rename)["error"])
         self.tamper = lambda line: line
         self.assertNotIn("netsJoined", self.verb("sch_edit_label", **rename))
         self.assertEqual(self.labels()["AUDIO"], [[15.24, 55], [17.78, 58]])
-        edited = self.verb("sch_edit_label", edits=[{"net": "MID", "rename": "HALF"}])["edited"]
-        self.assertEqual([(row["net"], row["id"], row["rename"]) for row in edited], [("MID", None, "HALF")])
+        for net, new in (("MID", "R3"), ("R3", "HALF")):  # a part is called so, too
+            edited = self.verb("sch_edit_label", edits=[{"net": net, "rename": new}])["edited"]
+            self.assertEqual([(row["net"], row["id"], row["rename"]) for row in edited], [(net, None, new)])
         pins = self.verb("sch_pins", references=["R3"], sheet=2)["pins"]
         self.assertEqual((self.net("R1.1"), self.net("R1.2"), pins[1]["net"]), ("AUDIO", "HALF", "AUDIO"))
 

@@ -412,6 +412,9 @@ TEST_F(OrderFaults, WhatIsRightOrAGuessIsNone) {
          R"(<wire x1="-1.2" y1="-3.3" x2="-1.2" y2="-2.7" width="0" layer="46" curve="-180"/>
 <wire x1="-1.2" y1="-2.7" x2="0.3" y2="-2.7" width="0" layer="46"/><wire x1="0.3" y1="-2.7" x2="0.3" y2="-3.3" width="0" layer="46" curve="-180"/>
 <wire x1="0.3" y1="-3.3" x2="-1.2" y2="-3.3" width="0" layer="46"/><pad name="1" x="0" y="-3")"}}},
+      {"a line of an earlier edge, or a V-cut",
+       "dimension layer's line from (15.0, 12.0) to (15.0, 0.0)",
+       {{"</plain>", R"(<wire x1="15" y1="0" x2="15" y2="12" width="0" layer="20"/></plain>)"}}},
       {"an edge that halves a plated hole",
        "",
        {{"</plain>", R"(<wire x1="36" y1="12" x2="36" y2="16" width="0" layer="46"/></plain>)"}}},

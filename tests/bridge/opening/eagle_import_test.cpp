@@ -90,7 +90,7 @@ TEST(new_electronics_from_eagle, ImportsInTheBackgroundAndKeepsARecord) {
     EXPECT_EQ(json_text(records.back()["placed"]), R"(["R1","R2"])");
     EXPECT_EQ(json_text(records.back()["result"]["imported"]), R"(["amp.sch","amp.brd"])");
   }
-  EXPECT_NE(records[0]["documentName"], records[1]["documentName"]);
+  EXPECT_NE(records[0]["documentId"], records[1]["documentId"]);
   for (const Json& shown : fusion.control("state")["windows"].items())
     EXPECT_FALSE(shown["hwnd"] == window && shown["minimized"].is_true()) << "Fusion draws nothing meanwhile";
 }
@@ -135,7 +135,7 @@ TEST(new_electronics_from_eagle, KnowsItsBoardAmongThoseThatTheUserOpensMeanwhil
   EXPECT_GT(looks, 1);
   EXPECT_TRUE(imported["success"].is_true()) << imported;
   EXPECT_EQ(json_text(imported["placed"]), R"(["R1","R2"])");
-  EXPECT_TRUE(imported["documentName"].as_text().starts_with("Untitled")) << imported;
+  EXPECT_EQ(imported["documentName"], Json("amp")) << imported;
 }
 
 TEST(new_electronics_from_eagle, TakesThePlaceOfWhatItsFilesWereBeforeUnlessSomebodyHasChangedThat) {

@@ -7,8 +7,8 @@
     activate_document    name, productType? (among documents of one name), comesBack? true: it is the user's tab after a
                          verb that only looked -> activeDocument, activeWorkspace, productType
     note_opened          documentId of what has come up for the caller's verb between its steps; files? {productType:
-                         path}, of which Fusion has just made that design, and nobody has changed it -> documentId; with
-                         files also earlierCopies, as earlier_copies.py tells
+                         path}, of which Fusion has just made that design, and nobody has changed it -> documentId,
+                         documentName; with files also earlierCopies, as earlier_copies.py tells
     note_opening         the caller has asked for a design that isn't open yet, or that the program can't open
     meant_library        for steps that go to the library in front: refuses when their caller means another one
     close_document       documentId or name (else the one in front), save?, saveToClose?, userAtWork?, fromCaller? ->
@@ -128,7 +128,7 @@ def note_opened(app, args):
     opened_by_verbs.note_opened(design.values())
     if files := args.get("files"):
         told["earlierCopies"] = replace_by_import(app, design, files)
-    return success({"documentId": identity(document), **told})
+    return success({"documentId": identity(document), "documentName": plain_name(document), **told})
 
 
 def note_opening(app, args):
