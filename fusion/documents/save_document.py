@@ -5,8 +5,7 @@ handle(app, {documentName or expectDocument (else the design in front), comment,
   design       the design's name
   files        [{kind, name, path}] that were saved
   versions     {kind: {before, after}} of the design's open documents
-  warnings     where a file had a newer version than the one that was open. Only who names a document by its id saves it
-               over that
+  warnings     what has changed, too, and wasn't saved, since its file has a newer version than the one that is open
   linkedBoard  the name of the design's board, None when no board is open
 
 `edited` is the kind of the drawing that a verb has just changed for its caller: where that can't be saved, nothing is.
@@ -63,12 +62,12 @@ def save_design(app, design, comment, asked, edited):
         raise Refused("not_saved_yet", f"{name} was never saved, so it has no place to be saved to", _hint=hint)
     changed = [kind for kind, document in documents.items() if document.isModified]
     # Whoever saves the sheet doesn't mean the old board over the corrected one.
-    older = [kind for kind in changed if newer_version(documents[kind]) and identity(documents[kind]) != asked]
+    older = [kind for kind in changed if newer_version(documents[kind])]
     changed = [kind for kind in changed if kind not in older]
-    if edited in older or older and not changed and asked not in map(identity, documents.values()):
-        refuse_to_cover_newer(documents[edited if edited in older else older[0]])
+    for kind in older:
+        if kind == edited or identity(documents[kind]) == asked or not changed:
+            refuse_to_cover_newer(documents[kind])
     before = {kind: version(document) for kind, document in documents.items()}
-    covered = [warning for kind in changed if (warning := covered_by_saving(documents[kind]))]
     if_covered = {kind: covered_by_saving(documents[kind]) for kind in older}
     for kind in changed:
         if documents[kind].isModified:  # saving one document can save the others with it
@@ -76,8 +75,10 @@ def save_design(app, design, comment, asked, edited):
     # Fusion uploads after it has answered; the new version shows when that is done.
     wait_until(lambda: all(version(documents[kind]) > before[kind] for kind in changed), UPLOAD_SECONDS)
     after = {kind: version(document) for kind, document in documents.items()}
-    for kind, warning in if_covered.items():  # Fusion may have saved it all the same
-        covered.append(kept_from_covering(documents[kind]) if documents[kind].isModified else warning)
+    warnings = [  # Fusion may have saved it all the same
+        kept_from_covering(documents[kind]) if documents[kind].isModified else covered
+        for kind, covered in if_covered.items()
+    ]
     answer = {
         "success": True,
         "saved": bool(changed),
@@ -87,8 +88,8 @@ def save_design(app, design, comment, asked, edited):
         "versions": {kind: {"before": before[kind], "after": after[kind]} for kind in documents},
         "linkedBoard": plain_name(documents["board"]) if "board" in documents else None,
     }
-    if covered:
-        answer["warnings"] = covered
+    if warnings:
+        answer["warnings"] = warnings
     missing = [kind for kind in changed if kind in ("schematic", "board") and after[kind] == before[kind]]
     if missing:
         answer["success"] = answer["saved"] = False

@@ -530,10 +530,11 @@ class OlderVersion(CommandsTest):
     def test_saving_tells_what_it_covers_and_makes_it_the_newest(self):
         self.change()
         self.caller = "who hasn't worked on the newest"
-        for names in ({}, {"documentName": "amp"}):
+        for names in ({}, {"documentName": "amp"}, {"documentId": self.older}):
             refusal = self.refused("save_to_cloud", **names)
             self.assertEqual((refusal["errorCode"], refusal["documentId"]), ("newer_version", self.older))
-        self.assertIn("version 2", str(self.run_command("save_to_cloud", documentId=self.older)["warnings"]))
+        asked = {key: refusal[key] for key in ("documentId", "nextVersionOf")}
+        self.assertIn("version 2", str(self.run_command("save_to_cloud", **asked)["warnings"]))
         self.assertNotIn("warnings", self.run_command("save_to_cloud", documentId=self.older))
         self.assertEqual(self.ask("open_by_urn", urn=self.urn)["activeDocument"], "amp")
 

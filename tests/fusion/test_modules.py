@@ -67,7 +67,7 @@ class SaveDocument(ModulesTest):
         self.assertTrue(answer["files"][0]["path"].endswith("/Audio/amp.fsch"))
         self.assertEqual(self.app.documents.item(1).dataFile.description, "two parts moved")
 
-    def test_only_its_documentId_saves_a_board_over_a_newer_version(self):
+    def test_a_board_is_not_saved_over_a_newer_version(self):
         self.saved_design()
         board = self.session.active
         board.cloud_file.add_version(BOARD_FILE.encode(), "a colleague's")
@@ -77,7 +77,8 @@ class SaveDocument(ModulesTest):
             self.assertEqual((refusal["errorCode"], board.modified), ("newer_version", True))
         edited = self.save(documentId=refusal["documentId"], edited="schematic")
         self.assertEqual((edited["errorCode"], board.modified), ("newer_version", True))
-        self.assertIn("version 2", self.save(documentId=refusal["documentId"])["warnings"][0])
+        named = self.save(documentId=refusal["documentId"])
+        self.ask("save_to_cloud", **{key: named[key] for key in ("documentId", "nextVersionOf")})
         self.session.mark_modified(board)
         self.assertNotIn("warnings", self.save(documentName="amp"))
 

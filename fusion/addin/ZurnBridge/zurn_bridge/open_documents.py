@@ -149,7 +149,7 @@ def kept_from_covering(document):
     """For whoever saves another half of its design: that this changed one stays unsaved, beside a newer version."""
     return (
         f"The {kind_of(document)} '{plain_name(document)}' was not saved with it: version {newer_version(document)} of "
-        f"its file is newer. To make this one the newest, save its documentId {identity(document)}."
+        f"its file is newer. fusion_save_to_cloud with its documentId {identity(document)} asks whether to cover that."
     )
 
 
@@ -160,6 +160,7 @@ def refuse_to_cover_newer(document):
             "newer_version",
             f"'{plain_name(document)}' was not saved: its file has a newer version, {version}, which that would cover.",
             documentId=identity(document),
+            nextVersionOf=cloud_id(document),
             _hint="To give its changes up, close it with save false by this documentId; a copy stays. "
-            "fusion_save_to_cloud with it makes this the newest version all the same.",
+            "fusion_save_to_cloud with it and this nextVersionOf makes this the newest version all the same.",
         )

@@ -14,7 +14,8 @@ which answers tell them are taken, too.
                               name or place is asked for, it is that new file from then on; what isn't asked for stays
                               as it is. With userAtWork true the user's tab only becomes another file by its documentId.
                               A schematic or board takes the rest of its design along. Where another design or
-                              library has the name there, nextVersionOf must name one of its files
+                              library has the name there, or its file has a newer version than the one that is open,
+                              nextVersionOf must name that file
     walk_cloud_tree           projectName?, folderPath?, limit (500) -> files [file with folder], count, complete
     search_cloud_files        query, projectName? (else all), limit (50) -> files [file with folder, project], count,
                               complete
@@ -131,7 +132,7 @@ def save_to_cloud(app, args):
     if moves:
         refuse_to_take(app, args, design, f"saved as '{name}': the user is at work in it, and would go on in that.")
     behind = [one for one in design if one != document and one.isModified and newer_version(one)]
-    if is_there and not (args.get("nextVersionOf") or identity(document) in args.values()):
+    if is_there and not args.get("nextVersionOf"):
         for one in (document, *behind):
             refuse_to_cover_newer(one)
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
