@@ -60,7 +60,7 @@ def place_vias(edit, args):
     planned, already_there = [], 0
     for row in vias:
         via = _planned_via(edit.board, row)
-        is_there = any(_is_same_hole(via, other) for other in edit.board.model["vias"] + planned)
+        is_there = any(_is_there_or_refused(via, other) for other in edit.board.model["vias"] + planned)
         if is_there or drills_into_pad(edit.board, via):
             already_there += 1
         else:
@@ -84,7 +84,7 @@ def place_vias(edit, args):
     return {"applied": len(planned), "failed": 0, "alreadyThere": already_there}
 
 
-def _is_same_hole(one, other):
+def _is_there_or_refused(one, other):
     """Whether the other via is there already: a second one would have its hole drilled twice.
 
     Another via of the same net in that place is refused.

@@ -38,7 +38,7 @@ def apply_pours(edit, args):
         _refuse_other_shapes(row, members)
     new = []
     for row in asked:
-        if not _is_there(edit.board, row, new):
+        if not _is_there_or_refused(edit.board, row, new):
             new.append(_pour(edit.board, row))
     already_there = len(asked) - len(new)
     if not new:
@@ -86,7 +86,7 @@ def _shape(row):
     return [[x, y], [x + width, y], [x + width, y + height], [x, y + height]]
 
 
-def _is_there(board, row, new):
+def _is_there_or_refused(board, row, new):
     """Whether the net fills that very area already, as asked, or a `new` pour will."""
     pour = _pour(board, row)
     area = {name: pour[name] for name in ("net", "layer", "points")}
