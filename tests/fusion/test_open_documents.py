@@ -285,6 +285,16 @@ class Callers(OpenDocumentsTest):
                 answers = [self.run_command("open_design", fileId=self.file("Boards/amp").id) for _ in range(2)]
                 self.assertEqual(["make them again" in str(one) for one in answers], [is_told, False])
                 self.he_closes_all()
+        for is_written in (False, True):  # to the file from which it was opened
+            with self.subTest(is_written=is_written):
+                self.open_from("disk", "amp.brd", BOARD_FILE)
+                self.agent_edits("amp")
+                if is_written:
+                    self.agent_exports("disk/amp")
+                self.he_closes("disk/amp")
+                answer = self.run_command("open_design", filePath=f"{self.home}/disk/amp.brd")
+                self.assertEqual("make them again" in str(answer), not is_written)
+                self.he_closes_all()
 
     def test_each_agent_who_says_who_he_is_means_his_own(self):
         changes = (

@@ -53,7 +53,7 @@ def design_of(app, document):
 
 
 def _nearest(app, document, kind):
-    """The document of that kind that belongs to this one's design, if this one belongs to that one's; else None."""
+    """The document of that kind that is first to be of this one's design; None without any."""
     linked, place, project = _linked(document), place_of(document), _project_before(app, document)
     others = [tab for tab in open_tabs(app) if product_type(tab) == kind]
     others.sort(key=lambda tab: abs(opened_at(tab) - opened_at(document)))  # a design comes up as a whole

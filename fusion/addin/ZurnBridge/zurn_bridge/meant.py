@@ -134,7 +134,8 @@ def _named(app, name, kinds=None, closing=False):
         own = [one for one in found if noted and _is_noted(app, noted, one)]
         if own and noted["has_worked"] and _noted.caller:  # those who don't say who they are share their notes
             found = own
-        if len(_designs(app, found)) > 1:
+        design = design_of(app, found[0]).values()
+        if any(one not in design for one in found):
             raise _ambiguous(app, name, found, closing)
         if meant := _other_one(app, found[0], noted):
             why = f"What you have called '{name}' isn't open under that name any more, but another one is."
@@ -235,6 +236,14 @@ def note_closed(document_id):
     """By the caller himself: its name is free for what verbs have opened."""
     for note in _own().values():
         note["closed_by_caller"] |= document_id in note["documents"]
+
+
+def forget_unsaved(document):
+    """Its file on the disk has all of its design's changes: who opens it again finds his own there."""
+    for notes in _noted.callers.values():
+        for note in notes.values():
+            if identity(document) in note["documents"]:
+                note["unsaved"] = None
 
 
 def note_awaited():

@@ -15,7 +15,7 @@ from .. import arguments, design_views, documents, editor, unsaved_work
 from ..eagle_copy import FORMS, eagle_copy
 from ..editor_commands import quoted
 from ..files_on_disk import full_path, note_in_cloud, note_source, opened_from
-from ..meant import handed_out
+from ..meant import forget_unsaved, handed_out
 from ..open_documents import BOARD, LIBRARIES, SCHEMATIC, plain_name, product_type
 from ..replies import CommandFailed, success
 from ..verb_steps import work_on
@@ -34,6 +34,8 @@ def export_eagle_source(app, args):
         note_source(document, written["path"])
         with contextlib.suppress(Exception):  # what can't be read counts as work
             unsaved_work.note_written(app, document)
+            if not unsaved_work.serves_work(app, document):  # its other half may have changes that no file has
+                forget_unsaved(document)
     return success({**written, "fileSize": len(xml)})
 
 
