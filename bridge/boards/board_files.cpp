@@ -85,7 +85,8 @@ std::vector<std::pair<std::string, std::string>> pad_entries(const Json& args, s
 
 OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path, const Json& backup,
                                std::string_view written) {
-  const LocalDesign design = open_local_design(context, board_path, kPolls);
+  const LocalDesign design =
+      open_local_design(context, board_path, kPolls, written.empty() ? FileIs::earlier : FileIs::made_anew);
   if (design.id.is_null())
     refuse_opening(
         "open_failed",

@@ -49,8 +49,8 @@ struct OpenedBoard {
   void tell(Json& reply) const;
 };
 /// Opens a written board in Fusion as a new local design, in place of an earlier one from that file, and reads it back.
-/// A refusal because Fusion failed tells of the `backup` too. `written` is the board's whole text: refused, too, when
-/// somebody has written another one to that file meanwhile.
+/// A refusal because Fusion failed tells of the `backup` too. `written` is the whole text of a board that was made
+/// anew: refused, too, when somebody has written another one to that file meanwhile.
 OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path, const Json& backup,
                                std::string_view written = {});
 

@@ -101,7 +101,9 @@ Json handle_swap_footprint(const Json& args, HandlerContext& context) {
                 {{"placed", report.designator}, {"padsOnComp", part.pads}, {"bodiesOnComp", part.has_body ? 1 : 0}}));
   const bool of_pins = pad_entries(args, "assigns").empty() && report.pads_wired > 0;
   const std::string_view nets_of_pins = report.lost_connections.empty() ? kNetsOfPins : kNetsLost;
-  reply.set("_hint", fill("{} now carries {}, reopened in Fusion as {}. {} fusion_show_3d_board to see it.",
+  reply.set("_hint", fill("{} now carries {}, reopened in Fusion as {}. {} fusion_show_3d_board to see it. Where the "
+                          "board has a schematic, that keeps the old footprint, and its next edit brings it back: "
+                          "fusion_sch_swap_part swaps it there.",
                           {report.designator, report.to, board.document, of_pins ? nets_of_pins : kNetsOfAssigns}));
   board.tell(reply);
   return reply;

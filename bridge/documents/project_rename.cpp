@@ -16,6 +16,10 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::size_t kLongestName = 64;  // bytes
+constexpr double kProbeSeconds = 10;
+constexpr std::string_view kCloudIsNewer =
+    "The renamed file lacks changes that {} in the cloud has, in its version {}: fusion_open_design opens that by its "
+    "fileId {}.";
 
 struct RenameStep {
   fs::path from, to;
@@ -90,9 +94,20 @@ Json carry_out(const std::vector<RenameStep>& plan) {
 
 /// Only a probe: files can be renamed without Fusion, so it is neither started nor healed for the question.
 bool is_open_in_fusion(HandlerContext& context, const std::string& name) {
-  const Json answer = addin_probe(context, "document_info", Json::object(), 10);
+  const Json answer = addin_probe(context, "document_info", Json::object(), kProbeSeconds);
   return std::ranges::any_of(answer["data"]["openDocuments"].items(),
                              [&](const Json& document) { return is_called(document, name); });
+}
+
+/// One warning for each file that lacks what was done in Fusion since: that keeps the old name.
+Json newer_in_cloud(HandlerContext& context, const std::vector<RenameStep>& plan) {
+  Json files = Json::array(), warnings = Json::array();
+  for (const RenameStep& step : plan) files.push_back(path_text(step.from));
+  const Json answer = addin_probe(context, "newer_in_cloud", Json::object({{"files", files}}), kProbeSeconds);
+  for (const Json& file : answer["data"]["newer"].items())
+    warnings.push_back(
+        fill(kCloudIsNewer, {file["path"].as_text(), json_text(file["versionNumber"]), file["id"].as_text()}));
+  return warnings;
 }
 
 }  // namespace
@@ -123,7 +138,10 @@ Json project_rename(const Json& args, HandlerContext& context) {
     plan.push_back({design.folder, design.folder.parent_path() / new_name});
   for (const RenameStep& step : plan)
     if (is_taken(step, design, new_name)) return failure("exists", path_text(step.to) + " already exists");
-  if (args["dryRun"].is_true())
-    return success({{"mutated", false}, {"renamed", plan_rows(plan)}, {"changed", Json::array()}});
-  return carry_out(plan);
+  const Json warnings = newer_in_cloud(context, plan);
+  Json reply = args["dryRun"].is_true()
+                   ? success({{"mutated", false}, {"renamed", plan_rows(plan)}, {"changed", Json::array()}})
+                   : carry_out(plan);
+  if (!warnings.empty()) reply.set("warnings", warnings);
+  return reply;
 }

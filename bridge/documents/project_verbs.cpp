@@ -109,7 +109,7 @@ OpenedProject open_project(const NewProject& project, const Json& plan, HandlerC
   OpenedProject opened;
   Json& steps = opened.steps;
   for (const auto& [kind, path] : {std::pair("board", project.board), std::pair("schematic", project.schematic)}) {
-    const LocalDesign design = open_local_design(context, path, kPolls);
+    const LocalDesign design = open_local_design(context, path, kPolls, FileIs::made_anew);
     steps.push_back(fill("{}: {}", {kind, design.id.is_null() ? "not opened" : "opened"}));
     if (design.id.is_null())
       throw Refusal{failure("open_failed", fill("Fusion did not open the {}: {}", {kind, design.error}), {},

@@ -126,7 +126,7 @@ void write_document(const Document& document, const std::string& text) {
 Json open_documents(Document& schematic, Document& board, HandlerContext& context) {
   Json steps = Json::array();
   for (Document* document : {&schematic, &board}) {
-    const LocalDesign design = open_local_design(context, document->path, kPolls);
+    const LocalDesign design = open_local_design(context, document->path, kPolls, FileIs::made_anew);
     const std::string error = design.error.empty() ? "None" : design.error;
     document->id = design.id;
     const bool is_open = !design.id.is_null();

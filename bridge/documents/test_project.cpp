@@ -132,7 +132,7 @@ std::string add_in_error(const LocalDesign& design, std::size_t length) {
 /// Opens the board, then the schematic; the failure's answer when one doesn't come up.
 std::optional<Json> open_project(ProjectFiles& files, Json& steps, HandlerContext& context) {
   for (ProjectFile* file : {&files.board, &files.schematic}) {
-    const LocalDesign design = open_local_design(context, file->path, kPolls);
+    const LocalDesign design = open_local_design(context, file->path, kPolls, FileIs::made_anew);
     file->id = design.id;
     const bool is_open = !design.id.is_null();
     steps.push_back(fill("{} open: {}", {file->kind, is_open ? "ok" : "FAILED: " + add_in_error(design, 80)}));
@@ -202,7 +202,7 @@ Json show_test_project(HandlerContext& context) {
   const std::optional<Json> project = testproject_last(context.settings_dir());
   if (!project)
     return plain_failure("query (cloud design name) or urn required - or run fusion_make_test_project first.");
-  const LocalDesign design = open_local_design(context, (*project)["brd"].as_text(), kReopenPolls);
+  const LocalDesign design = open_local_design(context, (*project)["brd"].as_text(), kReopenPolls, FileIs::earlier);
   const bool opened = !design.id.is_null();
   Json reply = Json::object({{"success", opened},
                              {"view", "project"},

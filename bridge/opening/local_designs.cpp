@@ -61,9 +61,10 @@ LocalDesign open_file(HandlerContext& context, const StagedPath& file, int polls
 }
 
 /// Closes what was opened from the file before. What somebody has changed stays.
-LocalDesign in_place_of_earlier(HandlerContext& context, const StagedPath& file, LocalDesign design) {
+LocalDesign in_place_of_earlier(HandlerContext& context, const StagedPath& file, FileIs file_is, LocalDesign design) {
   if (design.id.is_null()) return design;
-  const Json args = Json::object({{"documentId", design.id}, {"file", file.own}});
+  const Json args =
+      Json::object({{"documentId", design.id}, {"file", file.own}, {"madeAnew", file_is == FileIs::made_anew}});
   const Json answer = when_free(context, [&] { return context.addin("replace_earlier", args); });
   if (answer["errorCode"] == Json("another_document")) {
     design.id = Json();
@@ -96,9 +97,9 @@ Json when_free(HandlerContext& context, const std::function<Json()>& step) {
   return answer;
 }
 
-LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls) {
+LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls, FileIs file_is) {
   const StagedPath file = path_for_fusion(context, path);
-  return in_place_of_earlier(context, file, open_file(context, file, polls));
+  return in_place_of_earlier(context, file, file_is, open_file(context, file, polls));
 }
 
 void fit_window(HandlerContext& context, const Json& document_id) {

@@ -10,6 +10,9 @@
 
 class HandlerContext;
 
+/// What a file lacks of its design in the cloud was left out on purpose only if it was made anew.
+enum class FileIs { made_anew, earlier };
+
 struct LocalDesign {
   Json id;              // its documentId; null when it didn't open
   std::string name;     // that of its file
@@ -20,7 +23,7 @@ struct LocalDesign {
 
 /// Looks at most `polls` times, every 3 seconds, for a design that didn't open at once. What was opened from the file
 /// before closes, unless somebody has changed it: then it stays as one of the `earlier_copies`.
-LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls);
+LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls, FileIs file_is);
 
 /// Into the answer of who has made that file, with its `_hint`: what is still open of it, and other namesakes. `now`
 /// says how the new design is named.

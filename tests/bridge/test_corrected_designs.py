@@ -198,5 +198,64 @@ class Beside(WithHisDesign):
         self.assertEqual([one["what"] for one in closed], [one["what"] for one in issues], "his older one is another")
 
 
+class OldFiles(WithHisDesign):
+    """What lies on the disk lacks what was done in Fusion since, and would cover it as the next version."""
+
+    library = (
+        "<eagle><drawing><library><packages><package name='C'><smd name='1' x='0' y='0' dx='1' dy='1' layer='1'/>"
+        "</package></packages></library></drawing></eagle>"
+    )
+
+    def change_and_save(self, document):
+        """Twice: the second time nothing has changed."""
+        self.done("move_parts", expectDocument=document, **MOVE)
+        for _ in range(2):
+            self.done("save_to_cloud", documentId=document, folderPath="Boards")
+        self.done("close_all_documents")
+
+    def built(self):
+        library, board = self.write("parts.lbr", self.library), str(self.folder / "reg.brd")
+        size = {"outline": {"rect": [0, 0, 50, 50]}, "parts": [{"ref": "C1", "footprint": "C", "x": 5, "y": 5}]}
+        built = self.done("build_board", libraryPath=library, pcbPath=board, **size)
+        self.change_and_save(built["documentId"])
+        return {"libraryPath": library, "pcbPath": board, "footprintName": "C"}
+
+    def imported(self):
+        sheet, board = (self.write(f"reg{end}", text) for end, text in ((".sch", self.schematic), (".brd", self.board)))
+        design = self.done("new_electronics_from_eagle", schPath=sheet, wait=True)["documentId"]
+        self.done("doc_params", expectDocument=design, set={"REV": "B"})
+        self.change_and_save(design)
+        return sheet, board
+
+    def is_told(self):
+        self.assertIn("has changes that this one lacks", self.refused("name_taken", "save_to_cloud")["error"])
+
+    def test_a_board_in_which_a_footprint_is_swapped(self):
+        self.done("swap_footprint", **self.built(), designator="C1")
+        self.is_told()
+
+    def test_a_board_to_which_parts_are_added(self):
+        self.done("test_board", **self.built())
+        self.is_told()
+
+    def test_an_imported_design(self):
+        for path in self.imported():
+            self.done("open_design", filePath=path)
+            self.is_told()
+            self.done("close_all_documents")
+
+    def test_an_export_with_another_name(self):
+        self.he_opens_his_design()
+        path = str(self.folder / "board.brd")
+        self.done("export_eagle_source", expectDocument="reg", outputPath=path)
+        self.change_and_save("reg")
+        self.done("open_board", filePath=path)
+        self.is_told()
+
+    def test_a_design_that_is_renamed(self):
+        renamed = self.done("project_rename", project=self.imported()[1], newName="psu")
+        self.assertIn("Boards/reg.fbrd", str(renamed["warnings"]))
+
+
 if __name__ == "__main__":
     unittest.main()

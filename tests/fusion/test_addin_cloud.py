@@ -352,6 +352,23 @@ class Cloud(CommandsTest):
         taken = self.refused("save_to_cloud")
         self.assertIn("version 2 has changes that this one lacks", taken["error"])
 
+    def test_who_saves_the_next_version_learns_that_the_one_before_is_still_open(self):
+        """A person may save that when he closes it: then it is the newest."""
+        board = hub_designs.put(self.home / "cloud", "amp", board=self.write_board())
+        self.app.documents.open(self.app.data.findFileById(board.id), True)
+        his = self.ask("show_2d_board")["documentId"]
+        self.open("amp.brd", BOARD_FILE)
+        saved = self.run_command("save_to_cloud", nextVersionOf=open_documents.identified(self.app, his).dataFile.id)
+        self.assertIn(f"board {his}", str(saved["warnings"]))
+
+    def test_a_design_under_another_name_has_what_was_open(self):
+        design = hub_designs.put(self.home / "cloud", "amp", folder="Boards", board=self.write_board())
+        self.ask("open_by_urn", urn=design.id)
+        self.ask("close_document", documentId=self.ask("show_2d_board")["documentId"])
+        for name, is_told in (("copy", True), ("second copy", False)):
+            answer = self.run_command("save_to_cloud", documentName="amp" if is_told else "copy", name=name)
+            self.assertEqual("Boards/amp.fbrd was not open" in str(answer.get("warnings")), is_told, answer)
+
     def test_files_in_the_cloud_that_share_a_name_are_asked_for(self):
         """Nothing is opened, and no design becomes another one's next version."""
         for folder in ("Audio", "Video"):

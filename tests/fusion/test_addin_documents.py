@@ -427,7 +427,7 @@ class LocalFiles(CommandsTest):
         refusal = self.refused("save_to_cloud")
         self.assertEqual((refusal["errorCode"], refusal["candidates"][0]["folder"]), ("name_taken", "Boards"))
         self.assertIn("version 1 has changes that this one lacks", refusal["error"])
-        self.ask("replace_earlier", documentId=corrected, file=path)  # the program has made it anew, and means that
+        self.ask("replace_earlier", documentId=corrected, file=path, madeAnew=True)  # what it lacks was left out
         self.assertNotIn("lacks", self.refused("save_to_cloud")["error"])
 
     def test_fusion_gets_no_file_that_it_cannot_read(self):

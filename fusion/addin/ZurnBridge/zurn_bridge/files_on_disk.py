@@ -80,18 +80,25 @@ def note_made(app, document):
 
 def cloud_file(app, document):
     """Its file in the cloud, or else the one of which its file on the disk is a copy. None without either."""
-    if document.isSaved:
-        return file_of(document)
-    file_id, _ = _known.in_cloud.get(opened_from(document), (None, None))
+    return file_of(document) if document.isSaved else _copied_file(app, opened_from(document))
+
+
+def _copied_file(app, path):
+    file_id, _ = _known.in_cloud.get(path, (None, None))
     with contextlib.suppress(RuntimeError):  # it may be gone
         return file_id and app.data.findFileById(file_id)
 
 
 def newer_than_disk(app, document):
     """Of what was opened from the disk: the newest version in the cloud, where that came after the file; else None."""
-    file = None if document.isSaved else cloud_file(app, document)
-    version = file and file.latestVersionNumber
-    return version if file and version > _known.in_cloud[opened_from(document)][1] else None
+    file = None if document.isSaved else newer_in_cloud(app, opened_from(document))
+    return file and file.latestVersionNumber
+
+
+def newer_in_cloud(app, path):
+    """The file in the cloud of which the one there is a copy, where that has got a version since; else None."""
+    file = _copied_file(app, path)
+    return file if file and file.latestVersionNumber > _known.in_cloud[path][1] else None
 
 
 def as_text():

@@ -20,6 +20,8 @@ which answers tell them are taken, too.
     search_cloud_files        query, projectName? (else all), limit (50) -> files [file with folder, project], count,
                               complete
     list_installed_libraries  projectName? (else all) -> libraries [file with folder, project], count, complete
+    newer_in_cloud            files [path on the disk] -> newer [file with path]: those of which they are copies, and
+                              which have got a version since
     cleanup_cloud_files       files: ids of files to delete; without them it only lists -> deleted [file],
                               kept [{id, why}], candidates [file]
 
@@ -28,20 +30,25 @@ A file: name, id, fileExtension, versionNumber. A walk that takes too long ends 
 
 import re
 
-from .. import arguments, cloud, cloud_places, design_views, documents, opened_by_verbs, unsaved_work
+from .. import arguments, cloud, cloud_places, design_views, documents, files_on_disk, opened_by_verbs, unsaved_work
 from ..argument_values import text_in
 from ..design_documents import behind_view, design_of, is_view
-from ..files_on_disk import cloud_file, is_older_than_file, newer_than_disk, note_in_cloud, opened_from
+from ..eagle_copy import FORMS
+from ..files_on_disk import cloud_file, full_path, is_older_than_file, newer_than_disk, note_in_cloud, opened_from
 from ..front_tab import wait_until
 from ..meant import note_work, refuse_if_another_is_meant, told_apart
 from ..open_documents import (
+    BOARD,
     ELECTRONICS,
     LIBRARIES,
+    PROJECT,
+    SCHEMATIC,
     cloud_id,
     covered_by_saving,
     file_of,
     identity,
     kept_from_covering,
+    kind_of,
     newer_version,
     open_tabs,
     plain_name,
@@ -58,6 +65,11 @@ OURS = re.compile(r"\b(made|imported) by zurn\b", re.IGNORECASE)
 UPLOAD_SECONDS = 60
 NEWER_FILE = "{} was changed after Fusion had opened it, and what was saved lacks that: open it anew to save it."
 SECOND_FILE = "Fusion has made another file of that name: the earlier one ({}) stays beside it, and is the older one."
+OLDER_OPEN = (
+    "An earlier version is still open ({}): saving that would cover this one. fusion_close_document closes it by its "
+    "documentId."
+)
+NOT_OPEN = "{} was not open, so the new design has no copy of it."
 MOVED = "The open document is '{}' now: what is changed next belongs to that. '{}' stays as it was saved last."
 
 # What answers call the thing, in their rows.
@@ -137,7 +149,9 @@ def save_to_cloud(app, args):
             refuse_to_cover_newer(one)
     warnings = [NEWER_FILE.format(opened_from(one)) for one in design if is_older_than_file(one)]
     warnings += filter(None, [is_there and covered_by_saving(document)])
-    ahead = [one for one in design if opened_from(one) and unsaved_work.is_changed(app, one)]
+    # Later versions have more than its file, and a project has no file of its own.
+    from_disk = [one for one in design if opened_from(one) and not one.isSaved and product_type(one) != PROJECT]
+    ahead = [one for one in from_disk if unsaved_work.is_changed(app, one)]
     views = [one for one in design_of(app, document).values() if is_view(one) and one not in design]
     save_design(document, [one for one in design if one not in behind], name, folder, description)
     for view in views:
@@ -147,10 +161,12 @@ def save_to_cloud(app, args):
 
     wait_until(lambda: all(map(cloud_id, design)), UPLOAD_SECONDS)  # Fusion uploads after it has answered
     saved = {**cloud_places.told(folder), **new, **saved_file(document)}
-    for one in design:
+    for one in from_disk:
         if path := opened_from(one):
             note_in_cloud(path, one, lacks=one in ahead)
-    close_earlier(app, [one for one in design if not newer_version(one)])
+    warnings += about_older_versions(close_earlier(app, [one for one in design if not newer_version(one)]))
+    if moves and product_type(document) in ELECTRONICS:
+        warnings += about_closed_halves(old_file, design)
     note_work(app, document)
     if saved.get("versionNumber") == 1 and args.get("nextVersionOf"):
         warnings += about_second_file(document)
@@ -159,6 +175,19 @@ def save_to_cloud(app, args):
         places = [f"{cloud_places.whole_path(folder)}/{name}", cloud_places.path_of(old_file)]
         more["_hint"] = MOVED.format(*(places if name == old_file.name else (name, old_file.name)))
     return success(saved, documentName=plain_name(document), documentId=identity(document), **more)
+
+
+def about_older_versions(staying):
+    """Of what stays open: a person may save his a moment later, since Fusion asks him when he closes it."""
+    older = [f"{kind_of(one)} {identity(one)}" for one in staying if newer_version(one)]
+    return [OLDER_OPEN.format(", ".join(older))] if older else []
+
+
+def about_closed_halves(old_file, design):
+    """Of a design that was saved under another name."""
+    closed = {FORMS[kind][0] for kind in {SCHEMATIC, BOARD}.difference(map(product_type, design))}
+    left = [file for file in cloud.design_files(old_file) if file.fileExtension in closed]
+    return [NOT_OPEN.format(cloud_places.path_of(file)) for file in left]
 
 
 def about_second_file(document):
@@ -189,10 +218,11 @@ def place_to_save(app, args, design, old_file):
     earlier = arguments.text(args, "nextVersionOf", default=None)
     if earlier:
         return *place_of_earlier(app, args, design[0], cloud.file_by_id(app, earlier)), {}
-    name = asked_name(args, old_file) or cloud.own_name(plain_name(design[0]))
+    files = [file for one in design if (file := cloud_file(app, one))]
+    name = asked_name(args, old_file or next(iter(files), None)) or cloud.own_name(plain_name(design[0]))
     new, named = {}, [tab for tab in open_tabs(app) if tab.isSaved and plain_name(tab) == name]
-    files = [*(cloud_file(app, one) for one in design), *map(file_of, named)]
-    file = old_file or next((one for one in files if one and one.fileExtension in joined_kinds(design[0])), None)
+    files += map(file_of, named)
+    file = old_file or next((one for one in files if one.fileExtension in joined_kinds(design[0])), None)
     if file and is_in_place(app, args, file):
         folder = file.parentFolder
         if old_file and name.casefold() == file.name.casefold():  # a copy would tear a design apart
@@ -351,6 +381,11 @@ def found_files(folders, wanted, limit):
     return success({"files": found, "count": len(found), "complete": walk.complete})
 
 
+def newer_in_cloud(app, args):
+    newer = [files_on_disk.newer_in_cloud(app, full_path(path)) for path in arguments.texts(args, "files")]
+    return success({"newer": [{"path": cloud_places.path_of(one), **cloud.row(one)} for one in newer if one]})
+
+
 def cleanup_cloud_files(app, args):
     if "files" not in args:
         walk = cloud.Walk()
@@ -386,5 +421,6 @@ COMMANDS = {
     "walk_cloud_tree": walk_cloud_tree,
     "search_cloud_files": search_cloud_files,
     "list_installed_libraries": list_installed_libraries,
+    "newer_in_cloud": newer_in_cloud,
     "cleanup_cloud_files": cleanup_cloud_files,
 }

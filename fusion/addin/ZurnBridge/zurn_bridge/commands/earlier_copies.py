@@ -1,7 +1,7 @@
 """What is opened, made or saved anew takes the place of what verbs had opened of it before.
 
-    replace_earlier  documentId of a drawing that was opened from `file`, which the program had written anew ->
-                     documentId, earlierCopies [{documentId, name}]: what stays open
+    replace_earlier  documentId of a drawing that was opened from `file`, which the program had written; `madeAnew`, if
+                     not by an edit of what was there -> documentId, earlierCopies [{documentId, name}]: what stays open
 
 One that came up later than its command is answered as openedId, too. It is refused with another_document unless it has
 the file's parts: a person may have opened a namesake meanwhile.
@@ -31,7 +31,8 @@ def replace_earlier(app, args):
             raise CommandFailed(error, "another_document")
         note_copy(document, file)
         told["openedId"] = identity(document)
-    note_made(app, document)
+    if args.get("madeAnew") is True:
+        note_made(app, document)
     return success({**told, "earlierCopies": rows(close_earlier(app, [document]))})
 
 
