@@ -31,7 +31,7 @@ class CommandsTest(FusionTest):
 
     def setUp(self):
         super().setUp()
-        meant._noted.callers.clear()  # as in a Fusion that has just started
+        meant._known.callers.clear()  # as in a Fusion that has just started
         files_on_disk._known.in_cloud.clear()
 
     def open(self, name, text):

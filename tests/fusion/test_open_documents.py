@@ -172,13 +172,19 @@ class Callers(OpenDocumentsTest):
     def test_which_design_is_meant(self):
         for (happened, asks, expected, *of_others), self.caller in itertools.product(self.rules, ("A", "")):
             with self.subTest(happened, asks=asks, caller=self.caller):
-                meant._noted.callers.clear()
+                meant._known.callers.clear()
                 self.he_closes_all()
                 for event in happened.split(", "):
                     who, does, design = event.split(" ", 2)
                     getattr(self, f"{who}_{does}")(design)
                 found = getattr(self, f"asked_to_{asks.split(' ')[0]}")(*asks.split(" ")[1:])
                 self.assertEqual(found, expected if self.caller or not of_others else of_others[0])
+
+    def test_namesakes_are_told_apart_by_their_folders(self):
+        self.agent_opens("Boards/amp")
+        self.he_opens("Archive/amp")
+        error = self.refused("set_design_rules")["error"]
+        self.assertRegex(error, r"/Archive\) is in front, but you have worked with 'amp' \(.*/Boards\) last")
 
     def asked_to_change(self, name):
         answer = self.run_command("set_design_rules", **({} if name == "it" else {"documentName": name}))
@@ -230,7 +236,7 @@ class Callers(OpenDocumentsTest):
 
     def he_ends(self, fusion):
         self.he_closes_all()
-        meant._noted.callers.clear()
+        meant._known.callers.clear()
         kept_notes.read()
 
     def tool_corrects(self, file):

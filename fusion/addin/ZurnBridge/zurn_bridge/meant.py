@@ -20,7 +20,7 @@ import contextlib
 import json
 
 from .clock import now
-from .cloud_places import told
+from .cloud_places import told, whole_path
 from .design_documents import behind_view, design_of, is_electronics, place_of
 from .files_on_disk import is_older_than_file, opened_from
 from .kept_in_fusion import kept_in_fusion
@@ -52,7 +52,7 @@ _HOURS_AT_WORK = 1  # many callers have another name in each conversation
 _HINT = "Pass the documentId of the one that you mean in place of its name."
 _OTHER_KIND = "'{}' is open as a {}, on which this verb doesn't work. fusion_save_to_cloud saves any kind."
 
-_noted = kept_in_fusion(
+_known = kept_in_fusion(
     "meant",
     caller="",  # whose step runs now; "" for all who don't say who they are
     callers={},  # by caller: {(kind, name), or None for his last work: what it has meant}
@@ -122,25 +122,25 @@ def _named(app, name, kinds=None, closing=False):
     name = name.strip()
     tabs = [tab for tab in open_tabs(app) if not kinds or kind(app, tab) in kinds]
     if with_id := [tab for tab in tabs if identity(tab) == name]:
-        noted = _last_called({plain_name(with_id[0])})
-        if noted and not closing and not any(_is_noted(app, noted, tab) for tab in tabs):
+        note = _last_called({plain_name(with_id[0])})
+        if note and not closing and not any(_fits(app, note, tab) for tab in tabs):
             # What he has called so is gone, and he has chosen this one.
-            _keep((kind(app, with_id[0]), plain_name(with_id[0])), _note(app, with_id[0]))
+            _keep((kind(app, with_id[0]), plain_name(with_id[0])), _new_note(app, with_id[0]))
         return with_id
     found = [tab for tab in tabs if plain_name(tab) == name]
     found = found or [tab for tab in tabs if loosely(plain_name(tab)) == loosely(name)]
     if found:
-        noted = _last_called({name, *map(plain_name, found)}, kinds)  # however spelled
-        own = [one for one in found if noted and _is_noted(app, noted, one)]
-        if own and noted["has_worked"] and _noted.caller:  # those who don't say who they are share their notes
+        note = _last_called({name, *map(plain_name, found)}, kinds)  # however spelled
+        own = [one for one in found if note and _fits(app, note, one)]
+        if own and note["has_worked"] and _known.caller:  # those who don't say who they are share their notes
             found = own
         design = design_of(app, found[0]).values()
         if any(one not in design for one in found):
             raise _ambiguous(app, name, found, closing)
-        if meant := _other_one(app, found[0], noted):
+        if meant := _other_one(app, found[0], note):
             why = f"What you have called '{name}' isn't open under that name any more, but another one is."
             raise _refusal(app, "ambiguous_document", why, meant, found[0])
-        _keep((kind(app, found[0]), name), _note(app, found[0], has_worked=bool(own) and noted["has_worked"]))
+        _keep((kind(app, found[0]), name), _new_note(app, found[0], has_worked=bool(own) and note["has_worked"]))
     return found
 
 
@@ -158,7 +158,7 @@ def not_called_so(app, name):
     return {
         "openDocuments": [plain_name(tab) for tab in tabs],
         "candidates": told_apart(app, tabs),
-        **_told_closed(None if other else _last_called({name}) or _noted_with_id(name), hint),
+        **_told_closed(None if other else _last_called({name}) or _note_with_id(name), hint),
     }
 
 
@@ -200,8 +200,8 @@ def handed_out(app, args, document):
 
 def is_meant(app, document, name=None):
     """Whether the caller may mean that document by the name, or without one."""
-    noted = _last_called({name}, [kind(app, document)]) if name else _own().get(None)
-    return not _other_one(app, document, noted)
+    note = _last_called({name}, [kind(app, document)]) if name else _own().get(None)
+    return not _other_one(app, document, note)
 
 
 def refuse_if_another_is_meant(app, document):
@@ -209,8 +209,10 @@ def refuse_if_another_is_meant(app, document):
     if not document:
         raise Refused("no_document", "No document is open.")
     if meant := _other_one(app, document, _own().get(None)):
-        why = f"you have worked with '{meant['name']}' last" if meant["name"] else "what you wanted opened last isn't"
-        raise _refusal(app, "document_not_named", f"'{plain_name(document)}' is in front, but {why}.", meant, document)
+        last = next((_with_place(app, tab) for tab in open_tabs(app) if _fits(app, meant, tab)), f"'{meant['name']}'")
+        why = f"you have worked with {last} last" if meant["name"] else "what you wanted opened last isn't"
+        error = f"{_with_place(app, document)} is in front, but {why}."
+        raise _refusal(app, "document_not_named", error, meant, document)
 
 
 # What is noted of each caller
@@ -218,16 +220,16 @@ def refuse_if_another_is_meant(app, document):
 
 @contextlib.contextmanager
 def step_of(caller):
-    _noted.caller = caller
+    _known.caller = caller
     try:
         yield
     finally:
-        _noted.caller = ""
+        _known.caller = ""
 
 
 def note_work(app, document, has_changed=False):
     """The caller has opened, shown, changed or saved it: that is what he means by its name, and without one."""
-    note = _note(app, document, has_changed, has_worked=True)
+    note = _new_note(app, document, has_changed, has_worked=True)
     _keep((kind(app, document), plain_name(document)), note)
     _keep(None, note)
 
@@ -240,7 +242,7 @@ def note_closed(document_id):
 
 def forget_unsaved(document):
     """Its file on the disk has all of its design's changes: who opens it again finds his own there."""
-    for notes in _noted.callers.values():
+    for notes in _known.callers.values():
         for note in notes.values():
             if identity(document) in note["documents"]:
                 note["unsaved"] = None
@@ -261,18 +263,18 @@ def has_lost_changes(app, document):
 
 def is_others(document):
     """Whether another caller has worked on it last, and may still be at it."""
-    last = [notes[None] for caller, notes in _noted.callers.items() if caller != _noted.caller and None in notes]
+    last = [notes[None] for caller, notes in _known.callers.items() if caller != _known.caller and None in notes]
     at_work = [note for note in last if now() // 3600 - note["hour"] <= _HOURS_AT_WORK]
     return any(identity(document) in note["documents"] for note in at_work)
 
 
 def as_text():
     """All notes, for from_text() in another Fusion: after a crash, too, nobody means a namesake of his design."""
-    return repr(_noted.callers)
+    return repr(_known.callers)
 
 
 def from_text(callers):
-    _noted.callers = {**callers, **_noted.callers}
+    _known.callers = {**callers, **_known.callers}
 
 
 def kind(app, document):
@@ -282,15 +284,15 @@ def kind(app, document):
 
 def _own():
     """The notes of the caller whose step runs, the latest last."""
-    return _noted.callers.get(_noted.caller, {})
+    return _known.callers.get(_known.caller, {})
 
 
 def _keep(word, note):
     own = {one: known for one, known in _own().items() if one != word}
-    _noted.callers.pop(_noted.caller, None)
-    _noted.callers[_noted.caller] = own
+    _known.callers.pop(_known.caller, None)
+    _known.callers[_known.caller] = own
     own[word] = note
-    for notes, most in ((own, _MOST_WORDS), (_noted.callers, _MOST_CALLERS)):
+    for notes, most in ((own, _MOST_WORDS), (_known.callers, _MOST_CALLERS)):
         if len(notes) > most:
             del notes[next(iter(notes))]
 
@@ -301,11 +303,11 @@ def _last_called(names, kinds=None):
     return _own()[words[-1]] if words else None
 
 
-def _noted_with_id(document_id):
+def _note_with_id(document_id):
     return next((note for note in _own().values() if document_id in note["documents"]), None)
 
 
-def _note(app, document, has_changed=False, has_worked=False):
+def _new_note(app, document, has_changed=False, has_worked=False):
     design = list(design_of(app, document).values())
     before = [note for note in _own().values() if identity(document) in note["documents"]]
     has_changed |= any(note["unsaved"] is not None for note in before)
@@ -324,33 +326,33 @@ def _note(app, document, has_changed=False, has_worked=False):
     }
 
 
-def _other_one(app, document, noted):
+def _other_one(app, document, note):
     """The note, if it is of another design than this document's; else None.
 
     Whoever has closed that himself is back at what verbs had opened, unless it is somebody else's.
     """
-    if not noted or _is_noted(app, noted, document):
+    if not note or _fits(app, note, document):
         return None
-    return None if noted["closed_by_caller"] and is_opened(document) and not is_others(document) else noted
+    return None if note["closed_by_caller"] and is_opened(document) and not is_others(document) else note
 
 
-def _is_noted(app, noted, document):
+def _fits(app, note, document):
     """Whether its design is the noted one: still open, or opened again since, with all that the caller has changed."""
     design = design_of(app, document).values()
-    if not any(identity(one) in noted["documents"] for one in design):
-        return _is_opened_again(noted, design) and not _lacks_changes(noted, design)
+    if not any(identity(one) in note["documents"] for one in design):
+        return _is_opened_again(note, design) and not _lacks_changes(note, design)
     places = set(map(place_of, design)) - {None}
-    was_in_cloud = isinstance(noted["place"], tuple)  # then somebody may have saved it as another file
-    return not was_in_cloud or not places or noted["place"] in places
+    was_in_cloud = isinstance(note["place"], tuple)  # then somebody may have saved it as another file
+    return not was_in_cloud or not places or note["place"] in places
 
 
-def _is_opened_again(noted, design):
-    since = [one for one in design if identity(one) > max(noted["documents"], default="")]  # later ones have higher ids
-    return noted["place"] in set(map(place_of, since)) - {None}
+def _is_opened_again(note, design):
+    since = [one for one in design if identity(one) > max(note["documents"], default="")]  # later ones have higher ids
+    return note["place"] in set(map(place_of, since)) - {None}
 
 
-def _lacks_changes(noted, design):
-    return noted["unsaved"] is not None and _newest(design) <= noted["unsaved"]
+def _lacks_changes(note, design):
+    return note["unsaved"] is not None and _newest(design) <= note["unsaved"]
 
 
 def _newest(design):
@@ -369,19 +371,26 @@ def _ambiguous(app, name, found, closing):
 
 def _refusal(app, code, error, meant, document):
     """With the document that was found, and the one that was `meant` so far."""
-    own = [tab for tab in open_tabs(app) if _is_noted(app, meant, tab)]
+    own = [tab for tab in open_tabs(app) if _fits(app, meant, tab)]
     closed = _told_closed(None if own else meant, _HINT)
     return Refused(code, error, candidates=told_apart(app, [*own, document]), **closed)
 
 
-def _told_closed(noted, hint):
+def _with_place(app, document):
+    """For texts: both may be called so."""
+    file = file_of(behind_view(app, document))
+    place = whole_path(file.parentFolder) if file else opened_from(document)
+    return f"'{plain_name(document)}'" + (f" ({place})" if place else "")
+
+
+def _told_closed(note, hint):
     """For a refusal: what opens the noted design again, which isn't open any more."""
-    if not (noted and noted["file"]):
+    if not (note and note["file"]):
         return {"_hint": hint}
-    more = f" To go on with yours, which is closed: fusion_open_design {json.dumps(noted['file'])}."
-    if noted["unsaved"] is not None and not noted["closed_by_caller"]:
+    more = f" To go on with yours, which is closed: fusion_open_design {json.dumps(note['file'])}."
+    if note["unsaved"] is not None and not note["closed_by_caller"]:
         more += " It had unsaved changes of yours, which are gone unless somebody has saved them: make them again."
-    return {"closed": {"name": noted["name"], **noted["file"]}, "_hint": hint + more}
+    return {"closed": {"name": note["name"], **note["file"]}, "_hint": hint + more}
 
 
 def told_apart(app, documents, first=BOARD):
