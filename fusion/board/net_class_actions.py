@@ -1,6 +1,7 @@
 """Net classes, which hold Fusion's rules for single nets: a least width, clearance and drill.
 
     add_rule     name, kind "width" (also "diffpair", "clearance", "drill"), min, nets or scope "InNet('A') Or ..."
+                 or "InNetClass('C')", which then holds the rule itself
                  -> class, number, nets, notHeld: what of the rule a class has no place for
     net_classes  name, nets?, width?, clearance?, drill?: makes the class or changes it -> class, number, nets
 """
@@ -39,8 +40,10 @@ def add_rule(edit, args):
     value = number_of(args, given, what=f"the least {member} in mm")
     if value < 0:
         raise bad_args(f"{given} is the least {member} in mm, not {value}")
-    name, scope = args.get("name"), str(args.get("scope1") or args.get("scope") or "")
-    nets = texts(args, "nets") or re.findall(r"InNet\('([^']+)'\)", scope)
+    name, nets = args.get("name"), texts(args, "nets")
+    scope = str(args.get("scope1") or args.get("scope") or "")
+    if scope and not nets:
+        name, nets = _covered(edit.board, scope, name)
     if args.get("layer") and name is not None:
         # One class serves all layers, so it holds the least that any of them asks for.
         name = str(name).removesuffix(f" {args.get('toolLayer') or args['layer']}")
@@ -48,6 +51,23 @@ def add_rule(edit, args):
         value = min(value, held)
     answer = _write_class(edit, name, nets, {member: value})
     return {**answer, "notHeld": [name for name in _NOT_HELD if args.get(name) is not None]}
+
+
+def _covered(board, scope, name):
+    """The class for a rule called `name`, and its nets. A net has one class, so a rule for a class is put into that."""
+    nets = re.findall(r"InNet\('([^']+)'\)", scope)
+    in_class = re.fullmatch(r"InNetClass\('([^']+)'\)", scope.strip())
+    if in_class:
+        classes = {row["name"]: row["nets"] for row in board.classes.rows}
+        name = named("net_class", in_class[1], list(classes))
+        nets = classes.get(name)
+    if not nets:
+        raise Refused(
+            "empty_scope",
+            f"The scope {scope} covers no net",
+            _hint="scope is InNet('A') Or InNet('B'), or InNetClass('C'); fusion_net_classes lists the classes' nets.",
+        )
+    return name, nets
 
 
 def write_net_class(edit, args):

@@ -27,6 +27,13 @@ class NetClasses(BoardTest):
         self.read("add_rule", name="50 ohm F.Cu", layer="F.Cu", toolLayer="F.Cu", min=0.3, **rule)
         self.assertEqual(self.classes()["50 ohm"], (0.2, 0, ["IN", "OUT_P"]))
 
+    def test_a_rule_for_a_class_is_put_into_that(self):
+        """As planned for each layer: its nets stay in it, where the next rule looks for them."""
+        for layer, width in (("F.Cu", 0.3), ("B.Cu", 0.2)):
+            rule = {"name": f"50 ohm {layer}", "scope": "InNetClass('power')", "layer": layer, "min": width}
+            self.assertEqual(self.read("add_rule", **rule)["nets"], ["GND"])
+        self.assertEqual(self.classes()["Power"], (0.2, 0.4, ["GND"]))
+
     def test_a_class_is_written_by_name(self):
         self.assertEqual(self.read("net_classes", name="Fast", nets=["OUT_N"])["mutated"], True)
         self.assertEqual(self.classes()["Fast"], (0, 0, ["OUT_N"]))
@@ -64,6 +71,7 @@ class NetClasses(BoardTest):
             ("add_rule", {"name": "A", "nets": ["IN"]}, "bad_args"),
             ("add_rule", {"min": 1, "nets": ["IN"]}, "bad_args"),
             ("add_rule", {"name": "A", "min": 1, "nets": ["VCC"]}, "unknown_net"),
+            ("add_rule", {"name": "A", "min": 1, "scope": "InNetClass('RF')"}, "empty_scope"),
             ("diff_pairs", {"pos": "IN", "neg": "GND"}, "not_supported"),
         ]
         for action, args, code in cases:
