@@ -113,8 +113,13 @@ def _pour(board, row):
             _hint="Give it points, [[x, y], ...] in mm, or close the edge on the layer Dimension; the hint of "
             "fusion_placement_check has a call that draws one.",
         )
-    usual = {"width": _WIDTH_MM, "rank": None, "isolate": 0.0, "orphans": False, "thermals": True}
+    usual = {"width": _usual_width(board), "rank": None, "isolate": 0.0, "orphans": False, "thermals": True}
     return _new_pour(board, row, board.model["outline"] if points is None else points, {**usual, **_settings(row)})
+
+
+def _usual_width(board):
+    """Of the lines that areas are drawn with: thinner ones break the rules."""
+    return round(board.rules.length("msWidth") or _WIDTH_MM, 4)
 
 
 def _rank(value):
@@ -158,13 +163,12 @@ def _compete(board, one, other):
 
 def place_teardrops(edit, args):
     """They get the first rank, so pours of other nets that have it go one rank back."""
-    board, width = edit.board, edit.board.rules.length("msWidth") or _WIDTH_MM
-    teardrops = args.get("teardrops")
+    board, teardrops = edit.board, args.get("teardrops")
     if not isinstance(teardrops, list) or not teardrops or not all(isinstance(row, dict) for row in teardrops):
         raise Refused("invalid_args", "teardrops is [{net, layer, points}, ...]")
     for index, row in enumerate(teardrops):
         check_members(row, f"teardrops[{index}]", ("net", "layer", "points", "width", "at"))
-    usual = {"width": round(width, 4), "rank": 1, "isolate": 0.0, "orphans": True, "thermals": False}
+    usual = {"width": _usual_width(board), "rank": 1, "isolate": 0.0, "orphans": True, "thermals": False}
     asked = [_new_pour(board, row, row.get("points"), {**usual, **_width(row)}) for row in teardrops]
     new = _missing_teardrops(board, asked)
     counts = {"applied": len(new), "failed": 0, "alreadyThere": len(asked) - len(new)}

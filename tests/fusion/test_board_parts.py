@@ -108,6 +108,11 @@ class Pours(BoardTest):
         answer = self.read("repour")
         self.assertEqual((answer["poured"], answer["unconnected"], answer["splitNets"]), (2, 0, []))
 
+    def test_without_a_width_a_pour_is_drawn_as_the_rules_ask(self):
+        self.open("amp.brd", BOARD.replace('"0.15mm"', '"0.25mm"'))
+        self.read("apply_pours", pours=[{"net": "GND", "layer": "F.Cu"}])
+        self.assertEqual(self.read("run_drc")["violations"], [])
+
     def test_a_pour_over_another_takes_a_rank_of_its_own(self):
         self.read("apply_pours", pours=[{"net": "GND", "layer": "F.Cu"}])
         patch = {"net": "OUT_P", "layer": "F.Cu", "points": [[2, 2], [8, 2], [8, 8]]}
