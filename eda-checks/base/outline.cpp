@@ -62,6 +62,11 @@ Ring board_outline_polygon(const Json& board) {
   return ring.empty() ? json_point_list(board["outline"]) : ring;
 }
 
+bool is_within_outline(Point p, const Ring& outline) {
+  constexpr double kOnEdge = 0.01;  // mm: sampled arcs run beside the true edge
+  return point_in_polygon(p, outline) || ring_distance(p, outline) < kOnEdge;
+}
+
 std::optional<Box> board_outline_bbox(const Json& board) {
   Ring points = json_point_list(board["outline"]);
   for (const Json& edge : board["outlineEdges"].items()) {

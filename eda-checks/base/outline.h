@@ -11,6 +11,8 @@ namespace eda {
 
 /// Checks use `BoardModel::outline`. Fewer than 3 points: the board has no outline.
 Ring board_outline_polygon(const Json& board);
+/// What lies on the edge, as a castellated pad does, is on the board.
+bool is_within_outline(Point p, const Ring& outline);
 /// Nothing when there is no point at all.
 std::optional<Box> board_outline_bbox(const Json& board);
 

@@ -9,6 +9,7 @@
 #include "eda-checks/base/board_area.h"
 #include "eda-checks/base/box_index.h"
 #include "eda-checks/base/copper.h"
+#include "eda-checks/base/outline.h"
 #include "eda-checks/base/part_places.h"
 #include "eda-checks/base/parts.h"
 #include "eda-checks/checks.h"
@@ -53,7 +54,7 @@ Json check_overlaps(const BoardModel& board, const std::vector<PartBox>& parts,
   }
   if (board.outline.size() >= 3) {
     const auto by_ref = pads_by_ref(board);
-    const auto is_outside = [&](const Pad* pad) { return !point_in_polygon(pad->at, board.outline); };
+    const auto is_outside = [&](const Pad* pad) { return !is_within_outline(pad->at, board.outline); };
     for (const PartBox& part : parts)
       if (std::ranges::any_of(by_ref[part.ref], is_outside)) outside.push_back(board.refs.text(part.ref));
   }

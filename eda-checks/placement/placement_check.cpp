@@ -6,6 +6,7 @@
 #include "core/base/arguments.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/leads.h"
+#include "eda-checks/base/outline.h"
 #include "eda-checks/base/part_places.h"
 #include "eda-checks/base/parts.h"
 #include "eda-checks/checks.h"
@@ -140,7 +141,7 @@ ByName<PadsAtEdge> pads_at_edge(const BoardModel& board) {
     if (pad.ref <= 0) continue;
     PadsAtEdge& part = parts[pad.ref];
     ++part.pads;
-    if (point_in_polygon(pad.at, board.outline)) ++part.inside;
+    if (is_within_outline(pad.at, board.outline)) ++part.inside;
     part.distance = min_number(part.distance, distance_to_edge(pad, board.outline));
   }
   return parts;

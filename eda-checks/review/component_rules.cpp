@@ -8,6 +8,7 @@
 #include "core/base/numbers.h"
 #include "core/base/one_of.h"
 #include "core/base/text.h"
+#include "eda-checks/base/outline.h"
 #include "eda-checks/review/board_rules.h"
 
 namespace eda {
@@ -55,7 +56,7 @@ DesignatorCounts count_sheet_designators(const Json::Array& sheet_parts) {
 
 int pads_outside(const ReviewData& data, const Component& component) {
   return static_cast<int>(std::ranges::count_if(
-      data.pads[component.ref], [&](const Pad* pad) { return !point_in_polygon(pad->at, data.board.outline); }));
+      data.pads[component.ref], [&](const Pad* pad) { return !is_within_outline(pad->at, data.board.outline); }));
 }
 
 bool is_off_grid(double value, double grid) {

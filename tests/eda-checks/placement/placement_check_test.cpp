@@ -48,6 +48,10 @@ const FindingCase kFindings[] = {
     {"the same where the hole is wider than its pad, and a pad without a hole",
      "{'ref': 'R1', 'x': 5, 'y': 5}, {'x': 7, 'y': 5, 'drill': 3.2}, {'x': 5, 'y': 5, 'drill': 0}", "[]", "[]",
      "[{ref:R1,hole:[7.0,5.0]}]", "[]", false},
+    {"castellated pads on each side",
+     "{'ref': 'J1', 'x': 0, 'y': 5}, {'ref': 'J1', 'x': 20, 'y': 5}, {'ref': 'J1', 'x': 5, 'y': 0}, {'ref': 'J1', 'x': "
+     "5, 'y': 20}",
+     "[]", "[]", "[]", "[{ref:J1,padToEdgeMm:-0.5}]", true},
     {"close to the edge is no fault", "{'ref': 'R1', 'x': 0.75, 'y': 5}, {'ref': 'R2', 'x': 0.25, 'y': 9}", "[]", "[]",
      "[]", "[{ref:R1,padToEdgeMm:0.25},{ref:R2,padToEdgeMm:-0.25}]", true},
 };
