@@ -169,6 +169,12 @@ class FanoutPlanner {
     entries_.push_back(std::move(entry));
   }
 
+  /// `offset` in the package's directions.
+  Point beside(const Pad& pad, Point offset) const {
+    offset = turned(offset, package_.turn);
+    return as_drawn({pad.at.x + offset.x, pad.at.y + offset.y});
+  }
+
   /// Whether a stub from the pad, or a via at its end, would leave the board or come too close to its edge.
   bool leaves_board(const Pad& pad, Point end, double width) const {
     if (board_.outline.size() < 3) return false;
@@ -193,7 +199,7 @@ class FanoutPlanner {
     const double pitch = package_.pitch;
     const std::int64_t ring = ball_ring(package_, pad.at);
     if (ring == 0 && settings_.surface_outer_ring) {
-      const Escape out = escape_side(package_.extents, pad.at);
+      const Escape out = way_out(package_, pad.at);
       const Point end = as_drawn({pad.at.x + pitch * out.dx, pad.at.y + pitch * out.dy});
       if (leaves_board(pad, end, settings_.width)) return skip(pad, kNoBoard);
       add_surface_escape(
@@ -208,8 +214,9 @@ class FanoutPlanner {
                                  {"note", kViaInPadNote}}));
     } else {
       // Away from the centre; a ball on a centre line goes to the positive side.
-      const Point via = as_drawn({pad.at.x + (pad.at.x - package_.center.x < -kRounding ? -pitch : pitch) / 2,
-                                  pad.at.y + (pad.at.y - package_.center.y < -kRounding ? -pitch : pitch) / 2});
+      const Point ball = in_package(package_, pad.at);
+      const Point via =
+          beside(pad, {(ball.x < -kRounding ? -pitch : pitch) / 2, (ball.y < -kRounding ? -pitch : pitch) / 2});
       if (leaves_board(pad, via, settings_.rings.inner)) return skip(pad, kNoBoard);
       add_stub(pad, via);
       add_via_escape(
@@ -219,9 +226,9 @@ class FanoutPlanner {
   }
 
   void plan_lead(const Pad& pad) {
-    const Escape out = escape_side(package_.extents, pad.at);
-    const Box bounds = pad_rect_bounds(pad);
-    const double reach = (out.dx != 0 ? bounds.width() : bounds.height()) / 2;
+    const Escape out = way_out(package_, pad.at);
+    const Point along = turned({out.dx, out.dy}, -pad.rotation);
+    const double reach = (std::abs(along.x) * pad.size_x + std::abs(along.y) * pad.size_y) / 2;
     const bool with_via = settings_.via_on_leads || is_ground_name(board_.net(pad));
     // The stub is as long as asked up to the edge of the via, not to its middle.
     const double length = reach + settings_.stub + (with_via ? settings_.via.size / 2 : 0);
@@ -242,7 +249,7 @@ class FanoutPlanner {
   /// A grid centred on the exposed pad, without the places where there is a hole already.
   void plan_thermal_vias(const Pad& pad, const std::vector<HoleDisc>& holes) {
     const double size = settings_.via.size, pitch = std::max(size + 0.5, 1.0);
-    const bool turned = is_quarter_turn(pad.rotation);
+    const bool turned = is_quarter_turn(pad.rotation - package_.turn);
     const auto count_along = [&](double extent) {
       return static_cast<int>(std::clamp(std::floor((extent - size) / pitch) + 1, 1.0, double{kMostThermalVias}));
     };
@@ -252,8 +259,7 @@ class FanoutPlanner {
     int kept_clear = 0;
     for (int column = 0; column < columns; ++column) {
       for (int row = 0; row < rows; ++row) {
-        const Point at =
-            as_drawn({pad.at.x + pitch * (column - (columns - 1) / 2.0), pad.at.y + pitch * (row - (rows - 1) / 2.0)});
+        const Point at = beside(pad, {pitch * (column - (columns - 1) / 2.0), pitch * (row - (rows - 1) / 2.0)});
         const bool is_taken = std::ranges::any_of(holes, [&](const HoleDisc& hole) {
           return distance(hole.at, at) < hole.radius + size / 2 + settings_.clearance - kRounding;
         });

@@ -31,7 +31,9 @@ double measured_pitch(const std::vector<const Pad*>& balls) {
   return round_mm(median_value(std::move(nearest)).value_or(0));
 }
 
-double distance_to_side(const Box& extents, Point p) {
+double distance_to_side(const PackageLayout& layout, Point ball) {
+  const Box& extents = layout.extents;
+  const Point p = in_package(layout, ball);
   return min_number(min_number(p.x - extents.x0, extents.x1 - p.x), min_number(p.y - extents.y0, extents.y1 - p.y));
 }
 
@@ -50,20 +52,31 @@ PackageLayout read_package_layout(const PlacedPart& part, const std::string& ref
 
   layout.pitch = given_pitch > 0 ? given_pitch : measured_pitch(layout.balls);
   if (!(layout.pitch > 0) || !std::isfinite(layout.pitch)) refuse("not_a_package", "no pad pitch");  // on one point
-  layout.extents = kNoBox;
+  layout.turn = std::remainder(-board_turn(part, 0), 90);
   for (const Pad* ball : layout.balls) {
-    layout.extents = joined(layout.extents, ball->at);
     layout.center.x += ball->at.x / static_cast<double>(layout.balls.size());
     layout.center.y += ball->at.y / static_cast<double>(layout.balls.size());
   }
+  layout.extents = kNoBox;
+  for (const Pad* ball : layout.balls) layout.extents = joined(layout.extents, in_package(layout, ball->at));
   layout.is_bga = std::ranges::any_of(
-      layout.balls, [&](const Pad* ball) { return distance_to_side(layout.extents, ball->at) > layout.pitch / 2; });
+      layout.balls, [&](const Pad* ball) { return distance_to_side(layout, ball->at) > layout.pitch / 2; });
   layout.ball_size = median_over(layout.balls, [](const Pad& pad) { return max_number(pad.size_x, pad.size_y); });
   return layout;
 }
 
+Point in_package(const PackageLayout& layout, Point p) {
+  return turned({p.x - layout.center.x, p.y - layout.center.y}, -layout.turn);
+}
+
+Escape way_out(const PackageLayout& layout, Point ball) {
+  const Escape out = escape_side(layout.extents, in_package(layout, ball));
+  const Point on_board = turned({out.dx, out.dy}, layout.turn);
+  return {on_board.x, on_board.y, out.side};
+}
+
 std::int64_t ball_ring(const PackageLayout& layout, Point ball) {
-  const double ring = std::round(distance_to_side(layout.extents, ball) / layout.pitch);
+  const double ring = std::round(distance_to_side(layout, ball) / layout.pitch);
   constexpr double kMost = 1e6;  // keeps wild numbers within an integer
   return std::isnan(ring) ? 0 : static_cast<std::int64_t>(std::clamp(ring, -kMost, kMost));
 }

@@ -100,6 +100,29 @@ TEST(plan_fanout, ComparesPlannedCopperWithPlannedCopper) {
   EXPECT_EQ(plain(plan["conflicts"][0]), "{from:U1.2,what:via,with:via,net:N3,layer:every,near:[0.2,3.0],gapMm:0.0}");
 }
 
+/// The part as it is when it has been turned by 30 degrees about (0, 0).
+Json aslant(Json input) {
+  Json& board = input.member("board");
+  board.member("components").mutable_items()[0].set("rotation", 30);
+  for (Json& pad : board.member("pads").mutable_items()) {
+    const Point at = turned({pad["x"].as_double(), pad["y"].as_double()}, 30);
+    pad.merge(Json::object({{"x", at.x}, {"y", at.y}, {"rotation", 30}}));
+  }
+  return input;
+}
+
+TEST(plan_fanout, PlansATurnedPartInItsOwnDirections) {
+  Json leads = two_rows(0.65, "{'ref': 'U1', 'stubMm': 0.5}");
+  leads.member("board").member("pads").push_back(pad(9, 0, 0, 1.8, 1.8, "GND"));
+  const Json plan = run("plan_fanout", aslant(leads));
+  EXPECT_EQ(plan["package"].as_text(), "perimeter");
+  EXPECT_EQ(plain(entry(plan, "U1.2")), "{pad:U1.2,net:N2,edge:top,action:surface,layer:F.Cu,stubEnd:[-1.731,2.349]}");
+  EXPECT_EQ(plain(entry(plan, "U1.9")["vias"]), "[[-0.183,-0.683],[-0.683,0.183],[0.683,-0.183],[0.183,0.683]]");
+
+  const Json balls = run("plan_fanout", aslant(ball_grid(4, 0.8, 0.4, "{'ref': 'U1'}")));
+  EXPECT_EQ(plain(entry(balls, "U1.6")), "{pad:U1.6,net:N6,ring:1,action:dogbone,layer:In1.Cu,via:[-0.293,-1.093]}");
+}
+
 struct CopperCase {
   const char* name;
   const char* copper;  // members of the board
