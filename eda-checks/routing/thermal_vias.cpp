@@ -112,17 +112,13 @@ std::size_t existing_vias_in(const BoardModel& board, const Pad& pad) {
   }));
 }
 
-/// `free_of_vias` of the `grid_points` keep off the vias that are there, so something else is in their way.
-Json no_vias(const Json& planned, std::size_t existing_vias, std::size_t grid_points, std::size_t free_of_vias) {
-  const auto answer = [&](bool success, const char* code, std::string_view error) {
+Json no_vias(const Json& planned, std::size_t existing_vias, std::size_t grid_points) {
+  const auto answer = [&](bool success, const char* code, const char* error) {
     return Json::object({{"success", success}, {"errorCode", code}, {"error", error}, {"planned", planned}});
   };
-  if (existing_vias > 0 && free_of_vias == 0)
+  if (existing_vias > 0)
     return answer(true, "already_has_vias", "the pad's existing vias leave no room for more at this pitch");
-  if (grid_points > 0)
-    return answer(
-        false, "no_room",
-        fill("other copper or holes leave no room for {} via in this pad", {existing_vias > 0 ? "another" : "a"}));
+  if (grid_points > 0) return answer(false, "no_room", "other copper or holes leave no room for a via in this pad");
   return answer(false, "pad_too_small", "no via fits inside the pad at this size and inset");
 }
 
@@ -151,13 +147,10 @@ Json engine_thermal_vias(const CheckInput& input) {
                            Clearances(input, board, kRimGap));
   const HoleIndex holes(board, grid.hole_wall);
   const ViaRings rings = via_rings(input, via.size, via.drill);
-  std::size_t free_of_vias = 0;
   std::vector<Point> kept;
   Json kept_points = Json::array();
   for (const Point p : points) {
-    if (!clear_of_existing_vias(board, p, via.size)) continue;
-    ++free_of_vias;
-    if (!holes.has_room(p, via.drill)) continue;
+    if (!clear_of_existing_vias(board, p, via.size) || !holes.has_room(p, via.drill)) continue;
     if (!others.has_room_for_via(pad->net, p, rings)) continue;
     kept.push_back(p);
     kept_points.push_back(point_pair(p));
@@ -173,7 +166,7 @@ Json engine_thermal_vias(const CheckInput& input) {
                                      {"pitchMm", grid.pitch},
                                      {"via", via.record()},
                                      {"points", kept_points}});
-  if (kept.empty()) return no_vias(planned, existing_vias, points.size(), free_of_vias);
+  if (kept.empty()) return no_vias(planned, existing_vias, points.size());
   return Json::object({{"success", true},
                        {"planned", planned},
                        {"apply", build_place_vias_plan(board.net(*pad), kept, via)},

@@ -48,7 +48,7 @@ const ThermalCase kThermal[] = {
      "'start': {'x': 8.9, 'y': 0}, 'end': {'x': 8.9, 'y': 20}}, {'net': 'A', 'layer': 'B.Cu', 'width': 1, 'start': "
      "{'x': 11.1, 'y': 0}, 'end': {'x': 11.1, 'y': 20}}, {'net': 'A', 'layer': 'B.Cu', 'width': 0.2, 'start': {'x': "
      "10, 'y': 0}, 'end': {'x': 10, 'y': 20}}]",
-     "no_room"},
+     "already_has_vias"},
     {"vias everywhere", "", "1", "", ", 'vias': [{'position': {'x': 10, 'y': 10}, 'size': 0.6}]", "already_has_vias"},
     {"holes that would meet", ", 'pitchMm': 0.45", "3", "", "", "bad_args"},
     {"no pitch", ", 'pitchMm': '-1'", "3", "", "", "bad_args"},
