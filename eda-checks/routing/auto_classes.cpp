@@ -58,7 +58,7 @@ const char* classify_net_name(std::string_view net) {
   const std::string upper_name = ascii_upper(net);
   std::string_view name = upper_name;  // without the signs before it
   name.remove_prefix(std::min(name.find_first_not_of("+-/\\"), name.size()));
-  if (is_ground_name(upper_name) || name.starts_with("GND")) return "GND";
+  if (is_ground_name(name.substr(name.rfind('/') + 1))) return "GND";
   if (names_power(name)) return "Power";
   if (contains_any(name, kHighSpeedWords)) return names_supply(name) ? "Power" : "HighSpeed";
   if (contains_any(name, kClockWords) || name.ends_with("SCK")) return "Clock";

@@ -27,6 +27,7 @@ const NameCase kNames[] = {
     {"VSS", "GND"},
     {"AGND", "GND"},
     {"-GNDREF", "GND"},
+    {"GND1/3V3", ""},
     {"ADDR7", "HighSpeed"},
     {"USB_CLK", "HighSpeed"},
     {"SPI_SCK", "Clock"},
