@@ -1,7 +1,8 @@
 // assembly_check: whether JLCPCB can assemble the board, in its Economic or its Standard service.
 
+#include <re2/re2.h>
+
 #include <algorithm>
-#include <array>
 #include <map>
 #include <set>
 
@@ -100,9 +101,10 @@ void find_pitches(const BoardModel& board, BoardFacts& facts) {
   }
 }
 
+/// _0603MP is no metric size, but an imperial 0603.
 bool is_tiny(std::string_view pattern) {
-  constexpr std::array<std::string_view, 4> kTiny{"0201", "01005", "0603M", "0402M"};
-  return std::ranges::any_of(kTiny, [&](std::string_view name) { return contains(pattern, name); });
+  static const RE2 tiny("0201|01005|(?:0603|0402)M(?:[^A-Z]|$)");
+  return RE2::PartialMatch(pattern, tiny);
 }
 
 bool is_fiducial(const Pad& pad) { return pad.ref <= 0 && ascii_upper(pad.name()).starts_with("FID"); }

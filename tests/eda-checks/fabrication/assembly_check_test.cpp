@@ -82,6 +82,7 @@ const TierCase kTiers[] = {
      kUsual,
      "smallest two-pad part R1 (pad centres 0.95 mm); footprints named under 0402: [{ref:C9,footprint:c0603m}]",
      ""},
+    {"an imperial 0603 with a letter behind it", {", {'ref': 'C9', 'pattern': '_0603MP'}"}, kAllLines, kUsual, "", ""},
     {"pads close together",
      {"", chip("R1", "0.95") + "," + chip("C1", "0.5")},
      kAllLines,
