@@ -140,7 +140,8 @@ void Schematic::read_pins() {
     for (const Json& pin : part["pins"].items()) {
       const std::string& number = pin["number"].as_text();
       pins_.try_emplace(ascii_upper(designator + "." + number),
-                        SchPin{designator, number, pin["name"].as_text(), normalize_pin_type(pin["electrical"])});
+                        SchPin{designator, number, pin["name"].as_text(), pin["gate"].as_text(),
+                               normalize_pin_type(pin["electrical"])});
     }
   }
   for (const SchNet& net : nets_) {

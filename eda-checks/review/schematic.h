@@ -16,7 +16,7 @@ namespace eda {
 struct SchNet;
 
 struct SchPin {
-  std::string designator, number, name;
+  std::string designator, number, name, gate;
   std::string type;             // input, power, not_connected ..., whatever the tool calls it
   const SchNet* net = nullptr;  // null: on none
 

@@ -2,6 +2,7 @@
 // against each other, then the design of the parts and the drawing of the sheets.
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <set>
 
@@ -58,11 +59,13 @@ void check_net(const SchNet& net, SchFindings& findings) {
                  Json::object({{"check", "single_pin_net"}, {"net", net.name}, {"pin", (*net.entries)[0]}}));
   }
   int typed = 0, inputs = 0, outputs = 0;
+  std::set<std::array<std::string_view, 3>> counted;  // a pin may be on several pads
   for (const SchNode& node : net.nodes) {
-    if (!node.pin) continue;
+    const SchPin* pin = node.pin;
+    if (!pin || !counted.insert({pin->designator, pin->gate, pin->name}).second) continue;
     ++typed;
-    inputs += node.pin->type == "input";
-    outputs += node.pin->type == "output";
+    inputs += pin->type == "input";
+    outputs += pin->type == "output";
   }
   if (outputs >= 2) {
     findings.add(Severity::error,

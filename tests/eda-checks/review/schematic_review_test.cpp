@@ -4,7 +4,7 @@ namespace eda {
 namespace {
 
 /// "U1 AMS1117 Lib:X | 1 VIN power, 2 GND power": designator, value and library,
-/// then each pin's number, name and electrical type. "-" stands for an empty text.
+/// then each pin's number, name, electrical type and gate. "-" stands for an empty text.
 Json sheet_part(const std::string& text) {
   const auto word = [](const std::vector<std::string>& words, std::size_t i) {
     return i < words.size() && words[i] != "-" ? words[i] : "";
@@ -13,8 +13,10 @@ Json sheet_part(const std::string& text) {
   Json pins = Json::array();
   for (const std::string& pin : split(halves.at(1), ",")) {
     const std::vector<std::string> words = split_words(pin);
-    pins.push_back(
-        Json::object({{"number", word(words, 0)}, {"name", word(words, 1)}, {"electrical", word(words, 2)}}));
+    pins.push_back(Json::object({{"number", word(words, 0)},
+                                 {"name", word(words, 1)},
+                                 {"electrical", word(words, 2)},
+                                 {"gate", word(words, 3)}}));
   }
   return Json::object(
       {{"designator", word(head, 0)}, {"value", word(head, 1)}, {"libRef", word(head, 2)}, {"pins", pins}});
@@ -73,6 +75,10 @@ const Case kNetCases[] = {
      {"u1 | a1 Y out", "U2 | 1 Y output"},
      {"N: U1.A1 U2.1"},
      {"error outputs_together: 2 outputs drive N"}},
+    {"an output on two pads, and those of two gates",
+     {"U1 | 2 OUT out, 4 OUT out", "U2 | 1 OUT out A, 7 OUT out B"},
+     {"N: U1.2 U1.4 J1.1", "M: U2.1 U2.7"},
+     {"error outputs_together: 2 outputs drive M"}},
     {"a supply pin alone on a misspelt net, and what a plug offers",
      {"U1 | 1 A pwr", "JP1 | 1 A pwr, 2 B pwr"},
      {"VC: U1.1", "VD: JP1.1"},
