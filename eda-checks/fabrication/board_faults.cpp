@@ -66,6 +66,8 @@ constexpr FaultKind kEmptyPour{
     "empty_pour", Severity::warning, "The pour of {} on {} has no copper at all",
     "Copper of its own net has to reach it: place a via into it (fusion_place_vias) and order again, or take it away "
     "(fusion_remove_pours)."};
+constexpr FaultKind kPictures{"silkscreen", Severity::warning, "The pictures on {} aren't printed",
+                              "What is to be printed belongs on layer 21 (top) or 22 (bottom)."};
 
 constexpr FaultKind kNotCompared{"cross_check", Severity::warning, "The board was compared with no schematic: {}"};
 constexpr FaultKind kNamesake{"cross_check", Severity::warning,
@@ -302,6 +304,8 @@ Json::Array feature_faults(const Json& board, const Json& measured) {
   if (const Json pads = said_once(measured["leadsWithOpenVias"], panel["copies"]); !pads.empty())
     faults.push_back(board_fault(kOpenVias, {some_of(text_items(pads), ", "), kViaInPadNote}));
   add_pour_faults(measured, panel, faults);
+  if (const Json& layers = board["pictureLayers"]; !layers.empty())
+    faults.push_back(board_fault(kPictures, {join(text_items(layers), ", ")}));
   std::ranges::move(panel_faults(panel), std::back_inserter(faults));
   return faults;
 }

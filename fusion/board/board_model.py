@@ -44,6 +44,8 @@ def board_model(board):
     model["revision"] = _revision(model)
     if panel := panel_mark(board):
         model["panel"] = panel
+    if pictures := _picture_layers(board):
+        model["pictureLayers"] = pictures
     if stray := _stray_layers(board):
         model["copperWarning"] = (
             f"Copper on layer {', '.join(map(str, stray))} is left out: the board's stack has the layers "
@@ -58,6 +60,12 @@ def _stray_layers(board):
     for via in board.content.findall("signals/signal/via"):
         layers |= {int(end) for end in via.get("extent", "").split("-") if end.isdigit()}
     return sorted(layer for layer in layers if is_copper(layer) and layer not in board.copper_names)
+
+
+def _picture_layers(board):
+    """The layers that EAGLE makes for imported pictures, such as 200bmp, with something on them."""
+    names = {board.layer_names.get(layer, "") for _, layer in board.shapes()}
+    return sorted(name for name in names if name.endswith("bmp"))
 
 
 def _mark_alternatives(board, pads):
