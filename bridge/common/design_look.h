@@ -12,8 +12,8 @@ class HandlerContext;
 /// Each half is what Fusion answered for it, a failure included.
 struct DesignLook {
   /// The keys of each board answer, and `board` (the check engine's model), stack, pours, rules and silk. A look at the
-  /// whole design has also drawing, in `board` the parts for the bill and what is still unconnected, and `drc` where
-  /// that was asked for, or why its pours could not be computed.
+  /// whole design has also drawing, `file` (its place in the cloud and the version), in `board` the parts for the bill
+  /// and what is still unconnected, and `drc` where that was asked for, or why its pours could not be computed.
   Json board;
   /// All parts with their parameters, nets, sheetDrawing, variants. Null where only the board was read.
   Json schematic{};

@@ -25,6 +25,8 @@
 namespace {
 
 constexpr std::int64_t kMostErrors = 2000;
+constexpr const char* kUnsaved =
+    "The design has changes that no version has: fusion_save_to_cloud keeps them as the next one";
 constexpr const char* kNewerFileHint =
     "To have it made as the file is now, open that again (with beside true where the open one has changes) and name "
     "it by its documentId. To have it made as it is open, write that to the file first: fusion_export_eagle_source.";
@@ -76,6 +78,13 @@ void add_open_pads(const Json& board, BoardFaults& found) {
     alone.push_back(fill("{} on {}", {pad[0].as_text(), pad[1].as_text()}));
   if (!alone.empty()) found.notes.push_back(fill(eda::kAloneOnNet, {join(alone, ", ")}));
   if (!open.empty()) found.notes.push_back("On no net: " + join(text_items(eda::said_once(open, copies)), ", "));
+}
+
+/// What was ordered is looked up by its version later.
+void add_unsaved_changes(const Json::Array& open, const DesignLook& look, BoardFaults& found) {
+  for (const Json& row : open)
+    if (row["documentId"] == look.board["documentId"] && row["isSaved"].is_true() && holds_work(row))
+      found.notes.push_back(kUnsaved);
 }
 
 /// Somebody may have corrected the board's file, or its schematic's, and not opened it again.
@@ -209,7 +218,9 @@ Json check_board(HandlerContext& context, const DesignLook& look, const Json& fa
   if (!is_alone) found.add_if_failed("schematic_review", review);
 
   // The worst comes first, also among the notes.
-  const Json::Array open = list_open_documents(context.addin_call()).value_or(Json::Array());
+  const Json listed = context.addin("document_info", Json::object({{"compare", look.board["documentId"]}}));
+  const Json::Array& open = listed["data"]["openDocuments"].items();
+  add_unsaved_changes(open, look, found);
   add_newer_files(open, look, found);
   add_panel_change(open, look, found);
   if (look.lacks_its_board() && compared["compared"].is_false())  // which was told

@@ -193,6 +193,7 @@ Json jlcpcb_order(const Json& args, HandlerContext& context) {
       {{"mutated", false},
        {"documentName", document},
        {"documentId", board["documentId"]},
+       {"file", board["file"]},
        {"folder", folder},
        {"ready", ready},
        {"issues", found.issues},

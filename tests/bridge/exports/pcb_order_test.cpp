@@ -106,6 +106,16 @@ TEST_F(PcbOrder, IsReplacedAlsoOnceTheDesignIsSaved) {
   }
 }
 
+TEST_F(PcbOrder, SaysOfWhichVersionItIs) {
+  EXPECT_TRUE(order()["file"].is_null());
+  run("save_to_cloud", R"({"folderPath": "Boards/2026"})");
+  const Json saved = order();
+  EXPECT_EQ(json_text(saved["file"]), R"({"project":"Admin Project","folder":"Boards/2026","version":1})");
+  EXPECT_FALSE(contains(json_text(saved["notes"]), "no version has")) << "only its rules were checked";
+  run("move_parts", R"({"parts": [{"ref": "U1", "x": 21}]})");
+  EXPECT_TRUE(contains(order()["notes"][0].as_text(), "no version has"));
+}
+
 TEST_F(PcbOrder, LeavesTheFilesOfANamesakeAlone) {
   const auto in_front = [&] {
     return Json::object({{"expectDocument", program.context().addin("get_app_state")["data"]["documentId"]}});

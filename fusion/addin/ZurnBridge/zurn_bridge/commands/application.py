@@ -24,8 +24,9 @@
 A row: name, isSaved (it has a place in the cloud), isModified, modified, isCloudDocument, productType, documentId,
 bridgeMade (it began as the program's scratch), asOpened (its content was noted, and no change has been found so far;
 with compare true, up to now), openedFrom (the file of which it is a copy, or null), fileIsNewer (which
-holds something else by now), title (what Fusion's window and its prompts call it); with compare true also holdsWork:
-whether closing it would lose anything, and newerVersion: the newest one in the cloud if that came after it.
+holds something else by now), title (what Fusion's window and its prompts call it); with compare true, or its documentId
+there, also holdsWork: whether closing it would lose anything, and newerVersion: the newest one in the cloud if that
+came after it.
 
 Closing never loses work that the caller did not give up. close_document closes a document without work at once
 (unsaved_work.py tells). For another, save true saves it in place first, and save false drops the changes, if the
@@ -76,7 +77,7 @@ ONLY_ON_DISK = "Nothing of '{}' was saved to the cloud: it is kept in {}, from w
 
 
 def rows(app, args):
-    return [row(app, document, args.get("compare") is True) for document in open_tabs(app)]
+    return [row(app, document, args.get("compare") in (True, identity(document))) for document in open_tabs(app)]
 
 
 def row(app, document, compare):
