@@ -320,8 +320,10 @@ void BomRecord::replace_by(const Json& other) {
 }
 
 bool BomRecord::is_copper_of_board() const {
-  const auto has_none = [&](AttributeNames names) { return param(names).empty(); };
-  return (!soldered || is_bare_copper(designator)) && std::ranges::all_of(kPartNumbers, has_none);
+  const auto names_part = [](const auto& attribute) {
+    return is_usable(trim(attribute.second)) && !order_number_source(attribute.first).empty();
+  };
+  return (!soldered || is_bare_copper(designator)) && std::ranges::none_of(params, names_part);
 }
 
 bool BomRecord::not_purchased() const {

@@ -275,6 +275,7 @@ TEST(bom, SaysWhoIsBoughtAndWhoIsPlaced) {
       {"a test pin", "'designator': 'TP1', 'params': {'MPN': 'S1751'}", ""},
       {"a fiducial by another name", "'designator': 'U1', 'soldered': false", ",bought:false,placed:false"},
       {"a socket at the edge", "'designator': 'U1', 'soldered': false, 'params': {'LCSC': 'C1'}", ""},
+      {"a soldered stand-off", "'designator': 'U1', 'soldered': false, 'params': {'PROD_ID': 'HW-1'}", ""},
       {"a logo, of which no bill knows", "'designator': 'LOGO1'", ",bought:false,placed:false"},
   };
   for (const auto& c : kCases) {
