@@ -81,9 +81,24 @@ void check_i2c_pullups(const Schematic& schematic, SchFindings& findings) {
   }
 }
 
-/// Whether it is a rail, or another part, a resistor or a connector can set its level.
+using NetsByName = std::map<std::string_view, const SchNet*>;
+
+NetsByName nets_of_pins(const SchPart& part, std::string_view type, std::initializer_list<std::string_view> names) {
+  NetsByName nets;
+  for (const SchPin* pin : part.pins) {
+    if (pin->net && (pin->type == type || is_one_of(normalize_pin_name(pin->name), names))) {
+      nets.emplace(pin->net->name, pin->net);
+    }
+  }
+  return nets;
+}
+
+/// What feeds a regulator.
+NetsByName input_nets(const SchPart& part) { return nets_of_pins(part, "power", {"VIN", "VI", "IN"}); }
+
+/// Whether it is a rail or feeds the part, or another part, a resistor or a connector can set its level.
 bool has_level(const SchNet& net, const SchPart& part) {
-  if (net.supply || net.ground) return true;
+  if (net.supply || net.ground || input_nets(part).contains(net.name)) return true;
   return std::ranges::any_of(net.nodes, [&](const SchNode& node) {
     if (node.is(PartRole::resistor) || node.is(PartRole::connector)) return true;
     return node.pin && node.designator != part.designator &&
@@ -125,11 +140,13 @@ void check_reset_enable(const Schematic& schematic, SchFindings& findings) {
 
 /// A resistor on a rail or on ground belongs to something else.
 bool has_series_resistor(const SchPart& led) {
+  const auto has_resistor = [&](const SchNet* net) {
+    return !net->ground && !net->supply && std::ranges::any_of(net->nodes, [&](const SchNode& node) {
+      return node.is(PartRole::resistor) && node.designator != led.designator;
+    });
+  };
   return std::ranges::any_of(led.pins, [&](const SchPin* pin) {
-    const SchNet* net = pin->net;
-    return net && !net->ground && !net->supply && std::ranges::any_of(net->nodes, [&](const SchNode& node) {
-             return node.is(PartRole::resistor) && node.designator != led.designator;
-           });
+    return pin->net && std::ranges::any_of(behind_closed_jumpers(*pin->net), has_resistor);
   });
 }
 
@@ -154,18 +171,6 @@ void check_led_resistor(const Schematic& schematic, SchFindings& findings) {
                             "at 3.3 V; skip it only if a constant-current driver feeds the LED.",
                             {designator}));
   }
-}
-
-using NetsByName = std::map<std::string_view, const SchNet*>;
-
-NetsByName nets_of_pins(const SchPart& part, std::string_view type, std::initializer_list<std::string_view> names) {
-  NetsByName nets;
-  for (const SchPin* pin : part.pins) {
-    if (pin->net && (pin->type == type || is_one_of(normalize_pin_name(pin->name), names))) {
-      nets.emplace(pin->net->name, pin->net);
-    }
-  }
-  return nets;
 }
 
 /// The largest capacitor; nothing when there is none or a value can't be read.
@@ -203,7 +208,7 @@ void check_regulator_caps(const Schematic& schematic, SchFindings& findings) {
   for (const auto& [designator, part] : schematic.parts()) {
     if (part.role != PartRole::regulator) continue;
     const NetsByName outputs = nets_of_pins(part, "supply", {"VOUT", "VO", "OUT"});
-    for (const auto& [name, net] : nets_of_pins(part, "power", {"VIN", "VI", "IN"})) {
+    for (const auto& [name, net] : input_nets(part)) {
       if (net->ground || outputs.contains(name) || !schematic.caps_to_ground(*net).empty()) continue;
       add_design_finding(findings, Severity::warning, "regulator_caps", {designator}, {net->name},
                          fill("Regulator {} has no input capacitor on {}", {designator, name}),
