@@ -17,7 +17,7 @@
 namespace {
 
 constexpr double kIndexTimeoutSeconds = 20;
-constexpr double kPackTimeoutSeconds = 120;
+constexpr double kPackTimeoutSeconds = 300;
 constexpr double kIndexLastsSeconds = 3600;
 
 constexpr std::string_view kWhy =

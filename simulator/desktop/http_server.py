@@ -44,7 +44,9 @@ class Handler(BaseHTTPRequestHandler):
         elif self.path.startswith("/windows/"):
             self._reply(*system_facts.read(self.server.desktop, self.path.removeprefix("/windows/")))
         elif self.path.startswith(wiki.FILES):
-            self._send(*wiki.read(self.path.removeprefix(wiki.FILES)))
+            fault = self.server.desktop.request_seen("cloud", self.path, {})
+            if not (fault and self._fail_as_service(fault)):
+                self._send(*wiki.read(self.path.removeprefix(wiki.FILES)))
         else:
             self._reply(404, {"error": "not found"})
 

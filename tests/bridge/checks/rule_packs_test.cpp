@@ -7,6 +7,7 @@
 
 #include "core/base/text.h"
 #include "core/system/files.h"
+#include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
 TEST(scan_rule_warnings, FindsRulesThatEveryTrackBreaks) {
@@ -45,4 +46,12 @@ TEST(design_rules_index_fetch, TrustsItsCopyForAnHour) {
   }
   ASSERT_EQ(write_file(copy, "{damaged"), "");
   EXPECT_NE(design_rules_index_fetch(program.context()).problem, "");
+}
+
+TEST(rule_pack_fetch, WaitsForASlowWiki) {
+  const Simulator desktop(Simulator::Fusion::closed, 200);
+  const TemporaryProgram program(desktop);
+  desktop.is_slow_on("*", 150, "cloud");
+  const Json row = *parse_json(R"({"files": {"fusionEdru": "rules/edru/jlcpcb-standard-2.edru"}})");
+  EXPECT_NE(rule_pack_fetch(program.context(), row).path, "");
 }
