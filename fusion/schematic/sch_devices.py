@@ -163,9 +163,9 @@ def not_loaded(lib, device):
 
 
 class Device:
-    """A product of a component in a library, to be placed. The last three help to tell which (the_product)."""
+    """A product of a component in a library, to be placed. The last four help to tell which (the_product)."""
 
-    def __init__(self, source, args, value, part=None, ratings=""):
+    def __init__(self, source, args, value, part=None, ratings="", own_footprint=None):
         self.source = source
         symbol = str(args.get("symbol") or "")
         self.deviceset = source.deviceset(symbol)
@@ -179,7 +179,7 @@ class Device:
         self.is_named = args.get("device") is not None or are_alike(products_of(self.deviceset))
         if part is not None and part.get("deviceset", "").lower() != self.name.lower():
             part = None  # one of that name in another library has the same products
-        self.product, self.for_other_volts = the_product(self.deviceset, args, value, part, ratings)
+        self.product, self.for_other_volts = the_product(self.deviceset, args, value, part, ratings, own_footprint)
         self._typed = self._product_to_type()
 
     def _product_to_type(self):

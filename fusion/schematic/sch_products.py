@@ -238,9 +238,10 @@ def product_of(lib, part):
     return next((one for one in known if is_product(part, one)), unknown)
 
 
-def the_product(deviceset, args, value, part, ratings=""):
+def the_product(deviceset, args, value, part, ratings="", own_footprint=None):
     """Of those that `device`, `footprint` and the value name: what `part`, if there is one, is already; else the first.
 
+    Those on `own_footprint`, for which the board is laid out, come before the others.
     A part that gets another footprint keeps its rating and its value; once it is called like another product of the
     component, it is that one. Where none of those that fit has them, or where they differ in either, the caller is
     asked. Answers those for other voltages as well that fit like the first.
@@ -273,6 +274,7 @@ def the_product(deviceset, args, value, part, ratings=""):
     if part is None and value and not are_alike(left):  # 22uH, where the others are for 10uH
         left = [one for one in left if one.is_generic] or left
     if are_alike(left):
+        left = sorted(left, key=lambda one: one.footprint != own_footprint)
         others = {one.volts: one for one in reversed(left) if one.volts not in (None, left[0].volts)}
         return left[0], [others[volts] for volts in sorted(others)]
     return the_one("part", asked, left, Product.told, _HINT), []

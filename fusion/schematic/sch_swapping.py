@@ -62,7 +62,7 @@ def sch_swap_part(edit, args):
     asked = part.get("value", "") if keeps_value else value_asked(args, lib, part)
     args = source.asked_anew(args, lib, part)
     quantity = _quantity_for(source.deviceset(str(args["symbol"])), lib, part)
-    device = Device(source, args, asked or quantity, part, ratings_of(lib.attributes(part)))
+    device = Device(source, args, asked or quantity, part, ratings_of(lib.attributes(part)), lib.package(part))
     value = meant_value(device.name, asked) or _value_that_stays(lib, part, device, args)
     was_unfitted = says_unfitted(part.get("value", "")) and not says_unfitted(value)
     if was_unfitted and not asked:

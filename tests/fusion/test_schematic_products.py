@@ -263,6 +263,7 @@ class Choosing(ProductsTest):
             ("10UF-50V-5%", "", {"footprint": "SOT23"}, "ambiguous_part"),
             ("10UF-25V", "", {"footprint": "SOT23", "library": "copies"}, ("10UF-25V", "10uF")),
             ("10UF-25V", "", {"library": "copies"}, ("10UF-25V", "10uF")),
+            ("BEAD", "", {"symbol": "RES_22K"}, ("RES_22K-D", "22k")),  # which is on DPAK, too
         ]
         for row, (device, value, args, expected) in enumerate(cases):
             with self.subTest(device=device, value=value, args=args):
