@@ -77,13 +77,14 @@ TEST(schematic_verbs, SaveOnlyWhatChangedAndOnlyWhenAsked) {
   EXPECT_TRUE(open.program.run("document_info")["modified"].is_false()) << "by the rule check after the batch";
 }
 
-TEST(schematic_verbs, AnEditOfAFileIsNotDoneInTheOpenDesign) {
+TEST(schematic_verbs, WhatIsMeantForAFileIsNotDoneInTheOpenDesign) {
   const OpenSchematic open;
   const std::pair<const char*, const char*> cases[] = {
       {"sch_text", R"({"text": "a", "at": [1, 1]})"},
       {"doc_params", R"({"set": {"REV": "B"}})"},
       {"sch_batch", R"({"ops": [{"op": "sch_text", "text": "a", "at": [1, 1]}]})"},
       {"sch_batch", R"({"ops": [{"op": "sch_text", "text": "a", "at": [1, 1], "filePath": "other.sch"}]})"},
+      {"render_schematic", "{}"},
   };
   for (const auto& [verb, text] : cases) {
     Json args = *parse_json(text);
