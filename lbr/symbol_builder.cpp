@@ -229,7 +229,7 @@ Json create_component(LbrElement& library, const Json& request) {
     ++count;
     double& side = pin.side == "left" || pin.side == "right" ? height : width;
     // Its pins lie on the 100-mil grid, on which nets are drawn, only if half a side is a multiple of that.
-    if (pins.is_array()) side = std::max(side, std::ceil(std::round(pin.offset / kMmPerMil + 100) / 200) * 200);
+    side = std::max(side, std::ceil(std::round(pin.offset / kMmPerMil + 100) / 200) * 200);
   }
   const Body body = {exact_number(request, "bodyWidthMil", width) * kMmPerMil,
                      exact_number(request, "bodyHeightMil", height) * kMmPerMil};

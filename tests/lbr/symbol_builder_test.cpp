@@ -126,9 +126,10 @@ TEST(lbr_create_symbol, MakesSeveralComponents) {
 }
 
 TEST(lbr_create_symbol, HasAllPinsOnTheGridOnWhichNetsAreDrawn) {
-  const Built built =
-      build(*parse_json(R"({"name": "X", "pins": [{"des": 1, "name": "A", "side": "left", "offsetMil": 800}]})"));
-  EXPECT_EQ(*lbr_attr(lbr_find_deep(built.root, "pin")->attributes, "y"), "-7.62");
+  for (const char* pins : {R"("1,A,left,800")", R"([{"des": 1, "name": "A", "side": "left", "offsetMil": 800}])"}) {
+    const Built built = build(*parse_json(fill(R"({"name": "X", "pins": {}})", {pins})));
+    EXPECT_EQ(*lbr_attr(lbr_find_deep(built.root, "pin")->attributes, "y"), "-7.62");
+  }
 }
 
 TEST(lbr_create_symbol, TakesPinsAsTheyAreRead) {
