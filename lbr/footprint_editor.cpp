@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <iterator>
 #include <set>
 
@@ -278,7 +279,8 @@ class PadEditor {
     const LbrElement hole = new_pad(row, "", root_);
     return std::ranges::any_of(package_.children, [&](const LbrElement& child) {
       return child.tag == "hole" && std::ranges::all_of(std::array{"x", "y", "drill"}, [&](const char* name) {
-               return lbr_attr_f64(child.attributes, name) == lbr_attr_f64(hole.attributes, name);
+               const double apart = lbr_attr_f64(child.attributes, name) - lbr_attr_f64(hole.attributes, name);
+               return std::abs(apart) < 0.0001;  // a new one has four decimals, the file may have more
              });
     });
   }

@@ -4,6 +4,7 @@
 
 #include "core/base/text.h"
 #include "lbr/error.h"
+#include "lbr/footprint_reader.h"
 #include "lbr/xml.h"
 
 using namespace lbr;
@@ -139,6 +140,14 @@ TEST(lbr_edit_footprint, AddsPadsAfterTheLastOne) {
   EXPECT_EQ(edited.package().children.back().tag, "wire");
   EXPECT_EQ(json_text(edited.summary["changed"]), R"([{"pad":"4","what":"added"}])");
   EXPECT_EQ(lbr_find_all_deep(edit(request, "Q").root, "smd").size(), 3u);
+}
+
+TEST(lbr_edit_footprint, TakesItsPadsBackAsTheyWereRead) {
+  constexpr std::string_view library =
+      "<eagle><library><packages><package name='P'><hole x='2.74301875' y='-2.48028125' drill='0.7'/></package>"
+      "</packages></library></eagle>";
+  const Json read = lbr_read_footprint(library, {}, "P");
+  EXPECT_EQ(edit(json_text(Json::object({{"pads", read["pads"]}})).c_str(), "P", library).problem, "");
 }
 
 struct FollowCase {
