@@ -25,7 +25,7 @@ class Designs : public testing::Test {
 
 TEST_F(Designs, BeginWithABlankSchematic) {
   const Json created = run("schematic", R"({"action": " CREATE ", "name": "My Board 2"})");
-  EXPECT_EQ(created["data"]["activeDocument"], Json("MyBoard2")) << created;
+  EXPECT_EQ(created["data"]["activeDocument"], Json("My Board 2")) << created;
   const Json blank = run("read_schematic", R"({"expectDocument": "My Board 2"})");
   EXPECT_EQ(blank["components"], Json::array()) << blank;
   const Json without_ascii = run("schematic", R"({"action": "create", "name": "前置放大器"})");

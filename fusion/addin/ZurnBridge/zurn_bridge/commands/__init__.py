@@ -8,7 +8,7 @@ also take calledAs: the name of their file, though Fusion may open a copy under 
 import contextlib
 import traceback
 
-from .. import front_tab, kept_notes, meant, opened_by_verbs, unsaved_work, verb_steps
+from .. import documents, front_tab, kept_notes, meant, opened_by_verbs, unsaved_work, verb_steps
 from ..argument_values import telling_ignored
 from ..design_documents import design_of
 from ..files_on_disk import cloud_file, is_older_than_file, newer_than_disk, opened_from
@@ -179,8 +179,7 @@ def note_shown(app, reply, is_named=True, called_as=None):
     if document and called_as and not document.isSaved:
         for one in design_of(app, document).values():
             note_name(one, called_as)
-        if "documentName" in reply["data"]:
-            reply["data"]["documentName"] = called_as
+        reply["data"].update(documents.state(app, document))
     if document and (is_named or meant.is_meant(app, document)):
         if meant.has_lost_changes(app, document):
             reply["warnings"] = [*reply.get("warnings", []), CHANGES_GONE.format(plain_name(document))]
