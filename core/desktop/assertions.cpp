@@ -47,6 +47,8 @@ std::optional<std::string> fusion_assert_dismiss(HandlerContext& context) {
   });
   if (found == dialogs.end()) return std::nullopt;
   const std::string message = read_message(context, *found->hwnd);
+  // Another watch may have answered it meanwhile, and has noted what it said.
+  if (message.empty() && window_state(context, *found->hwnd) == WindowState::gone) return std::nullopt;
   const bool landed = click_control(context, *found->hwnd, "OK", 12);
   log_line(fill("Fusion Electronics assertion dialog {}: {}",
                 {landed ? "dismissed (OK)" : "seen, OK did not land", first_chars(message, 160)}));
