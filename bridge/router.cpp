@@ -124,7 +124,7 @@ std::optional<double> seconds_for_answer(const HandlerContext& context) {
   return (*entry)["timeoutSeconds"].as_double();
 }
 
-/// Whether the verb is known to leave everything as it is.
+/// Whether the verb is known to leave everything as it is, unless it offers a dryRun.
 bool only_reads(const Verb& verb) {
   return verb.only_reads || verb.turn == Turn::reads || addin_command(verb.name).only_reads;
 }
@@ -190,6 +190,8 @@ Json Router::run(std::string_view command, const Json& args, const CallerContext
 Json Router::dispatch(const Verb& verb, const Json& args, HandlerContext& context) const {
   if (!verb.owner.empty() && owned_by_sidecar(context.settings_dir(), verb.owner))
     return sidecar_forward_long(*program_, "fusion_" + std::string(verb.name), args, context.caller());
+  const VerbSpec* entry = entry_of(context);
+  context.only_reads = only_reads(verb) && entry && !(*entry)["input"].contains("dryRun");
   // Only what comes up from now on is the verb's.
   if (verb.dialogs != DialogCheck::none) note_dialogs(context, list_fusion_windows(context));
   const double started = now_secs();

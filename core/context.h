@@ -138,6 +138,8 @@ class HandlerContext {
 
   /// The verb being served, without its prefix; empty in background tasks.
   std::string verb;
+  /// Whether that verb leaves everything as it is, whatever it sends to Fusion.
+  bool only_reads = false;
   AddinTiming addin_timing;
   /// What a verb hears and holds on its way. A copy of the context begins anew: it is for a thread that goes on after
   /// the verb.

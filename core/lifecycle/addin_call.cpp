@@ -85,14 +85,14 @@ const char* late_command_error(Fate fate) {
 
 /// A caller posts a command again that was never run, or only reads. Another that outlasted its time would be done
 /// twice.
-Json tell_fate(Json diagnosis, Fate fate, std::string_view command, double seconds) {
+Json tell_fate(Json diagnosis, Fate fate, std::string_view command, double seconds, bool only_reads) {
   if (diagnosis["restartAttempted"].is_true()) return diagnosis;  // what it did has gone with that Fusion
   diagnosis.set("commandRan", has_run(fate));
   if (fate == Fate::not_run) {
     diagnosis.set("_hint", trim(text_member(diagnosis, "_hint") + " " + fill(kNotRunHint, {command})));
     return diagnosis;
   }
-  if (addin_command(command).only_reads) return diagnosis;
+  if (only_reads) return diagnosis;
   const Json why = diagnosis_code(diagnosis);
   diagnosis.set("why", why);
   diagnosis.set("errorCode", fate == Fate::running ? "command_still_running" : "command_outlasted_its_time");
@@ -115,8 +115,11 @@ Json addin_call(HandlerContext& context, std::string_view command, const Json& a
   }
   if (answer["notRun"].is_true()) answer.set("commandRan", false);  // another verb's command had the main thread
   if (addin_timed_out(answer) && context.program().gates.on_timeout) {
-    Json diagnosis = context.program().gates.on_timeout(context, std::string(command));
-    return tell_fate(std::move(diagnosis), fate_of_command(context, answer), command, timeout_seconds);
+    // Who reads a board has posted no script.
+    const std::string asked = context.only_reads ? context.verb : std::string(command);
+    const bool only_reads = context.only_reads || addin_command(command).only_reads;
+    Json diagnosis = context.program().gates.on_timeout(context, asked);
+    return tell_fate(std::move(diagnosis), fate_of_command(context, answer), asked, timeout_seconds, only_reads);
   }
   if (addin_request_failed(answer) && answer.contains("requestId"))
     return tell_of_lost_answer(answer, fate_of_command(context, answer), command);

@@ -403,6 +403,9 @@ TEST(addin_command_gate, TellsACommandThatOutlastedItsTimeFromOneThatWasNeverRun
   fusion.is_slow_on("board_info", 250);
   const Json read = program.run("fusion_board_info");
   EXPECT_EQ(read["error"], Json("addin_command_timeout")) << "it can be posted again: " << read;
+  const Json board = program.run("fusion_read_board", Json::object({{"expectDocument", "Untitled"}}));
+  EXPECT_EQ(board["error"], Json("addin_command_timeout")) << "so can this, which sends a script: " << board;
+  EXPECT_FALSE(contains(json_text(board), "run_modeling_script")) << board;
   fusion.control("clear_faults");
   fusion.drops_the_connection_on("run_modeling_script");
   EXPECT_EQ(script("result = 1")["commandRan"], Json(true)) << "the answer alone got lost";
