@@ -27,9 +27,18 @@ namespace {
 
 /// How long a step waits for another caller's step to end.
 constexpr double kStepPatience = 60;
+/// And one of work in the background for a dialog of the user's: one that he leaves alone is closed after ten minutes.
+constexpr double kDialogPatience = 900;
 
 /// How long a verb waits for a pause of the user's; anew once it has given him back his tab.
 constexpr double kPausePatience = 10;
+
+/// How long it is worth sending the step again that was answered so; 0 if it isn't.
+double patience_after(const Json& answer, bool in_background) {
+  if (answer["notRun"].is_true()) return kStepPatience;
+  const bool is_behind_users_dialog = answer["whose"] == Json("user") && answer["commandRan"].is_false();
+  return in_background && is_behind_users_dialog ? kDialogPatience : 0;
+}
 
 std::string address_from(std::string address) {
   while (address.ends_with('/')) address.pop_back();
@@ -99,9 +108,9 @@ Json HandlerContext::addin(std::string_view command, const Json& args) {
   Json sent = args;
   sent.set("turn", turn_of_step(*this));
   Json answer = send(sent);
-  // Others may read in between, which must not end a verb in its middle.
-  const double deadline = now_secs() + kStepPatience;
-  while (answer["notRun"].is_true() && now_secs() < deadline) {
+  // Others may read in between, or the user may have a dialog open, which must not end work in its middle.
+  const double began_at = now_secs();
+  while (now_secs() < began_at + patience_after(answer, verb.empty())) {
     sleep_secs(0.5);
     Json next = send(sent);
     if (next["errorCode"] == Json("out_of_time")) break;  // the last answer says what has taken it

@@ -123,6 +123,20 @@ TEST(chain_verbs, ABindThatMeetsABusyMainThreadIsTriedAgain) {
   EXPECT_EQ(bound_footprints(run), Names{"R0603"});
 }
 
+TEST(chain_verbs, ARunWaitsWhileTheUserHasADialogOpen) {
+  const Desk desk;
+  const Json started = desk.post("fusion_create_library", desk.one_part());
+  for (const char* stage : {"binding 3D", "proving"}) {
+    ASSERT_TRUE(eventually([&] { return contains(desk.record(started)["stage"].as_text(), stage); }));
+    const Json dialog = desk.fusion.shows_dialog("file_dialog");
+    desk.fusion.control("user", Json::object({{"focus", dialog}, {"works_on", true}}));
+    sleep_secs(60);
+    desk.fusion.control("user", Json::object({{"hwnd", dialog}, {"close", true}}));
+  }
+  const Json run = desk.last_record(started);
+  EXPECT_EQ(run["verdict"], Json("proven")) << run["error"] << run["provedParts"] << run["bind"];
+}
+
 TEST(chain_verbs, ALibraryThatIsPublishedUnderAnotherNameStaysOpenToo) {
   const Desk desk;
   const Json args = desk.bundle().merge(Json::object({{"libraryName", "Passives"}, {"prove", false}}));
