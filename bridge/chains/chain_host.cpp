@@ -23,6 +23,7 @@
 #include "core/lifecycle/restart_notice.h"
 #include "core/lifecycle/start.h"
 #include "core/records/settings.h"
+#include "os-win/os_host.h"
 
 namespace {
 
@@ -96,6 +97,9 @@ class ProgramChainHost final : public ChainHost {
   bool addin_app_state_ok() override { return with_context(addin_app_state_quick); }
   Json probe_addin() override { return with_context(addin_status_get, 1.5); }
   bool fusion_running() override { return with_context(fusion_is_running); }
+  bool addin_is_loaded() override {
+    return with_context(addin_alive_evidence, program_->host->fusion_pids()).has_value();
+  }
   void show_taskbar_progress(double percent) override { with_context(taskbar_progress, "normal", percent); }
   void clear_taskbar_progress() override { with_context(taskbar_clear); }
   bool called_by_ai_thread() override { return !trim(caller_.thread).empty(); }

@@ -33,6 +33,8 @@ class ChainHost {
   /// The add-in's status; null when it gives none.
   virtual Json probe_addin() = 0;
   virtual bool fusion_running() = 0;
+  /// Whether the running Fusion has the add-in in it, however silent: it may be busy, or ask something.
+  virtual bool addin_is_loaded() = 0;
 
   virtual void show_taskbar_progress(double percent) = 0;
   virtual void clear_taskbar_progress() = 0;

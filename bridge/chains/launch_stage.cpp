@@ -119,13 +119,17 @@ bool addin_comes_up(ChainHost& host) {
 }  // namespace
 
 bool chain_launch_stage(ChainRunContext& run) {
-  if (!run.host.fusion_running())
+  const bool is_loaded = run.host.addin_is_loaded();
+  if (is_loaded)
+    chain_stage_set(run, "waiting for Fusion, which is busy or asks something");
+  else if (!run.host.fusion_running())
     start_fusion(run);
   else if (!get_fusion_restarted(run))
     return false;
 
-  // Whatever the start or the restart answered: only the add-in's answer counts.
-  if (!addin_comes_up(run.host)) {
+  // Whatever the start or the restart answered: only the add-in's answer counts. Behind a Fusion that goes on being
+  // busy, the next steps wait themselves, or tell what holds it up.
+  if (!addin_comes_up(run.host) && !is_loaded) {
     const std::string problem = fill(kLaunchTimeout, {fixed_text(kLaunchSeconds, 0)});
     run.record.set("launch", plain_failure(problem));
     chain_run_fail(run, "launch_timeout", problem);

@@ -86,13 +86,14 @@ class ScriptedHost : public ChainHost {
   bool addin_app_state_ok() override { return now_secs() >= addin_answers_at; }
   Json probe_addin() override { return Json::object({{"busy", now_secs() < busy_until}}); }
   bool fusion_running() override { return fusion_runs; }
+  bool addin_is_loaded() override { return has_addin; }
   void show_taskbar_progress(double) override {}
   void clear_taskbar_progress() override {}
   bool called_by_ai_thread() override { return by_ai_thread; }
 
   std::map<std::string, Step> steps;
   double addin_answers_at = 0, busy_until = 0;
-  bool fusion_runs = true;
+  bool fusion_runs = true, has_addin = false;
   bool by_ai_thread = false;
   /// The machine sleeps for twenty minutes when that thread next saves or reads a record. Between two parts of a run
   /// nothing else happens at which a test could step in.

@@ -271,6 +271,7 @@ TEST_F(create_library, AFaultOfTheProgramEndsTheRun) {
 struct LaunchCase {
   const char* name;
   bool fusion_runs = true;
+  bool has_addin = false;
   bool restart_allowed = false;
   bool unsaved_work = false;
   bool user_keeps_restart = false;
@@ -283,6 +284,7 @@ struct LaunchCase {
 
 const LaunchCase kLaunchCases[] = {
     {.name = "closed", .fusion_runs = false, .addin_answers_after = 90, .step = "start"},
+    {.name = "busy_or_asks_something", .has_addin = true, .restart_allowed = true, .addin_answers_after = 90},
     {.name = "never_comes_up", .fusion_runs = false, .step = "start", .error_code = "launch_timeout"},
     {.name = "restart_allowed",
      .restart_allowed = true,
@@ -300,6 +302,7 @@ void PrintTo(const LaunchCase& c, std::ostream* out) { *out << c.name; }
 TEST_P(chain_launch, GetsTheAddinToAnswerOrSaysWhyNot) {
   const LaunchCase& c = GetParam();
   host->fusion_runs = c.fusion_runs;
+  host->has_addin = c.has_addin;
   host->addin_answers_at = kStart + c.addin_answers_after;
   host->answers("chain_addin_restart_info", success({{"userUnsaved", c.unsaved_work ? Json::array({"Amp"}) : Json()}}));
   if (c.user_keeps_restart) ASSERT_EQ(hold_restarts_for_user(host->settings_folder(), "n1"), "");
@@ -311,6 +314,7 @@ TEST_P(chain_launch, GetsTheAddinToAnswerOrSaysWhyNot) {
   if (!*c.error_code) EXPECT_EQ(ended["stagesDone"][0]["stage"], Json("launch"));
   for (const std::string step : {"start", "restart_for_addin"})
     EXPECT_EQ(host->asked(step).size(), step == c.step ? 1u : 0u) << step;
+  if (c.has_addin) EXPECT_TRUE(host->asked("chain_addin_restart_info").empty()) << "he would get a notice";
 }
 
 INSTANTIATE_TEST_SUITE_P(silent_addin, chain_launch, testing::ValuesIn(kLaunchCases));
