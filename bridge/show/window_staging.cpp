@@ -1,6 +1,7 @@
 #include "bridge/show/window_staging.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <mutex>
 
 #include "bridge/show/tour_snapshots.h"
@@ -44,8 +45,9 @@ Json record_of(const std::vector<Json>& records, std::int64_t hwnd) {
   return found == records.end() ? Json() : *found;
 }
 
-/// Where the user had the windows that a show moved: {hwnd, title, x, y, w, h, maximized, minimized?}
-/// each. The restore file mirrors the list, for a process that ends in the middle of a show.
+/// Where the user had the windows that a show moved: {hwnd, title, x, y, w, h, maximized, minimized?, placed}
+/// each, and to where it moved them. The restore file mirrors the list, for a process that ends in the middle of a
+/// show.
 class SavedWindows {
  public:
   bool has(std::int64_t hwnd) const {
@@ -78,7 +80,7 @@ SavedWindows& saved_windows() {
 }
 
 /// Only the first time: later the window is where a show put it.
-void remember_bounds(HandlerContext& context, const MainWindow& main) {
+void remember_bounds(HandlerContext& context, const MainWindow& main, const Rect& placed) {
   if (saved_windows().has(main.hwnd)) return;
   Json window = record_of(desktop_windows(context), main.hwnd);
   // A minimised window is reported as a stub far off the screen.
@@ -96,9 +98,20 @@ void remember_bounds(HandlerContext& context, const MainWindow& main) {
                               {"y", rect["top"]},
                               {"w", rect["width"]},
                               {"h", rect["height"]},
-                              {"maximized", window["maximized"]}});
+                              {"maximized", window["maximized"]},
+                              {"placed", placed.to_json()}});
   if (minimized) bounds.set("minimized", true);
   saved_windows().add(std::move(bounds), window_bounds_path(context.settings_dir()));
+}
+
+/// Then it is where the user wants it.
+bool was_moved_since(const Json& window, const Json& bounds) {
+  constexpr std::int64_t kBorders = 20;  // invisible ones, which may count or not
+  const Json &placed = bounds["placed"], now = rect_normalize(window["rect"]).to_json();
+  if (placed.is_null() || window["minimized"].is_true()) return false;
+  return std::ranges::any_of(placed.members(), [&](const Json::Member& side) {
+    return std::abs(now[side.first].as_int() - side.second.as_int()) > kBorders;
+  });
 }
 
 void put_back(HandlerContext& context, const Json& bounds, std::string_view when) {
@@ -175,7 +188,7 @@ Json place_fusion_window(HandlerContext& context, const MainWindow& window) {
   if (area->width == 0 || area->height == 0) return Json::object({{"placed", false}, {"why", "empty work area"}});
 
   const Rect to = centred_in(*area);
-  remember_bounds(context, window);
+  remember_bounds(context, window, to);
   const Json answer =
       change_window(context, "desktop_set_window_bounds", window.hwnd,
                     {{"x", to.left}, {"y", to.top}, {"w", to.width}, {"h", to.height}, {"reason", kPlacingReason}});
@@ -214,7 +227,7 @@ int restore_fusion_windows(HandlerContext& context, std::string_view when) {
   for (const Json& bounds : saved) {
     // A handle from an earlier process may be another program's by now.
     const Json window = record_of(listed.items(), bounds["hwnd"].as_int());
-    if (!is_fusions(context, window) || bounds["w"].as_int() <= 0) continue;
+    if (!is_fusions(context, window) || bounds["w"].as_int() <= 0 || was_moved_since(window, bounds)) continue;
     put_back(context, bounds, when);
     ++restored;
   }

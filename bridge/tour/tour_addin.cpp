@@ -22,7 +22,8 @@ bool says_busy(const Json& answer) {
 
 Json tour_addin_call(Tour& tour, const AddinCall& send, std::string_view command, const Json& args) {
   const auto is_cut_off = [&] { return tour.stop_requested && !tour.tearing_down; };
-  if (is_cut_off()) return plain_failure("the user stopped the tour");
+  if (is_cut_off())
+    return plain_failure("the user stopped the tour", {{"errorCode", "tour_stopped"}, {"commandRan", false}});
   const double started = now_secs();
   Json answer = send(command, args);
   while (says_busy(answer) && now_secs() - started <= kBusySeconds && !is_cut_off()) {

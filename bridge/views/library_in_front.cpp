@@ -50,7 +50,8 @@ LibraryInFront ensure_library_in_front(HandlerContext& context, const std::strin
   bool replaced = false, reopened = false;
   for (const double deadline = now_secs() + limit_seconds; now_secs() < deadline;) {
     front = front_document(context);
-    if (front.refusal["errorCode"] == Json("blocked_by_dialog")) return {.refusal = front.refusal};
+    for (const char* final_answer : {"blocked_by_dialog", "tour_stopped"})
+      if (front.refusal["errorCode"] == Json(final_answer)) return {.refusal = front.refusal};
 
     const Json wanted = find_open_library(front.documents, library_path, library);
     if (front.is_known && front.shows(wanted)) {

@@ -12,7 +12,7 @@ class HandlerContext;
 struct LibraryInFront {
   Json document_id = {};            // of the library; null when it didn't come
   std::string other_document = {};  // what was in front instead
-  Json refusal = {};                // the add-in's, while a dialog holds Fusion up
+  Json refusal = {};                // the add-in's, when there is no use in waiting
 
   explicit operator bool() const { return !document_id.is_null(); }
 };

@@ -184,7 +184,7 @@ Json open_library_view(HandlerContext& context, const std::string& wanted, std::
 
 LibraryInFront bring_library_to_front(HandlerContext& context, const std::string& library_path) {
   LibraryInFront in_front = ensure_library_in_front(context, library_path, 30);
-  if (in_front) return in_front;
+  if (in_front || in_front.refusal.is_object()) return in_front;
   sleep_secs(8);
   return ensure_library_in_front(context, library_path, 60);
 }

@@ -59,6 +59,16 @@ TEST_F(WindowStaging, PlacesOnThePrimaryMonitorAndPutsBack) {
   EXPECT_EQ(restore_fusion_windows(context, "end"), 0);
 }
 
+TEST_F(WindowStaging, LeavesAWindowWhereTheUserHasMovedItSince) {
+  place_fusion_window(context, fusion);
+  const Json moved = *parse_json(R"({"x": 100, "y": 90, "w": 1100, "h": 700})");
+  EXPECT_TRUE(
+      kelo_post("desktop_set_window_bounds", Json(moved).merge(Json::object({{"hwnd", fusion.hwnd}})), {}, 600));
+  const Json his = window(fusion.hwnd)["rect"];
+  EXPECT_EQ(restore_fusion_windows(context, "stop"), 0);
+  EXPECT_EQ(window(fusion.hwnd)["rect"], his);
+}
+
 TEST_F(WindowStaging, SaysWhyItCouldNotPlace) {
   refuse("desktop_set_window_bounds");
   const Json refused = place_fusion_window(context, fusion);

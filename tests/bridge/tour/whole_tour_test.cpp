@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <stdexcept>
 
 #include "bridge/show/tour_snapshots.h"
@@ -10,6 +11,7 @@
 #include "core/base/text.h"
 #include "core/desktop/opened_by_work.h"
 #include "core/lifecycle/addin_gates.h"
+#include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/http.h"
 #include "os-win/os_host.h"
@@ -199,6 +201,18 @@ TEST_F(WholeTour, AnExitDuringTheMintLeavesNoHalfMadeChip) {
   start();
   EXPECT_EQ(beats(final_record()), "library symbol footprint chip!");
   EXPECT_EQ(documents(), Names{});
+}
+
+TEST_F(WholeTour, AnExitWhileTheLibraryOpensIsOverSoon) {
+  std::atomic<double> stopped_at = 0;
+  before_each_command([&](const std::string& command) {
+    if (command != "execute_text_command" || stopped_at > 0) return;
+    control("exit");
+    stopped_at = now_secs();
+  });
+  start();
+  EXPECT_EQ(final_record()["stepLabel"], Json("Tour stopped"));
+  EXPECT_LT(now_secs() - stopped_at, 30);
 }
 
 TEST_F(WholeTour, AnExitDoesNotStartTheFusionThatTheUserHasQuit) {
