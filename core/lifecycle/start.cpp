@@ -332,7 +332,9 @@ Json still_launching(HandlerContext& context, const Start& start, const Recovery
                        {"_hint", still_launching_hint(context, stats["count"].as_int() > 0, progress)}});
 }
 
-Json cold_start(HandlerContext& context, const Start& start) {
+Json cold_start(HandlerContext& context, Start start) {
+  const double answer_by = start.at + 50;
+  start.at = fusion_starting_since(context).value_or(start.at);  // an earlier call may have launched it
   const RecoveryRelocation recovery = handle_relocate_recovery(context);
   (void)prefs_merge(context.settings_dir(),
                     Json::object({{"launchStartedAt", start.at}, {"lastRestartResult", nullptr}}));
@@ -344,7 +346,7 @@ Json cold_start(HandlerContext& context, const Start& start) {
   }
   context.forget_fusion_pids();
   close_safe_dialogs(context);
-  const double deadline = std::max(start.at + 50, now_secs() + 6);
+  const double deadline = std::max(answer_by, now_secs() + 6);
   // A verb that finds Fusion closed has its own answer to give.
   const ReadyWait wait =
       wait_until_ready(context, std::min(deadline, now_secs() + seconds_left(context) - kAnswerSeconds));

@@ -445,7 +445,9 @@ TEST(fusion_restart_for_addin, KeepsUnsavedWork) {
   open_changed_document(desktop, "preamp");
 
   // Its add-in may still be loading.
-  EXPECT_TRUE(program.run("fusion_start")["stillLaunching"].is_true());
+  const Json first = program.run("fusion_start"), second = program.run("fusion_start");
+  EXPECT_TRUE(first["stillLaunching"].is_true() && second["stillLaunching"].is_true()) << first << second;
+  EXPECT_GT(second["progress"]["elapsedSec"].as_int(), first["progress"]["elapsedSec"].as_int() + 20);
   sleep_secs(120);
 
   // Now both verbs would have to end Fusion.
