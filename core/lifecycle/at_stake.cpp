@@ -17,9 +17,9 @@
 
 namespace {
 
-constexpr const char* kAdvice =
-    " WAIT and poll fusion_readiness: most of these end by themselves. Whatever ends Fusion loses its unsaved changes, "
-    "so ASK THE USER before you end or restart it. {}";
+constexpr const char* kWait = " WAIT and poll fusion_readiness: most of these end by themselves.";
+constexpr const char* kAskFirst =
+    " Whatever ends Fusion loses its unsaved changes, so ASK THE USER before you end or restart it. {}";
 constexpr const char* kLost =
     "NO COPIES OF UNSAVED CHANGES COULD BE MADE, because Fusion didn't answer. {} TELL THE USER. What Fusion itself "
     "kept of them, fusion_start moves to a folder, and tells it (rescuedWork).";
@@ -76,13 +76,16 @@ void tell_unsaved(const AtStake& stake, Json& reply) {
     if (!reply.contains(key)) reply.set(key, value);
 }
 
+/// A dialog waits for its answer, and not for Fusion.
+bool is_behind_dialog(const Json& reply) { return !reply["blockingDialogs"].empty(); }
+
 void advise(const AtStake& stake, Json& reply) {
-  reply.set("_hint", trim(text_member(reply, "_hint") + fill(kAdvice, {sentence_on(stake)})));
+  const char* const wait = is_behind_dialog(reply) ? "" : kWait;
+  reply.set("_hint", trim(text_member(reply, "_hint") + wait + fill(kAskFirst, {sentence_on(stake)})));
 }
 
-/// A dialog waits for its answer, and not for Fusion.
 bool ends_by_itself(const Json& refusal) {
-  return std::ranges::count(kBusyOrHung, diagnosis_code(refusal).as_text()) > 0 && refusal["blockingDialogs"].empty();
+  return std::ranges::count(kBusyOrHung, diagnosis_code(refusal).as_text()) > 0 && !is_behind_dialog(refusal);
 }
 
 }  // namespace

@@ -131,8 +131,8 @@ Json handle_readiness(HandlerContext& context) {
   result.reply.set("readinessOwner", "exe");
   if (result.silent) {
     look_after_silent_fusion(context);
-    advise_to_wait(context, result.reply);
     tell_of_dialogs(context, result.reply);
+    advise_to_wait(context, result.reply);
   }
   tell_of_rescued_work(context, now_secs() - kRescuedWorkToldFor, result.reply);
   if (const auto warning = display_adapter_warning(context.host())) result.reply.set("displayWarning", *warning);

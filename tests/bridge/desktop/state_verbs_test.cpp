@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/text.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -24,6 +25,8 @@ TEST(fusion_state, SaysWhatFusionShowsAndWhatHoldsItUp) {
   const Json asked = state(R"({"viewport": "native", "nativeViewport": false})");
   EXPECT_EQ(asked["blockingDialogs"][0]["category"], Json("save_changes")) << asked;
   EXPECT_TRUE(asked["_hint"].as_text().starts_with("A modal is up"));
+  for (const Json& behind_it : {asked, program.run("fusion_readiness")})
+    EXPECT_FALSE(contains(behind_it["_hint"].as_text(), "end by themselves")) << behind_it["_hint"];
   EXPECT_FALSE(asked.contains("screenshot") || asked.contains("nativeViewport"));
 
   fusion.control("hang_fusion", *parse_json(R"({"how": "frozen"})"));
