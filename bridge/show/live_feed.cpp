@@ -30,6 +30,7 @@ struct LiveFeedState {
   std::mutex mutex;
   bool running = false;
   bool stop_requested = false;
+  double ends_at = 0;  // tells the feed that was started last from one that still takes its last picture
   std::optional<double> started_at;
   FeedBuffer buffer;
 };
@@ -66,7 +67,7 @@ void capture(HandlerContext& context, const std::optional<KeloClient>& agent) {
 
 bool goes_on(double ends_at) {
   const std::lock_guard lock(feed().mutex);
-  return !feed().stop_requested && now_secs() < ends_at;
+  return feed().ends_at == ends_at && !feed().stop_requested && now_secs() < ends_at;
 }
 
 void begin_cycle() {
@@ -92,18 +93,19 @@ void live_feed_thread(HandlerContext context, double interval_seconds, double en
     note_error(error.what());
   }
   const std::lock_guard lock(feed().mutex);
-  feed().running = false;
+  if (feed().ends_at == ends_at) feed().running = false;
 }
 
 /// With the state's lock held, so that two starts make one thread.
 Json start(LiveFeedState& state, const Json& args, HandlerContext& context) {
-  if (state.running) return success({{"alreadyRunning", true}, {"tick", state.buffer.tick()}});
+  if (state.running && !state.stop_requested) return success({{"alreadyRunning", true}, {"tick", state.buffer.tick()}});
   const double interval_seconds = std::max(number_arg(args, "intervalSec", 1.0), 0.5);
   const double max_seconds = std::min(number_arg(args, "maxSec", 600), 3600.0);
   const double now = now_secs();
+  state.ends_at = now + max_seconds;
   in_background("live feed",
                 [own = HandlerContext(context.program_pointer(), context.caller()), interval_seconds,
-                 until = now + max_seconds]() mutable { live_feed_thread(std::move(own), interval_seconds, until); });
+                 until = state.ends_at]() mutable { live_feed_thread(std::move(own), interval_seconds, until); });
   state.running = true;
   state.stop_requested = false;
   state.started_at = now;

@@ -43,6 +43,9 @@ TEST_F(LiveFeed, CapturesUntilItIsStopped) {
   EXPECT_EQ(Json::array({started["intervalSec"], started["maxSec"]}), Json::array({0.5, 3600.0}));
   EXPECT_TRUE(feed(R"({"action": "start"})")["alreadyRunning"].is_true());
   wait_for([](const Json& status) { return status["captured"].as_int() >= 2; });
+  feed(R"({"action": "stop"})");
+  EXPECT_TRUE(feed(R"({"action": "start"})")["started"].is_true()) << "while the stopped one takes its last picture";
+  wait_for([](const Json& status) { return status["captured"].as_int() >= 2; });
   EXPECT_TRUE(stop()["healthy"].is_true());
 
   const Json frame = feed(R"({"action": "frames", "since": 1})")["frames"][0];
