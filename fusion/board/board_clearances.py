@@ -2,7 +2,7 @@
 
 import math
 
-from board_copper import Copper, all_copper, gap, hangs_on
+from board_copper import Copper, all_copper, gap, hangs_on, holes_meet
 
 BOARD_EDGE = "the board's edge"  # as a conflict names it
 _TOLERANCE_MM = 1e-5  # the board's file has six decimals
@@ -24,12 +24,12 @@ class Clearances:
     def conflicts(self, pieces, ends=()):
         """Where the pieces come closer to other copper, and to each other, than the rules allow.
 
-        `ends` are the pads that they lead to: beside a pad nothing can keep farther away from its neighbours than the
+        `ends` are the pads that they lead to: beside a pad no track can keep farther away from its neighbours than the
         pad itself.
         """
         found, there = [], list(self._there)
         for piece in pieces:
-            its_ends = [end for end in ends if end.net == piece.net]
+            its_ends = [end for end in ends if end.net == piece.net and piece.kind == "wire"]
             found += self._too_close(piece, there, its_ends)
             there.append(piece)
         return found
@@ -66,7 +66,7 @@ class Clearances:
     def _too_close(self, piece, there, ends):
         found = []
         for other in there:
-            if other.net == piece.net or not other.shares_layer(piece):
+            if not other.shares_layer(piece) or (other.net == piece.net and not holes_meet(piece, other)):
                 continue
             clearance = self._clearance(piece, other)
             distance = gap(piece, other, clearance)

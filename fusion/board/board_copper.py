@@ -113,6 +113,12 @@ def touch(one, other):
     return one.shares_layer(other) and gap(one, other, _TOUCHING_MM) < _TOUCHING_MM
 
 
+def holes_meet(one, other):
+    """Whether a drill would break from one's hole into the other's."""
+    drills = [(piece.record or {}).get("drill", 0.0) for piece in (one, other)]
+    return all(drills) and math.dist(_hole_at(one.record), _hole_at(other.record)) < sum(drills) / 2
+
+
 def hangs_on(track, pad):
     """Whether it is one of the tracks that follow the pad when its part is moved."""
     return track.kind == "wire" and not track.part and track.net == pad.net != "" and touch(track, pad)
@@ -243,6 +249,10 @@ def place_of(via):
     return via["position"]["x"], via["position"]["y"]
 
 
+def _hole_at(record):
+    return place_of(record) if "position" in record else tuple(record.get("holeAt", (record["x"], record["y"])))
+
+
 def _with_rings(outside, hole, reached):
     """A via or pad as it is `outside`, and the round rings that it has on inner layers where these differ.
 
@@ -251,16 +261,14 @@ def _with_rings(outside, hole, reached):
     sizes = hole.get("innerSizes")
     if not sizes:
         return [outside]
-    is_via = "position" in hole
-    center = place_of(hole) if is_via else tuple(hole.get("holeAt", (hole["x"], hole["y"])))
-    usual_size = hole["size"] if is_via else min(hole["sizeX"], hole["sizeY"])
+    usual_size = hole["size"] if "position" in hole else min(hole["sizeX"], hole["sizeY"])
     layers_of = defaultdict(set)  # by the size of the ring
     for layer in sizes.keys() & set(reached):
         has_ring = sizes[layer] > hole["drill"]
         layers_of[sizes[layer] if has_ring else usual_size].add(layer)
     outside.layers = frozenset(reached).difference(*layers_of.values())
     rings = [
-        Copper(outside.kind, outside.net, layers, [center], size / 2, key=outside.key, record=hole)
+        Copper(outside.kind, outside.net, layers, [_hole_at(hole)], size / 2, key=outside.key, record=hole)
         for size, layers in layers_of.items()
     ]
     return [outside, *rings]

@@ -38,7 +38,7 @@ class RouteNet(BoardTest):
         self.assertEqual(self.read("routing_state")["tracks"][1]["start"], end)
 
     def test_refuses_what_would_not_pass(self):
-        pad = {"pad": "R2.2"}
+        pad, via = {"pad": "R2.2"}, (at(20, 10), at(20, 10, "B.Cu"))
         cases = [
             ("another board", route(pad, at(19, 10), boardId="x"), "board_mismatch"),
             ("no such net", route(pad, at(19, 10), net="VCC"), "unknown_net"),
@@ -50,6 +50,7 @@ class RouteNet(BoardTest):
             ("across a track", route(pad, at(15.85, 13), at(10, 13), at(10, 7)), "too_close"),
             ("a via beside a track", route(at(10, 10.6), at(10, 10.6, "B.Cu")), "too_close"),
             ("over the edge", route(pad, at(29.7, 10)), "too_close"),
+            ("a via into another one", route(*via, at(20.3, 10, "B.Cu"), at(20.3, 10)), "too_close"),
         ]
         for name, args, code in cases:
             with self.subTest(name):
@@ -95,6 +96,7 @@ class RouteNet(BoardTest):
             ("to the pad", below, route({"pad": "R2.2"}, at(18, 10), width=1), None),
             ("from a pad with more room", below, route({"pad": "J1.1"}, at(25, 10), {"pad": "R2.2"}, width=1), None),
             ("to no pad", below, route(at(15.85, 10), at(18, 10), width=1), "too_close"),
+            ("a via", below, route({"pad": "R2.2"}, at(15.85, 9.93), at(15.85, 9.93, "B.Cu")), "too_close"),
             ("on the pad's other side", under, route(*at_bottom, {"pad": "R2.1"}, net="IN"), "too_close"),
             ("to a pad at the edge", at_edge, route({"pad": "R2.2"}, at(29.45, 8)), None),
             ("to no pad at the edge", at_edge, route(at(29.45, 7), at(29.45, 8)), "too_close"),
@@ -363,6 +365,7 @@ class ViasAndTracks(BoardTest):
             ([via, {**via, "x": 10, "y": 10}], "short_circuit"),
             ([via, {**via, "net": "OUT_P", "x": 20.5}], "short_circuit"),
             ([via, {**via, "net": "OUT_P", "x": 21}], "too_close"),
+            ([via, {**via, "x": 20.2}], "too_close"),
         ]
         for vias, code in cases:
             with self.subTest(code):
