@@ -5,6 +5,7 @@
 #include <numeric>
 #include <optional>
 
+#include "eda-checks/base/copper.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/fabrication/panel.h"
 
@@ -12,7 +13,7 @@ namespace eda {
 namespace {
 
 constexpr double kHalfTab = 2.5;
-constexpr double kHolePitch = 1, kHoleOffset = 0.1;  // a third of each hole lies in the board
+constexpr double kHolePitch = 1, kHoleOffset = 0.1, kHoleDepth = 0.2;  // a third of each hole lies in the board
 constexpr double kOneTabSide = 6, kTwoTabsSide = 15, kTabDistance = 55;
 constexpr double kOnBox = 0.05;     // as near as an edge has to be to the box around the board
 constexpr double kBetweenTabs = 2;  // room for the router
@@ -58,12 +59,13 @@ std::vector<Interval> segment_minus_gaps(Interval segment, std::vector<Interval>
   return pieces;
 }
 
-/// By side, from the lower-left corner of the board's box: where the board has a straight edge on the box.
-using StraightEdges = std::array<std::vector<Interval>, 4>;
+/// Pieces of each side, from the lower-left corner of the board's box.
+using BySide = std::array<std::vector<Interval>, 4>;
 
-StraightEdges straight_edges(const BoardModel& board) {
+/// Where the board has a straight edge on the box.
+BySide straight_edges(const BoardModel& board) {
   const Box box = board.outline_box.value_or(Box());
-  StraightEdges edges;
+  BySide edges;
   const auto add = [&](Point a, Point b) {
     const auto lies_at = [](double one, double other, double at) {
       return std::abs(one - at) < kOnBox && std::abs(other - at) < kOnBox;
@@ -89,21 +91,45 @@ StraightEdges straight_edges(const BoardModel& board) {
   return edges;
 }
 
-/// Tabs along a side of that length, evenly spread, each moved the shortest way out of `blocked`.
-std::vector<Interval> tab_intervals(double length, std::vector<Interval> blocked) {
+/// Where a tab's holes would go through a pad.
+BySide pads_at_edges(const BoardModel& board) {
+  const Box box = board.outline_box.value_or(Box()), inside = box.grown(-kHoleDepth);
+  BySide edges;
+  for (const CopperPiece& piece : board_copper(board, {CopperPiece::kPad})) {
+    const Box pad = shape_bbox(piece.shape);
+    const Interval along_x{pad.x0 - box.x0, pad.x1 - box.x0}, along_y{pad.y0 - box.y0, pad.y1 - box.y0};
+    if (pad.y0 < inside.y0) edges[kBottom].push_back(along_x);
+    if (pad.y1 > inside.y1) edges[kTop].push_back(along_x);
+    if (pad.x0 < inside.x0) edges[kLeft].push_back(along_y);
+    if (pad.x1 > inside.x1) edges[kRight].push_back(along_y);
+  }
+  return edges;
+}
+
+/// The middle of a tab that is moved the shortest way out of `blocked`.
+std::optional<double> tab_middle(double length, const std::vector<Interval>& blocked, double wanted) {
+  std::optional<double> best;
+  for (const Interval& free : segment_minus_gaps({0, length}, blocked)) {
+    if (free.to - kHalfTab < free.from + kHalfTab) continue;
+    const double centre = std::clamp(wanted, free.from + kHalfTab, free.to - kHalfTab);
+    if (!best || std::abs(centre - wanted) < std::abs(*best - wanted)) best = centre;
+  }
+  return best;
+}
+
+/// Tabs along a side of that length, evenly spread but for what is `blocked`, and for `pads` where there is room.
+std::vector<Interval> tab_intervals(double length, std::vector<Interval> blocked, std::vector<Interval> pads) {
   std::vector<Interval> tabs;
   const int count = tabs_on(length);
+  std::ranges::copy(blocked, std::back_inserter(pads));
   for (int i = 0; i < count; ++i) {
     const double wanted = (i + 0.5) * length / count;
-    std::optional<double> best;
-    for (const Interval& free : segment_minus_gaps({0, length}, blocked)) {
-      if (free.to - kHalfTab < free.from + kHalfTab) continue;
-      const double centre = std::clamp(wanted, free.from + kHalfTab, free.to - kHalfTab);
-      if (!best || std::abs(centre - wanted) < std::abs(*best - wanted)) best = centre;
-    }
-    if (!best) break;
-    tabs.push_back({*best - kHalfTab, *best + kHalfTab});
-    blocked.push_back({tabs.back().from - kBetweenTabs, tabs.back().to + kBetweenTabs});
+    std::optional<double> middle = tab_middle(length, pads, wanted);
+    if (!middle) middle = tab_middle(length, blocked, wanted);
+    if (!middle) break;
+    tabs.push_back({*middle - kHalfTab, *middle + kHalfTab});
+    for (auto* taken : {&blocked, &pads})
+      taken->push_back({tabs.back().from - kBetweenTabs, tabs.back().to + kBetweenTabs});
   }
   std::ranges::sort(tabs, {}, &Interval::from);
   return tabs;
@@ -131,6 +157,7 @@ class TabRouter {
       : grid_(grid),
         plan_(plan),
         straight_(straight_edges(board)),
+        pads_(pads_at_edges(board)),
         rails_(grid.rows * grid.cols),
         pieces_(rails_ + (grid.rail > 0 ? 1 : 0)) {}
 
@@ -164,9 +191,12 @@ class TabRouter {
   std::vector<Interval> tabs_along(const Edge& edge, bool is_outer) {
     constexpr Side kFacing[] = {kTop, kBottom, kRight, kLeft};
     const double length = edge.to - edge.from;
-    std::vector<Interval> blocked = off_box(edge.side, length);
-    if (!is_outer) std::ranges::copy(off_box(kFacing[edge.side], length), std::back_inserter(blocked));
-    std::vector<Interval> tabs = tab_intervals(length, blocked);
+    std::vector<Interval> blocked = off_box(edge.side, length), pads = pads_[edge.side];
+    if (!is_outer) {
+      std::ranges::copy(off_box(kFacing[edge.side], length), std::back_inserter(blocked));
+      std::ranges::copy(pads_[kFacing[edge.side]], std::back_inserter(pads));
+    }
+    std::vector<Interval> tabs = tab_intervals(length, blocked, pads);
     layout_.left_out += tabs_on(length) - static_cast<int>(tabs.size());
     for (Interval& tab : tabs) tab = {edge.from + tab.from, edge.from + tab.to};
     return tabs;
@@ -216,7 +246,7 @@ class TabRouter {
 
   const PanelGrid& grid_;
   const PanelPlan& plan_;
-  const StraightEdges straight_;
+  const BySide straight_, pads_;
   const int rails_;  // their number among the pieces, behind the copies
   Pieces pieces_;
   std::array<std::vector<Interval>, 4> rail_tabs_;  // by side

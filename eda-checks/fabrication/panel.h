@@ -37,7 +37,8 @@ struct TabLayout {
 };
 
 /// Cuts the copies free but for tabs along their sides. The rails stand one gap
-/// away from the copies. A tab stands only where the board reaches its box.
+/// away from the copies. A tab stands only where the board reaches its box, and
+/// beside the pads at that edge where there is room.
 TabLayout lay_out_tabs(const PanelGrid& grid, const PanelPlan& plan, const BoardModel& board);
 
 }  // namespace eda

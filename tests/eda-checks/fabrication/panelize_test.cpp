@@ -46,10 +46,17 @@ TEST(panelize, DrawsVCuts) {
   EXPECT_EQ(plain(bare["outlineLayer"]["texts"][1]), "{text:V-CUT,x:40.4,y:31.0,size:1.0,rotation:0}");
 }
 
+/// Along the slot between two copies without rails.
+std::string tab_middles(const Json& answer) {
+  Json middles = Json::array();
+  for (std::size_t i = 2; i < answer["holes"].size() / 2; i += 5) middles.push_back(answer["holes"][i]["y"]);
+  return plain(middles);
+}
+
 TEST(panelize, PutsTabsOnlyWhereTheyHold) {
   struct Case {
     const char *name, *outline;
-    const char* tab_middles;  // along the slot between two copies
+    const char* tab_middles;
     const char* ok;
   };
   const Case cases[] = {
@@ -65,11 +72,25 @@ TEST(panelize, PutsTabsOnlyWhereTheyHold) {
     const Json answer = run(
         "panelize", json(fill("{'board': {'outline': [{}], 'pads': []}, 'args': {'separation': 'tabs', 'railMm': 0}}",
                               {c.outline})));
-    Json middles = Json::array();
-    for (std::size_t i = 2; i < answer["holes"].size() / 2; i += 5) middles.push_back(answer["holes"][i]["y"]);
-    EXPECT_EQ(plain(middles), c.tab_middles);
+    EXPECT_EQ(tab_middles(answer), c.tab_middles);
     EXPECT_TRUE(rule(answer, 2).starts_with(c.ok)) << rule(answer, 2);
-    EXPECT_EQ(answer["jlcpcb"]["fits"].is_false(), middles.empty());
+    EXPECT_EQ(answer["jlcpcb"]["fits"].is_false(), answer["holes"].empty());
+  }
+}
+
+TEST(panelize, KeepsTabsOutOfPadsWhereThereIsRoom) {
+  struct Case {
+    const char *name, *pad, *tab_middles;
+  };
+  for (const Case& c : {
+           Case{"inside", "'x': 39, 'y': 9, 'sizeX': 1, 'sizeY': 1", "[7.5,22.5]"},
+           {"on the right", "'x': 40.5, 'y': 9, 'sizeX': 1, 'sizeY': 1", "[10.0,22.5]"},
+           {"of the neighbour", "'x': 1.5, 'y': 9, 'sizeX': 1, 'sizeY': 1", "[10.0,22.5]"},
+           {"all along", "'x': 40.5, 'y': 17, 'sizeX': 1, 'sizeY': 24", "[7.5,22.5]"},
+       }) {
+    SCOPED_TRACE(c.name);
+    EXPECT_EQ(tab_middles(panelize("{'separation': 'tabs', 'railMm': 0}", fill("'pads': [{{}}]", {c.pad}))),
+              c.tab_middles);
   }
 }
 
