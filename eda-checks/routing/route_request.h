@@ -24,14 +24,6 @@ struct RouteRequest {
   Clearances clearances;
   double edge_clearance = 0, hole_wall = 0;
 
-  /// How far the tracks may come to lie beside the plan: that has whole thousandths of a millimetre, while they end in
-  /// the very middle of their pads.
-  double most_beside_plan() const {
-    double farthest = 0;
-    for (const Pad* end : ends)
-      farthest = max_number(farthest, distance(end->at, {round_mm(end->at.x), round_mm(end->at.y)}));
-    return farthest;
-  }
   double track_clearance() const { return clearances.between(CopperKind::wire, CopperKind::wire); }
   /// Between the middles of two vias of this route.
   double vias_apart() const { return max_number(via.outer + track_clearance(), via.drill + hole_wall); }

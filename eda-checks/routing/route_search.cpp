@@ -11,20 +11,24 @@ namespace {
 
 /// The lines of one axis from `lo` to `hi`, and those through `p1` and `p2`, ascending.
 std::vector<double> grid_axis(double lo, double hi, double step, double p1, double p2) {
+  // No track is as short as that.
+  const auto is_at = [](double a, double b) { return std::abs(a - b) < 0.001; };
   std::vector<double> lines;
-  for (const double p : {p1, p2}) {
-    if (std::isfinite(p)) lines.push_back(round_mm(p));
+  // Exactly there: between the neighbours of a fine-pitch pad there may be no hair's room.
+  if (std::isfinite(p1)) lines.push_back(p1);
+  if (std::isfinite(p2) && !is_at(p1, p2)) lines.push_back(p2);
+  for (int k = 0; k <= std::floor((hi - lo) / step); ++k) {
+    const double line = round_mm(lo + k * step);
+    if (!is_at(line, p1) && !is_at(line, p2)) lines.push_back(line);
   }
-  for (int k = 0; k <= std::floor((hi - lo) / step); ++k) lines.push_back(round_mm(lo + k * step));
   std::ranges::sort(lines);
-  lines.erase(std::unique(lines.begin(), lines.end(), [](double a, double b) { return b - a <= 1e-9; }), lines.end());
   return lines;
 }
 
-/// The first line at this place.
+/// The line at this place.
 int axis_index(const std::vector<double>& axis, double x) {
-  const auto line = std::lower_bound(axis.begin(), axis.end(), round_mm(x) - 1e-9);
-  return static_cast<int>(std::min(line, axis.end() - 1) - axis.begin());
+  const auto line = std::ranges::min_element(axis, {}, [x](double at) { return std::abs(at - x); });
+  return static_cast<int>(line - axis.begin());
 }
 
 /// Costs are compared in whole micro-units, so that equal ways are equal.

@@ -13,7 +13,7 @@ std::vector<CopperPiece> pads_and_vias_of(const BoardModel& board, const NameSet
 
 RouteSpace::RouteSpace(const BoardModel& board, const RouteRequest& request)
     : request_(request),
-      track_{CopperKind::wire, request.ends[0]->net, request.width + 2 * request.most_beside_plan()},
+      track_{CopperKind::wire, request.ends[0]->net, request.width},
       route_net_(board.nets, {request.net}),
       area_(board),
       other_nets_(board, copper_beside(board, route_net_), request.clearances),

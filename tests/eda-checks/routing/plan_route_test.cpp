@@ -65,6 +65,14 @@ const PathCase kPaths[] = {
     {"not through drawn copper of no net", ", 'layers': ['F.Cu']",
      ", 'tracks': [{'net': '', 'kind': 'copper', 'layer': 'F.Cu', 'start': {'x': 10}, 'end': {'x': 10, 'y': 10}}]", "",
      ""},
+    {"between pads that leave no hair's room, off whole thousandths", ", 'from': 'D.2', 'layers': ['F.Cu']", "",
+     ", {'ref': 'D', 'name': '1', 'net': 'GND', 'x': 5.0005, 'y': 6.6005, 'sizeX': 1, 'sizeY': 0.2, 'layer': 'F.Cu'}"
+     ", {'ref': 'D', 'name': '2', 'net': 'S', 'x': 5.0005, 'y': 7.0005, 'sizeX': 1, 'sizeY': 0.2, 'layer': 'F.Cu'}"
+     ", {'ref': 'D', 'name': '3', 'net': 'GND', 'x': 5.0005, 'y': 7.4005, 'sizeX': 1, 'sizeY': 0.2, 'layer': 'F.Cu'}",
+     "D.2, 6.0 7.0005 F.Cu, 6.0 5.0 F.Cu, B.1"},
+    {"without a step that is too short to draw", ", 'to': 'D.1'", "",
+     ", {'ref': 'D', 'name': '1', 'net': 'S', 'x': 2.0004, 'y': 1, 'sizeX': 1, 'sizeY': 1, 'layer': 'F.Cu'}",
+     "A.1, D.1"},
     {"round a slot in the board", "", ", 'outlineCutouts': [[[9.5, 4.5], [10.5, 4.5], [10.5, 10], [9.5, 10]]]", "",
      "A.1, 9.0 5.0 F.Cu, 9.0 4.0 F.Cu, 11.0 4.0 F.Cu, 12.0 5.0 F.Cu, B.1"},
 };
