@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/base/arguments.h"
+#include "core/base/text.h"
 #include "eda-checks/base/design_rules.h"
 
 namespace eda {
@@ -64,11 +65,11 @@ void Clearances::read_classes(const Json::Array& classes, const BoardModel& boar
   }
 }
 
-double class_width(const CheckInput& input, std::string_view net) {
+double least_of_class(const CheckInput& input, std::string_view net, const char* size) {
   for (const Json& net_class : copper_rules(input)["classes"].items()) {
     const Json::Array& nets = net_class["nets"].items();
-    const auto is_net = [&](const Json& name) { return name.as_text() == net; };
-    if (std::ranges::any_of(nets, is_net)) return net_class["widthMm"].as_double();
+    const auto is_net = [&](const Json& name) { return ascii_iequals(name.as_text(), net); };
+    if (std::ranges::any_of(nets, is_net)) return net_class[size].as_double();
   }
   return 0;
 }

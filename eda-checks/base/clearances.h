@@ -44,8 +44,8 @@ class Clearances {
   double widest_ = 0;
 };
 
-/// The least width of the net's tracks by its class; 0 when that asks for none.
-double class_width(const CheckInput& input, std::string_view net);
+/// The least `widthMm` of the net's tracks, or `drillMm` of its vias, by its class; 0 when that asks for none.
+double least_of_class(const CheckInput& input, std::string_view net, const char* size);
 
 /// From the board's edge to new copper. A caller can only raise the rules' distance, as `edgeClearanceMm`.
 double edge_clearance(const CheckInput& input, double fallback);

@@ -112,8 +112,8 @@ class RoutePlan {
     return Json::object({{"net", request_.net},
                          {"layer", layer(path.front())},
                          {"width", request_.width},
-                         {"viaSize", request_.via_size},
-                         {"viaDrill", request_.via_drill},
+                         {"viaSize", request_.planned_via.size},
+                         {"viaDrill", request_.planned_via.drill},
                          {"paths", Json::array({stops})}});
   }
 
@@ -138,7 +138,7 @@ class RoutePlan {
         Json::object({{"algorithm", smoothed ? "bounded orthogonal A*, smoothed to straight and 45-degree segments"
                                              : "bounded orthogonal A*"},
                       {"widthFrom", request_.width_from},
-                      {"viaFrom", request_.via_from},
+                      {"viaFrom", request_.planned_via.from},
                       {"gridMm", request_.grid},
                       {"layers", request_.layers},
                       {"viasCheckedOn", request_.all_layers},

@@ -65,25 +65,17 @@ void read_layers(const CheckInput& input, const BoardModel& board, RouteRequest&
 
 void read_copper_sizes(const CheckInput& input, RouteRequest& request) {
   const Json& args = input.args();
-  const Json::Array& rules = engine_rules(input);
-  const std::optional<double> width = rules_width_mm(rules);
-  const double of_class = class_width(input, request.net), of_board = width.value_or(0.25);
+  const std::optional<double> width = rules_width_mm(engine_rules(input));
+  const double of_class = least_of_class(input, request.net, "widthMm"), of_board = width.value_or(0.25);
   request.width = exact_number(args, "widthMm", max_number(of_board, of_class));
   request.width_from = args.contains("widthMm") ? "widthMm"
                        : of_class > of_board    ? "its net class"
                        : width                  ? "the board's width rule"
                                                 : "default 0.25";
-
-  const std::optional<ViaSize> via = rules_via_size(rules);
-  request.via_size = exact_number(args, "viaSizeMm", via ? via->size : 0.6);
-  request.via_drill = exact_number(args, "viaDrillMm", via ? via->drill : 0.3);
-  request.via_from = args.contains("viaSizeMm") ? "viaSizeMm/viaDrillMm"
-                     : via                      ? "the board's via rule"
-                                                : "default 0.6/0.3";
   if (!(request.width > 0)) refuse("bad_args", "widthMm must be above 0");
-  if (!(request.via_drill > 0)) refuse("bad_args", "viaDrillMm must be above 0");
-  if (!(request.via_drill < request.via_size)) refuse("bad_args", "viaDrillMm must be smaller than viaSizeMm");
-  request.via = via_rings(input, request.via_size, request.via_drill);
+
+  request.planned_via = resolve_via_size(input, request.net, "viaSizeMm", "viaDrillMm");
+  request.via = via_rings(input, request.planned_via.size, request.planned_via.drill);
 }
 
 void read_search(const CheckInput& input, RouteRequest& request) {

@@ -7,6 +7,7 @@
 
 #include "eda-checks/base/clearances.h"
 #include "eda-checks/routing/route_pours.h"
+#include "eda-checks/routing/via_plan.h"
 
 namespace eda {
 
@@ -18,9 +19,10 @@ struct RouteRequest {
   std::array<const Pad*, 2> ends{};     // from, to
   std::vector<std::string> layers;      // a layer of the route is an index into these
   std::vector<std::string> all_layers;  // the board's and the route's: a via goes through them
-  double width = 0, via_size = 0, via_drill = 0;
-  ViaRings via{};
-  std::string width_from, via_from;  // who said so
+  double width = 0;
+  std::string width_from;  // who said so
+  PlannedVia planned_via{};
+  ViaRings via{};  // what is drilled then
   Clearances clearances;
   double edge_clearance = 0, hole_wall = 0;
 

@@ -61,7 +61,6 @@ Json no_such_pad(const std::vector<const Pad*>& pads) {
 
 /// That it can be drilled.
 void require_grid(const Grid& grid, const Pad& pad) {
-  require_size(grid.via);
   const double least = grid.via.drill + grid.hole_wall;
   if (!(grid.pitch >= least - kGapTolerance)) {
     refuse("bad_args", fill("pitchMm must be at least {}: the holes need {} mm between them",
@@ -136,7 +135,7 @@ Json engine_thermal_vias(const CheckInput& input) {
   if (pad->net <= 0) {
     return engine_fail("pad_has_no_net", ref + "." + pad->name() + " is on no net: thermal vias would float");
   }
-  const PlannedVia via = resolve_via_size(input);
+  const PlannedVia via = resolve_via_size(input, board.net(*pad));
   const Grid grid{via, exact_number(args, "pitchMm", max_number(via.size + 0.5, 1.0)), length_arg(args, "insetMm", 0.1),
                   hole_wall(input)};
   require_grid(grid, *pad);

@@ -86,7 +86,7 @@ Fence read_fence(const CheckInput& input, const BoardModel& board) {
   fence.via_net = text_arg(args, "viaNet");
   fence.nets = texts_arg(args, "nets");
   fence.edge = args["edge"].is_true();
-  fence.via = resolve_via_size(input);
+  fence.via = resolve_via_size(input, fence.via_net);
   fence.rings = via_rings(input, fence.via.size, fence.via.drill);
   fence.clearances.raise_to(exact_number(args, "clearance", 0.2));
   fence.hole_wall = hole_wall(input);
@@ -157,7 +157,6 @@ Row row_at_edge(const Ring& outline, const Fence& fence) {
 
 /// That it can be made, and has a sane number of vias.
 void require_fence(const BoardModel& board, const Fence& fence, const std::vector<Polyline>& lines) {
-  require_size(fence.via);
   if (!(fence.pitch > 0)) refuse("bad_args", "pitchMm must be above 0");
   double places = 0;
   for (const Polyline& line : lines) places += 2 * (polyline_length(line) / fence.pitch + 1);

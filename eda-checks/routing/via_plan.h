@@ -1,4 +1,4 @@
-// What the planners of thermal vias and via fences share.
+// What the planners of vias share.
 #pragma once
 
 #include <string>
@@ -17,10 +17,10 @@ struct PlannedVia {
   Json record() const;
 };
 
-/// From the arguments `size` and `drill`, else from the board's rules.
-PlannedVia resolve_via_size(const CheckInput& input);
-/// The check ends with one that can't be made.
-void require_size(const PlannedVia& via);
+/// From the arguments of these names, else from the rules of the board and of the net's class. The check ends with one
+/// that can't be made.
+PlannedVia resolve_via_size(const CheckInput& input, std::string_view net, const std::string& size_arg = "size",
+                            const std::string& drill_arg = "drill");
 
 /// The arguments of place_vias.
 Json build_place_vias_plan(const std::string& net, const std::vector<Point>& points, const PlannedVia& via);

@@ -271,11 +271,13 @@ TEST(plan_route, TakesItsSizesFromTheRules) {
   EXPECT_EQ(answer["planner"]["viaFrom"].as_text(), "the board's via rule");
   EXPECT_EQ(answer["revision"].as_text(), "r7");
 
-  input.set("rules",
-            json("{'rules': [{'kind': 'Width', 'preferredMm': 0.15}], 'classes': [{'nets': ['S'], 'widthMm': 0.33}]}"));
+  input.set("rules", json("{'rules': [{'kind': 'Width', 'preferredMm': 0.15}], 'classes': [{'nets': ['S'], 'widthMm': "
+                          "0.33, 'drillMm': 0.4}]}"));
   const Json of_class = run("plan_route", input);
   EXPECT_EQ(of_class["routeNet"]["width"], Json(0.33));
   EXPECT_EQ(of_class["planner"]["widthFrom"].as_text(), "its net class");
+  EXPECT_EQ(of_class["routeNet"]["viaDrill"], Json(0.4));
+  EXPECT_EQ(of_class["planner"]["viaFrom"].as_text(), "its net class");
 }
 
 }  // namespace
