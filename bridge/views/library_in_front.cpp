@@ -5,6 +5,7 @@
 #include "bridge/common/documents_of_files.h"
 #include "bridge/common/front_document.h"
 #include "bridge/opening/open_library.h"
+#include "core/base/one_of.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -50,8 +51,8 @@ LibraryInFront ensure_library_in_front(HandlerContext& context, const std::strin
   bool replaced = false, reopened = false;
   for (const double deadline = now_secs() + limit_seconds; now_secs() < deadline;) {
     front = front_document(context);
-    for (const char* final_answer : {"blocked_by_dialog", "tour_stopped"})
-      if (front.refusal["errorCode"] == Json(final_answer)) return {.refusal = front.refusal};
+    if (is_one_of(front.refusal["errorCode"].as_text(), {"blocked_by_dialog", "tour_stopped"}))
+      return {.refusal = front.refusal};
 
     const Json wanted = find_open_library(front.documents, library_path, library);
     if (front.is_known && front.shows(wanted)) {

@@ -249,12 +249,12 @@ class FanoutPlanner {
   /// A grid centred on the exposed pad, without the places where there is a hole already.
   void plan_thermal_vias(const Pad& pad, const std::vector<HoleDisc>& holes) {
     const double size = settings_.via.size, pitch = std::max(size + 0.5, 1.0);
-    const bool turned = is_quarter_turn(pad.rotation - package_.turn);
+    const bool lies_across = is_quarter_turn(pad.rotation - package_.turn);
     const auto count_along = [&](double extent) {
       return static_cast<int>(std::clamp(std::floor((extent - size) / pitch) + 1, 1.0, double{kMostThermalVias}));
     };
-    const int columns = count_along(turned ? pad.size_y : pad.size_x);
-    const int rows = count_along(turned ? pad.size_x : pad.size_y);
+    const int columns = count_along(lies_across ? pad.size_y : pad.size_x);
+    const int rows = count_along(lies_across ? pad.size_x : pad.size_y);
     Json vias = Json::array();
     int kept_clear = 0;
     for (int column = 0; column < columns; ++column) {
