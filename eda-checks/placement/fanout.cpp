@@ -108,6 +108,7 @@ class FanoutPlanner {
         settings_(settings),
         area_(board),
         copper_(board, board_copper(board), clearances),
+        holes_(board, 0),
         side_layer_(board.layers.find(layers.side)) {}
 
   void plan() {
@@ -175,6 +176,13 @@ class FanoutPlanner {
     return as_drawn({pad.at.x + offset.x, pad.at.y + offset.y});
   }
 
+  /// Whether its hole would meet another one, as beside a second ground pad that is close.
+  bool meets_hole(Point via) const {
+    return !holes_.has_room(via, settings_.via.drill) || std::ranges::any_of(pieces_, [&](const PlannedPiece& piece) {
+      return piece.is_via && distance(piece.shape.a, via) < settings_.via.drill - kGapTolerance;
+    });
+  }
+
   /// Whether a stub from the pad, or a via at its end, would leave the board or come too close to its edge.
   bool leaves_board(const Pad& pad, Point end, double width) const {
     if (board_.outline.size() < 3) return false;
@@ -229,10 +237,14 @@ class FanoutPlanner {
     const Escape out = way_out(package_, pad.at);
     const Point along = turned({out.dx, out.dy}, -pad.rotation);
     const double reach = (std::abs(along.x) * pad.size_x + std::abs(along.y) * pad.size_y) / 2;
-    const bool with_via = settings_.via_on_leads || is_ground_name(board_.net(pad));
+    const auto stub_end = [&](double beyond) {
+      const double length = reach + settings_.stub + beyond;
+      return as_drawn({pad.at.x + out.dx * length, pad.at.y + out.dy * length});
+    };
     // The stub is as long as asked up to the edge of the via, not to its middle.
-    const double length = reach + settings_.stub + (with_via ? settings_.via.size / 2 : 0);
-    const Point end = as_drawn({pad.at.x + out.dx * length, pad.at.y + out.dy * length});
+    const Point via = stub_end(settings_.via.size / 2);
+    const bool with_via = (settings_.via_on_leads || is_ground_name(board_.net(pad))) && !meets_hole(via);
+    const Point end = with_via ? via : stub_end(0);
     if (leaves_board(pad, end, with_via ? settings_.rings.inner : settings_.width)) return skip(pad, kNoBoard);
     if (!with_via) {
       return add_surface_escape(
@@ -285,6 +297,7 @@ class FanoutPlanner {
   const Settings& settings_;
   BoardArea area_;
   CopperIndex copper_;
+  HoleIndex holes_;
   NameId side_layer_;
   std::vector<PlannedPiece> pieces_;
   Json entries_ = Json::array();

@@ -116,7 +116,7 @@ def touch(one, other):
 def holes_meet(one, other):
     """Whether a drill would break from one's hole into the other's."""
     drills = [(piece.record or {}).get("drill", 0.0) for piece in (one, other)]
-    return all(drills) and math.dist(_hole_at(one.record), _hole_at(other.record)) < sum(drills) / 2
+    return all(drills) and math.dist(_hole_at(one.record), _hole_at(other.record)) < sum(drills) / 2 - _TOUCHING_MM
 
 
 def hangs_on(track, pad):

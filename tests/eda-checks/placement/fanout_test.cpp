@@ -123,6 +123,12 @@ TEST(plan_fanout, PlansATurnedPartInItsOwnDirections) {
   EXPECT_EQ(plain(entry(balls, "U1.6")), "{pad:U1.6,net:N6,ring:1,action:dogbone,layer:In1.Cu,via:[-0.293,-1.093]}");
 }
 
+TEST(plan_fanout, DrillsNoViaIntoAnother) {
+  const Json plan = run("plan_fanout", two_rows(0.25, "{'ref': 'U1', 'viaPerimeter': true, 'viaMm': 0.6}"));
+  EXPECT_EQ(entry(plan, "U1.2")["action"].as_text(), "stub+via");
+  EXPECT_EQ(entry(plan, "U1.3")["action"].as_text(), "surface");
+}
+
 struct CopperCase {
   const char* name;
   const char* copper;  // members of the board
