@@ -18,8 +18,8 @@ namespace {
 constexpr std::size_t kLongestName = 64;  // bytes
 constexpr double kProbeSeconds = 10;
 constexpr std::string_view kCloudIsNewer =
-    "The renamed file lacks changes that {} in the cloud has, in its version {}: fusion_open_design opens that by its "
-    "fileId {}.";
+    "This design's file lacks changes that {} in the cloud has, in its version {}: fusion_open_design opens that by "
+    "its fileId {}.";
 
 struct RenameStep {
   fs::path from, to;
